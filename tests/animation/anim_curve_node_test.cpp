@@ -31,7 +31,7 @@ TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
         const char* property;
         const KZemDataType& type;
         const char* name;
-        const char* channels;
+        const char* channels;  // Each character is the name of a channel.
     } cases[] = {
         {"Lcl Translation", DTLocalTranslation, "T", "XYZ"},
         {"Lcl Rotation", DTLocalRotation, "R", "XYZ"},
@@ -42,7 +42,7 @@ TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
         {"Intensity", DTDouble, "Intensity", ""},  // A single number needs no channels.
     };
     for (const auto& c : cases) {
-        KZemAnimCurveNode* curveNode = Make(c.property, c.type);
+        KZemAnimCurveNode* curveNode = Make(c.property, c.type);  // Calls CreateTypedCurveNode.
         ASSERT_NE(curveNode, nullptr) << c.property;
         EXPECT_STREQ(curveNode->GetName(), c.name);
         std::string channels;
@@ -51,6 +51,7 @@ TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
         EXPECT_EQ(curveNode->IsCompound(), !channels.empty());
         EXPECT_EQ(curveNode->GetDstObjectCount(), 0);
     }
+    // Without a scene or a valid property, no curve node is created.
     KZemProperty property = MakeProperty("Lcl Translation", DTLocalTranslation);
     EXPECT_EQ(KZemAnimCurveNode::CreateTypedCurveNode(property, nullptr), nullptr);
     KZemProperty none;
@@ -62,7 +63,8 @@ TEST_F(AnimCurveNode, FindReturnsNestedCurveNodeByName)
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemObject* x = position->GetSrcObject(0);
     KZemObject* inner = KZemAnimCurveNode::Create(x, "Fine");
-    // The node itself is called "T". Find returns this node for all names that begin with "T".
+    // The node itself is called "T". Find returns this node for all names that begin with "T". Other names
+    // must match exactly.
     const struct {
         const char* name;
         KZemObject* found;
@@ -86,24 +88,26 @@ TEST_F(AnimCurveNode, CreateCurveAddsCurveToTheNamedChannel)
     EXPECT_EQ(position->GetCurve("Y", -1), nullptr);
     EXPECT_EQ(position->GetCurve("X"), nullptr);
     EXPECT_TRUE(position->IsCompound());
+    // CreateCurve returns null if there is no such channel, or if the class isn't a class of curves.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Q"), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, nullptr), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemCollection::ClassId, "X"), nullptr);
     // KZemAnimCurve is an abstract class.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurve::ClassId, "X"), nullptr);
 
+    // "T" is the name of the node itself. A node that contains a curve isn't compound.
     KZemAnimCurve* own = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "T");
     // There is no channel "Q", so GetCurve searches the node itself.
     EXPECT_EQ(position->GetCurve("Q"), own);
     EXPECT_FALSE(position->IsCompound());
 }
 
-TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfAllChannels)
+TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfNodeAndChannels)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KTime start = Seconds(77);
     KTime stop = Seconds(78);
-    MakeCurve(position, "Y", {50});  // Curves with a single key are ignored.
+    MakeCurve(position, "Y", {50});  // A single key at 50 s. Such curves are ignored.
     EXPECT_FALSE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(77), Seconds(78)));
 
@@ -111,7 +115,7 @@ TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfAllChannels)
     MakeCurve(position, "Z", {2, 3});
     EXPECT_TRUE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(0), Seconds(10)));
-    MakeCurve(position, "T", {-5, 1});
+    MakeCurve(position, "T", {-5, 1});  // "T" is the name of the node itself.
     EXPECT_TRUE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(-5), Seconds(10)));
 }

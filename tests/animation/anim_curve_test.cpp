@@ -44,15 +44,17 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
     KTime start, stop;
     EXPECT_TRUE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(1), Seconds(3)));
+    // Without keys, GetTimeInterval returns false and doesn't change the times.
     any->KeyClear();
     EXPECT_EQ(any->KeyGetCount(), 0);
     EXPECT_FALSE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(start, Seconds(1));
 }
 
-TEST_F(AnimCurve, KeyFunctionsIgnoreInvalidIndexes)
+TEST_F(AnimCurve, KeyFunctionsAccessValidKeysAndIgnoreInvalidIndexes)
 {
     // Use more than 25 keys, since the curve stores 25 in each block of memory.
+    // The slope is 1 after each key, and 2 before the next key.
     for (int i = 0; i < 30; ++i) {
         curve->KeySet(i, Seconds(i), float(i), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK, 1.0f, 2.0f);
     }
@@ -79,7 +81,7 @@ TEST_F(AnimCurve, KeyFunctionsIgnoreInvalidIndexes)
         curve->KeySetValue(index, 1.0f);
         curve->KeySetTime(index, Seconds(1));
     }
-    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));
+    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));  // A new key would need the index 31.
     EXPECT_EQ(curve->KeyGetCount(), 31);
 }
 

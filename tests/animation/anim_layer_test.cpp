@@ -53,7 +53,7 @@ TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
     layer->mColor.Set({1.0, 0.0, 0.0});
     layer->mScaleAccumulationMode.Set(1);
     EXPECT_EQ(layer->mWeight.Get(), 0.5);
-    ExpectDefaults(*upper);
+    ExpectDefaults(*upper);  // The other layer still has its defaults.
 
     *upper = *layer;
     layer->Reset();
@@ -62,7 +62,7 @@ TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
     EXPECT_EQ(upper->mColor.Get()[0], 1.0);
 }
 
-TEST_F(AnimLayer, CreateCurveNodeAddsNodeToLayerAndProperty)
+TEST_F(AnimLayer, CreateCurveNodeConnectsNewNodeToLayerAndProperty)
 {
     KZemProperty property = MakeProperty("Turn", DTLocalRotation);
     EXPECT_FALSE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
@@ -80,7 +80,7 @@ TEST_F(AnimLayer, CreateCurveNodeAddsNodeToLayerAndProperty)
     EXPECT_TRUE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
 }
 
-TEST_F(AnimLayer, CreateCurveNodeFailsIfPropertyCannotBeAnimated)
+TEST_F(AnimLayer, CreateCurveNodeReturnsNullIfPropertyCannotBeAnimated)
 {
     KZemProperty property = MakeProperty("Color", DTColor3);
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
@@ -89,6 +89,7 @@ TEST_F(AnimLayer, CreateCurveNodeFailsIfPropertyCannotBeAnimated)
     KZemProperty refused = KZemProperty::Create(StubbornNode::Create(*manager), "Color", DTColor3);
     refused.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KZemProperty none;
+    // Layers outside a scene can't animate properties.
     KZemAnimStack* elsewhere = KZemAnimStack::Create(manager, "outside any scene");
     KZemAnimLayer* outside = KZemAnimLayer::Create(elsewhere, "layer");
 
@@ -135,6 +136,6 @@ TEST_F(AnimLayer, DestroyingSceneDestroysAllAnimationObjects)
     upper->Destroy();
     weight.GetCurveNode(layer)->Destroy();
     scene->Destroy();
-    EXPECT_EQ(CountObjects(), emptyCount);
+    EXPECT_EQ(CountObjects(), emptyCount);  // As many as before the scene was created.
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }

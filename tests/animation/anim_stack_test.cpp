@@ -26,7 +26,7 @@ TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
     take.SetTakeThumbnail(shown);
     stack->mDescription.Set("mine");
     stack->Reset(&take);
-    EXPECT_EQ(stack->mDescription.Get(), "");
+    EXPECT_EQ(stack->mDescription.Get(), "");  // Reset clears the description instead of copying it.
     EXPECT_EQ(stack->GetLocalTimeSpan(), local);
     EXPECT_EQ(KZemGet<KTime>(stack->FindProperty("ReferenceStop")), Seconds(4));
 
@@ -35,6 +35,7 @@ TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetReferenceTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetTakeThumbnail(), shown);
+    // References to a destroyed thumbnail become null.
     shown->Destroy();
     EXPECT_EQ(stack->GetTakeThumbnail(), nullptr);
     EXPECT_EQ(take.GetTakeThumbnail(), nullptr);
@@ -49,6 +50,7 @@ TEST_F(AnimStack, AssignmentCopiesTimeSpansButNotLayers)
     EXPECT_EQ(copy->GetLocalTimeSpan(), KTimeSpan(Seconds(1), Seconds(2)));
     EXPECT_EQ(copy->GetMemberCount(), 0);
 
+    // Afterwards, the copy is independent of its original.
     copy->SetLocalTimeSpan(KTimeSpan(Seconds(5), Seconds(6)));
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(Seconds(1), Seconds(2)));
     stack->Destroy();
@@ -64,7 +66,7 @@ TEST_F(AnimStack, CopyOfTakeInfoHasItsOwnLayers)
     take.mLayers.Add({"Upper", 7});
     take.mCurrentLayer = 1;
     KZemTakeInfo copy = take;
-    take.CopyLayers(KZemTakeInfo());
+    take.CopyLayers(KZemTakeInfo());  // Removes the layers, since the new take info has none.
     EXPECT_EQ(take.mLayers.GetCount(), 0);
     EXPECT_EQ(take.mCurrentLayer, -1);
     ASSERT_EQ(copy.mLayers.GetCount(), 2);

@@ -35,17 +35,18 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
     // By default, a key is removed if all keys up to two positions away have nearly the same value.
     const struct {
         const char* name;
-        std::vector<float> values;
+        std::vector<float> values;  // There is a key each second.
         Setup setup;
-        std::vector<int> kept;
+        std::vector<int> kept;  // The times of the remaining keys, in seconds.
     } cases[] = {
         {"all", flat, none, {}},
         {"start", {0, 0, 0, 0, 0, 0, 0, 5}, none, {5, 6, 7}},
         {"middle", {5, 0, 0, 0, 0, 0, 0, 5}, none, {0, 1, 2, 5, 6, 7}},
-        {"no number", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},
+        {"no number", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},  // NaN differs from all values.
         {"one key", flat, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"only key", {3}, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"ends", flat, [](Reducer& r, KFCurve&) { r.SetKeepFirstAndLastKeys(true); }, {0, 7}},
+        // The extrapolation depends on the first and the last key.
         {"repeats",
          flat,
          [](Reducer&, KFCurve& c) { c.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR); },
@@ -63,6 +64,7 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
         c.setup(reducer, curve);
         EXPECT_TRUE(reducer.Apply(curve)) << c.name;
         EXPECT_EQ(GetKeySeconds(curve), c.kept) << c.name;
+        // If all keys are removed, the curve gets the value of its first key.
         EXPECT_EQ(curve.GetValue(), c.kept.empty() ? c.values[0] : 0.0f) << c.name;
     }
 
@@ -90,7 +92,7 @@ TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
     // other curve nodes.
     const struct {
         const char* parent;
-        float step;
+        float step;  // The difference between the values of adjacent keys.
         bool isReduced;
     } cases[] = {{"Lcl Translation", 0.001f, false},
                  {"T", 0.00005f, true},
@@ -107,7 +109,7 @@ TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
         AddKeyEachSecond(curve, {0, c.step, 0});
         Reducer reducer;
         reducer.SetRotationThreshold(0.02);
-        reducer.SetValueTolerance(7);
+        reducer.SetValueTolerance(7);  // This tolerance isn't used for curve nodes.
         EXPECT_TRUE(reducer.Apply(*node));
         EXPECT_EQ(curve.KeyGetCount(), c.isReduced ? 0 : 3) << c.parent;
         EXPECT_EQ(reducer.GetValueTolerance(), 7);
@@ -130,6 +132,7 @@ TEST(ConstantKeyReducer, RemovesKeysFromAllConstantPartsOfLongCurves)
 {
     KFCurve curve;
     std::vector<int> kept;
+    // In each group of 8 keys, only the keys 3 and 4 are removed, as in a short curve.
     for (int rest = 0; rest < 100; ++rest) {
         AddKeyEachSecond(curve, {9, 0, 0, 0, 0, 0, 0, 5}, KFCURVE_INTERP_CUBIC);
         for (const int second : {0, 1, 2, 5, 6, 7}) kept.push_back(8 * rest + second);
@@ -216,5 +219,5 @@ TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
                 << run << " " << i;
         }
     }
-    EXPECT_LT(keptCount, keyCount * 0.8);
+    EXPECT_LT(keptCount, keyCount * 0.8);  // More than a fifth of the keys were removed.
 }

@@ -29,7 +29,7 @@ float GetGreatestDifference(const std::vector<float>& a, const std::vector<float
 
 }  // namespace
 
-TEST(CurveCandidates, CandidateKeyWithInsertKeepsShapeOfCurve)
+TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
 {
     CurveMaker maker(1);
     for (int i = 0; i < 4000; ++i) {
@@ -61,7 +61,7 @@ TEST(CurveCandidates, CandidateKeyWithInsertKeepsShapeOfCurve)
     }
 }
 
-TEST(CurveCandidates, NewKeyBetweenUserTangentsKeepsShapeOfCurve)
+TEST(CurveCandidates, NewKeyBetweenKeysWithUserTangentsKeepsShapeOfCurve)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 500; ++i) {
@@ -95,10 +95,12 @@ TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
 
     curve.CandidateSet(Seconds(3), 0.1);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), double(0.1f));
+    // KeyInsert creates a key from the candidate, and discards the candidate.
     EXPECT_EQ(curve.KeyInsert(Seconds(3)), 1);
     EXPECT_EQ(curve.KeyGetValue(1), 0.1f);
     EXPECT_FALSE(curve.IsCandidate());
 
+    // After CandidateClear, there is no candidate from which CandidateKey could create a key.
     curve.CandidateSet(Seconds(4), 5);
     curve.CandidateClear();
     EXPECT_FALSE(curve.CandidateKey());
@@ -108,9 +110,10 @@ TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
 
 TEST(CurveCandidates, CandidateKeyMovesExistingKeyWithinTolerance)
 {
+    // The curve has keys at 0, 1, 2 and 3 s. If none of them is within the tolerance, a fifth key is added.
     const struct {
         double time, tolerance;  // The tolerance is a fraction of the time between two keys.
-        int count, index;
+        int count, index;        // The number of keys afterwards, and the index of the changed or added key.
     } cases[] = {
         {2.05, 0.1, 4, 2}, {1.95, 0.1, 4, 2}, {2.2, 0.1, 5, 3}, {2.5, 0.7, 4, 2},
         {2.9, 0.7, 4, 3},  {3.1, 0.4, 5, 4},  {-1, 0.4, 5, 0},  {2, 0, 4, 2},
@@ -129,7 +132,7 @@ TEST(CurveCandidates, CandidateKeyMovesExistingKeyWithinTolerance)
     }
 }
 
-TEST(CurveCandidates, CandidateKeyChangesValueOfExistingKeyButNoSlopes)
+TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
 {
     for (const uint32_t mode : {KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
         CurveMaker maker(3);
@@ -158,9 +161,10 @@ TEST(CurveCandidates, CandidateKeyChangesValueOfExistingKeyButNoSlopes)
     }
 }
 
-TEST(CurveCandidates, ContinuityDeterminesSlopesOfCandidateKey)
+TEST(CurveCandidates, CandidateKeySetsSlopesAccordingToContinuity)
 {
-    // The straight lines from the new key to the adjacent keys have the slopes 10 and -5.
+    // The straight lines from the new key to the adjacent keys have the slopes 10 and -5. Their average
+    // is 2.5.
     const struct {
         uint32_t mode;
         int continuity;
@@ -190,11 +194,11 @@ TEST(CurveCandidates, ContinuityDeterminesSlopesOfCandidateKey)
     }
 }
 
-TEST(CurveCandidates, FlatCandidateKeySetsTangentModeEvenWithoutTangentOverride)
+TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeWithoutOverride)
 {
     const struct {
-        uint32_t from, asked, mode;
-        float left, right;
+        uint32_t from, asked, mode;  // The old, the requested and the resulting tangent mode.
+        float left, right;           // The resulting slopes.
     } cases[] = {
         {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER, KFCURVE_TAN_USER, 0, 0},
         {KFCURVE_TAN_TCB, KFCURVE_TAN_USER | KFCURVE_TAN_CLAMP, KFCURVE_TAN_USER, 0, 0},
@@ -206,6 +210,7 @@ TEST(CurveCandidates, FlatCandidateKeySetsTangentModeEvenWithoutTangentOverride)
         for (int i = 0; i < 3; ++i) curve.KeyAppendFast(Seconds(i), 0.0f);
         curve.KeySetTangeantMode(1, c.from);
         curve.CandidateSet(Seconds(1), 10.0);
+        // The last argument is tangentOverride.
         curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, c.asked, KFCURVE_CANDIDATE_FLAT, false);
         EXPECT_EQ(curve.KeyGetTangeantMode(1, true), c.mode) << c.from;
         EXPECT_EQ(curve.KeyGetLeftDerivative(1), c.left) << c.from;
@@ -223,13 +228,13 @@ TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsNextKeyUnlessInserting)
         curve.KeySet(2, Seconds(4), 0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
         curve.CandidateEvaluate(Seconds(1));
         curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, code);
-        // The linear segment has the slope 3.
+        // The linear segment has the slope 3. The key after it now has the index 2.
         EXPECT_EQ(curve.KeyGetLeftDerivative(2), 3);
         EXPECT_EQ(curve.KeyGetRightDerivative(2), code == KFCURVE_CANDIDATE_INSERT ? -8 : 3);
     }
 }
 
-TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsPreviousEndKey)
+TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsFormerFirstOrLastKey)
 {
     for (const bool isBefore : {true, false}) {
         for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER}) {
@@ -241,7 +246,7 @@ TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsPreviousEndKey)
                 curve.CandidateSet(Seconds(isBefore ? -1 : 3), 7.0);
                 int index = 0;
                 curve.CandidateKey(&index, KFCURVE_INTERP_CUBIC, mode);
-                const int end = isBefore ? 1 : 2;
+                const int end = isBefore ? 1 : 2;  // The key that was the first or last one.
                 EXPECT_EQ(index, isBefore ? 0 : 3);
                 EXPECT_NEAR(curve.KeyGetLeftDerivative(end), curve.KeyGetRightDerivative(end), 1e-4)
                     << isBefore << ' ' << mode << ' ' << data;

@@ -65,7 +65,7 @@ TEST(CurveEditing, RandomEditsKeepKeysSortedByTime)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }
 
-TEST(CurveEditing, KeySetRejectsTimesBeyondAdjacentKeys)
+TEST(CurveEditing, KeySetRejectsTimesNotBetweenAdjacentKeys)
 {
     KFCurve curve;
     Fill(curve, {1, 2, 3});
@@ -77,15 +77,16 @@ TEST(CurveEditing, KeySetRejectsTimesBeyondAdjacentKeys)
     EXPECT_EQ(curve.KeyGetTime(1), Seconds(2));
     key.SetTime(Seconds(2.9));
     EXPECT_TRUE(curve.KeySet(1, key));
+    // There are no keys with these indexes.
     EXPECT_FALSE(curve.KeyRemove(3));
     EXPECT_FALSE(curve.KeyRemove(-1));
 }
 
-TEST(CurveEditing, CurveKeepsValueAfterAllKeysAreRemoved)
+TEST(CurveEditing, CurveKeepsValueOfFirstKeyAfterAllKeysAreRemoved)
 {
     KFCurve curve;
     EXPECT_FALSE(curve.Delete(0, 0));
-    Fill(curve, {4, 5, 6});
+    Fill(curve, {4, 5, 6});  // Keys at 4, 5 and 6 s. Their values are 4, 5 and 6 too.
     curve.Delete(1, 2);
     EXPECT_TRUE(curve.KeyRemove(0));
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 4.0f);
@@ -99,13 +100,13 @@ TEST(CurveEditing, DeleteIgnoresIndexesOutOfRange)
 {
     const struct {
         int first, last;
-        std::vector<float> left;
+        std::vector<float> left;  // The values of the remaining keys.
     } cases[] = {
         {1, 9, {0}}, {0, 9, {}}, {-4, 0, {1, 2}}, {-4, 9, {}}, {3, 9, {0, 1, 2}}, {-4, -1, {0, 1, 2}},
     };
     for (const auto& c : cases) {
         KFCurve curve;
-        Fill(curve, {0, 1, 2});
+        Fill(curve, {0, 1, 2});  // Three keys with these values.
         curve.Delete(c.first, c.last);
         EXPECT_EQ(GetKeyValues(curve), c.left) << c.first << ' ' << c.last;
     }
@@ -115,20 +116,20 @@ TEST(CurveEditing, DeleteKeepsKeysAtStartAndStopTime)
 {
     const struct {
         double start, stop;
-        std::vector<float> left;
+        std::vector<float> left;  // The values of the remaining keys.
     } cases[] = {
         {1, 3, {0, 1, 3}},        {0.5, 3.5, {0}},   {-1, 0, {0, 1, 2, 3}},
         {1.2, 1.8, {0, 1, 2, 3}}, {2, 9, {0, 1, 2}},
     };
     for (const auto& c : cases) {
         KFCurve curve;
-        Fill(curve, {0, 1, 2, 3});
+        Fill(curve, {0, 1, 2, 3});  // The value of each key is its time in seconds.
         EXPECT_TRUE(curve.Delete(Seconds(c.start), Seconds(c.stop)));
         EXPECT_EQ(GetKeyValues(curve), c.left) << c.start << ' ' << c.stop;
     }
 }
 
-TEST(CurveEditing, KeysKeepSlopesWhenAdjacentKeysAreRemovedOrMoved)
+TEST(CurveEditing, KeysKeepSlopesWhenKeysAreRemovedOrMoved)
 {
     const auto expectSlopes = [](const KFCurve& curve, std::initializer_list<float> slopes) {
         int index = 0;
@@ -178,10 +179,10 @@ TEST(CurveEditing, KeysKeepSlopesWhenAdjacentKeysAreRemovedOrMoved)
     }
 }
 
-TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNextFreeTime)
+TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNearbyFreeTime)
 {
     KFCurve curve;
-    Fill(curve, {0, 1, 5});
+    Fill(curve, {0, 1, 5});  // Keys at 0, 1 and 5 s. Their values are 0, 1 and 5 too.
     EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
     EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));  // 1/100,000 second later.
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 5, 0));
@@ -194,6 +195,7 @@ TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNextFreeTime)
 
 TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
 {
+    // Keys 1 and 2 are selected. They move by `delta` seconds, and 10 is added to their values.
     const struct {
         double delta;
         std::vector<float> values;
@@ -209,10 +211,12 @@ TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
         for (int i = 1; i < 5; ++i) EXPECT_GT(curve.KeyGetTime(i), curve.KeyGetTime(i - 1));
     }
 
+    // If the first argument is false, KeyMoveOf moves all keys.
     KFCurve curve;
     Fill(curve, {0, 1, 2});
     curve.KeyMoveOf(false, Seconds(3), 1);
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(3));
+    // KeyMoveValueTo sets the value of the selected keys.
     curve.KeySelectAll();
     curve.KeySetSelected(0, false);
     curve.KeyMoveValueTo(true, 7);
@@ -221,7 +225,7 @@ TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
 
-TEST(CurveEditing, KeysMovedToInfiniteTimeKeepDifferentTimes)
+TEST(CurveEditing, KeysMovedToInfiniteTimeHaveDifferentTimes)
 {
     for (const KTime delta : {KFCURVE_INFINITE_TIME, KFCURVE_MINUS_INFINITE_TIME}) {
         KFCurve curve;
@@ -243,12 +247,13 @@ TEST(CurveEditing, KeysMovedToInfiniteTimeKeepDifferentTimes)
 TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
 {
     KFCurve curve;
-    Fill(curve, {1, 2}, 3);
-    curve.SetValue(5);
+    Fill(curve, {1, 2}, 3);  // Keys with the values 1 and 2, and the slope 3.
+    curve.SetValue(5);       // The default value, which the curve has while there are no keys.
     curve.KeyScaleValue(false, 2);
     EXPECT_EQ(curve.GetValue(), 10);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 4));
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
+    // If only the selected keys are scaled, the default value doesn't change.
     curve.KeySetSelected(1, true);
     curve.KeyScaleValueAndTangeant(true, 2);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 8));
@@ -258,6 +263,7 @@ TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
 
 TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
 {
+    // Fill adds keys whose values are their times in seconds. The copies keep these values.
     KFCurve source;
     Fill(source, {10, 11, 12}, 2);
     const struct {
@@ -266,7 +272,7 @@ TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
         int firstIndex;
     } cases[] = {
         {0.5, {0, 10, 1, 11, 2, 12}, 1},
-        {1, {0, 10, 11, 12}, 1},
+        {1, {0, 10, 11, 12}, 1},  // The copies replace the keys at 1 and 2 s.
         {5, {0, 1, 2, 10, 11, 12}, 3},
         {-9, {10, 11, 12, 0, 1, 2}, 0},
     };
@@ -341,6 +347,7 @@ TEST(CurveEditing, ReportsPeriodsCountAndIndexesOfKeys)
     curve.SetPostExtrapolationCount(1);
     // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
+    // Finds the keys with values from 1 to 4.
     KArrayTemplate<int> found;
     curve.ExtractKeysIndex(found, -5, 99, 1, 4);
     ASSERT_EQ(found.GetCount(), 2);

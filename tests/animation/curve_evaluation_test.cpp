@@ -55,6 +55,7 @@ TEST(CurveEvaluation, KeyFindMatchesLinearSearchForAnyHint)
                                           : Seconds(maker.Get(-0.1 * end - 1, 1.1 * end + 1));
             const int start = int(maker.Get(-2, count + 2));
             int hint = start, expectedHint = start;
+            // Walk is a linear search.
             EXPECT_NEAR(curve.KeyFind(time, &hint), Walk(curve, time, expectedHint), 1e-9);
             EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
         }
@@ -88,7 +89,7 @@ TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
     curve.SetValue(4.0f);
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 4.0f);
 
-    Fill(curve, {0, 1, 3});
+    Fill(curve, {0, 1, 3});  // Linear keys at 0, 1 and 3 s, with the values 0, 10 and 30.
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 5.0f);
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(0.5)), 10.0f);
     curve.KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
@@ -97,6 +98,7 @@ TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
     curve.KeySetConstantMode(0, KFCURVE_CONST_NEXT);
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 10.0f);
 
+    // The segment before 1 s is constant, and so is the curve before the first key and after the last one.
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(1)), 0.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(1)), 10.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(-1)), 0.0f);
@@ -106,7 +108,7 @@ TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
 TEST(CurveEvaluation, EvaluateIndexClampsToFirstAndLastKey)
 {
     KFCurve curve;
-    Fill(curve, {1, 2, 3});
+    Fill(curve, {1, 2, 3});  // Keys with the values 10, 20 and 30.
     const struct {
         double index;
         float value;
@@ -181,11 +183,11 @@ TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
     }
 }
 
-TEST(CurveEvaluation, FindParameterIsPreciseEvenForExtremeWeights)
+TEST(CurveEvaluation, FindParameterReturnsPreciseBezierParameterForExtremeWeights)
 {
     for (const float weight : {0.0001f, 0.5f, 0.9f, 0.99f}) {
         for (const float fraction : {1e-6f, 0.2f, 0.49999f, 0.5f, 0.50001f, 0.999999f}) {
-            // The Bezier curve of the time has to lead from the parameter back to the fraction.
+            // At this parameter, the Bezier curve of the time must have the value `fraction`.
             const double u = KFCurveFindParameter(fraction, weight, weight), w = 1 - u;
             EXPECT_NEAR(3 * w * w * u * weight + 3 * w * u * u * (1 - weight) + u * u * u, fraction, 2e-6)
                 << weight;
@@ -195,6 +197,8 @@ TEST(CurveEvaluation, FindParameterIsPreciseEvenForExtremeWeights)
 
 TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
 {
+    // The keys span 10 s, so 5 repetitions end at 60 s and at -50 s. At later and earlier times, the curve
+    // has the value of its last or first key.
     const uint32_t repetition = KFCURVE_EXTRAP_REPETITION, mirror = KFCURVE_EXTRAP_MIRROR;
     const struct {
         uint32_t mode, count;
@@ -223,7 +227,7 @@ TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
         {77, 5, 13, 10},  // An unknown mode.
     };
     KFCurve curve;
-    Fill(curve, {0, 4, 10});
+    Fill(curve, {0, 4, 10});  // The value of each key is ten times its time in seconds.
     for (const auto& c : cases) {
         curve.SetPreExtrapolation(c.mode);
         curve.SetPostExtrapolation(c.mode);
@@ -232,6 +236,7 @@ TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
         EXPECT_NEAR(curve.Evaluate(Seconds(c.time)), 10 * c.sameAs, 1e-4) << c.mode << ' ' << c.time;
     }
 
+    // The unknown mode extends the curve with a constant, so KeyFindAll finds the last or the first key.
     int hint = 7;
     EXPECT_EQ(curve.KeyFindAll(Seconds(13), &hint), 2.0);
     EXPECT_EQ(hint, 2);
@@ -273,7 +278,8 @@ TEST(CurveEvaluation, EvaluateSupportsKeysAtInfiniteTimes)
     for (const KTime time : times) curve.KeyAppendFast(time, time > KTime(0) ? 8.0f : 0.0f);
     for (const uint32_t interpolation : {KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC}) {
         curve.KeySetInterpolation(1, interpolation);
-        // Halfway from 0 to 8. The cubic curve starts with a smaller slope than the line.
+        // Halfway from 0 to 8. The cubic curve starts with a smaller slope than the line. 4 is
+        // KFCURVE_INTERP_LINEAR.
         EXPECT_NEAR(curve.Evaluate(KTime(KTime::kInfiniteTicks / 2)), interpolation == 4 ? 4.0 : 3.5, 1e-5);
         EXPECT_EQ(curve.Evaluate(KTime(-1)), 0.0f);
         EXPECT_EQ(curve.Evaluate(KFCURVE_INFINITE_TIME), 8.0f);

@@ -37,17 +37,21 @@ TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsFirst)
                                     node->Get(2)->FCurveGet(), node->FCurveGet()};
     RefusingFilter filter;  // Fails for every curve.
     EXPECT_EQ(filter.GetLastErrorID(), -1);
+    // Checks which curves were filtered. Apply and NeedApply return true for nodes and arrays, even if the
+    // filter fails for their curves.
     const auto expectSeen = [&](bool result, const std::vector<KFCurve*>& wanted) {
         EXPECT_TRUE(result);
         EXPECT_EQ(std::exchange(filter.seen, {}), wanted);
     };
     expectSeen(filter.Apply(*node, true), curves);
     expectSeen(filter.NeedApply(*node, true), curves);
+    // If the second argument is false, the channels aren't filtered.
     expectSeen(filter.Apply(*node, false), {curves[3]});
     expectSeen(filter.NeedApply(*node, false), {curves[3]});
     expectSeen(filter.Apply(curves.data(), 4), curves);
     expectSeen(filter.Apply(curves.data(), -1), {});
 
+    // A copy of the filter also has its last error.
     const RefusingFilter copy = filter;
     EXPECT_EQ(copy.GetLastErrorID(), 1);
     EXPECT_STREQ(copy.GetLastErrorString(), "Second");
@@ -69,6 +73,7 @@ TEST(CurveFilter, GetStartKeyAndGetStopKeyReturnLastKeyAtOrBeforeTime)
         filter.SetStopTime(time);
         EXPECT_EQ(filter.GetStartKey(curve), key) << time.Get();
         EXPECT_EQ(filter.GetStopKey(curve), key) << time.Get();
+        // Reset removes the limits of the time span.
         filter.Reset();
         EXPECT_EQ(filter.GetStartKey(curve), 0);
         EXPECT_EQ(filter.GetStopKey(curve), 2);

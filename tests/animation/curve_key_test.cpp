@@ -4,12 +4,13 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurveKey, WeightsAndVelocitiesAreStoredIn16Bits)
+TEST(CurveKey, WeightsAndVelocitiesAreLimitedAndTruncatedToSteps)
 {
+    // Weights are limited to the range from 1/9999 to 0.99, and velocities to what fits into 16 bits.
     const struct {
         int index;
         double value;
-        int stored;  // In steps of 1/9999.
+        int stored;  // The expected value, in steps of 1/9999.
     } cases[] = {
         {eRightWeight, 0.0, 1},
         {eNextLeftWeight, 1.0, 9899},
@@ -50,6 +51,7 @@ TEST(CurveKey, SetInterpolationResetsWeightsOnlyIfKeyBecomesCubic)
     EXPECT_EQ(key.GetDataDouble(eRightVelocity), 0.0);
     EXPECT_EQ(key.GetTangeantWeightMode() | key.GetTangeantVelocityMode(), 0u);
 
+    // The key is already cubic, so it keeps its weight.
     key.SetDataDouble(eRightWeight, 0.5);
     key.SetTangeantWeightMode(KFCURVE_WEIGHT_RIGHT);
     key.SetInterpolation(KFCURVE_INTERP_CUBIC);
@@ -77,6 +79,7 @@ TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
     key.SetInterpolation(KFCURVE_INTERP_CUBIC);
     EXPECT_EQ(key.GetDataFloat(eTcbBias), 0.3f);
 
+    // With user tangents, the key has weights again.
     key.SetTangeantMode(KFCURVE_TAN_USER);
     EXPECT_EQ(key.GetDataDouble(eRightWeight), double(KFCURVE_DEFAULT_WEIGHT));
     EXPECT_EQ(key.GetDataDouble(eNextLeftWeight), double(KFCURVE_DEFAULT_WEIGHT));

@@ -112,7 +112,8 @@ TEST(CurveNodeCandidates, CandidateKeyMakesCombinedLayersMatchTheCandidate)
                 EXPECT_TRUE(node->CandidateKey(nullptr, layerId));
                 EXPECT_FALSE(node->IsCandidate());
                 kind.ExpectSame(Evaluate(*node, time), wanted, where);
-                // Only the layers 0, 1 and 4 have keys, and none at 1.3 s or 5 s.
+                // Only the layers 0, 1 and 4 have keys, and none at 1.3 s or 5 s. If there is no key yet,
+                // each channel gets a new key.
                 const bool hadKeys = time == 0 && layerId != 2 && layerId != 9;
                 EXPECT_EQ(node->KeyGetCount(true) - keyCount, hadKeys ? 0 : node->GetCount()) << where;
             }
@@ -202,17 +203,17 @@ TEST(CurveNodeCandidates, LayerIdIsIgnoredIfNodeIsNotMultiLayer)
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(8));
 }
 
-TEST(CurveNodeCandidates, CandidateKeyMaskExcludesNodeWithItsChannels)
+TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
 {
     KFCurveNode object("object", "", nullptr);
     for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
-    const bool mask[] = {false, true, true, true};
+    const bool mask[] = {false, true, true, true};  // Excludes the first channel of `object`.
     object.CandidateKey(nullptr, 0, mask, false, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1));
     EXPECT_EQ(object.Get(0)->KeyGetCount(), 0);
     EXPECT_EQ(object.Get(1)->KeyGetCount(), 3);
 }
 
-TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToExistingLayer)
+TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToThoseOfExistingLayer)
 {
     for (const bool hasLayer : {false, true}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -221,7 +222,8 @@ TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToExistingLayer)
         if (hasLayer) node->CreateLayerAt(1);
         node->CandidateSet(Seconds(1), wanted);
         node->CandidateKey(nullptr, 1);
-        // (-10, 100, -10) is the same rotation as (170, 80, 170), but nearer to the angles (0, 0, 0).
+        // (-10, 100, -10) is the same rotation as (170, 80, 170), but nearer to (0, 0, 0), the angles of
+        // the existing layer.
         EXPECT_NEAR(EvaluateLayer(*node, 1, 1)[1], hasLayer ? 100 : 80, 1e-3);
     }
 }
@@ -233,7 +235,7 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerUsesConjugateOfBaseQuaternion)
     node->SetValue(base);
     double part[4];
     node->ComputeCandidateForLayer(part, total, KTime(0), 1);
-    EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));
+    EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));  // The conjugate negates X, Y and Z.
 }
 
 TEST(CurveNodeCandidates, SingleAngleCanHaveCandidateWithQuaternionInterpolation)
@@ -262,12 +264,13 @@ TEST(CurveNodeCandidates, CandidateSetPermanentlyChangesChannelsWithoutKeys)
     EXPECT_THAT(Evaluate(*node, 0), ElementsAre(5, 20, 30));
     EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 18, 27));
 
+    // By default, CandidateSet changes the base layer.
     const NodePtr single = MakeNode(KDataTypeNumber::DataType);
     single->CandidateSet(Seconds(1), wanted);
     EXPECT_THAT(Evaluate(*single, 0), ElementsAre(10));
 }
 
-TEST(CurveNodeCandidates, CandidateKeyAddsNeutralValueOnlyToChannelOfMask)
+TEST(CurveNodeCandidates, CandidateKeyAddsKeyWithNeutralValueOnlyToChannelInMask)
 {
     CurveMaker maker(7);
     for (const Kind& kind : GetKinds()) {
@@ -279,6 +282,7 @@ TEST(CurveNodeCandidates, CandidateKeyAddsNeutralValueOnlyToChannelOfMask)
         node->CandidateKey(&last, 1, yOnly, true, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
                            Seconds(1.5));
         const KFCurveNode* layer = node->LayerGet(1);
+        // Each channel already has keys at 0, 1, 2 and 3 s. Y gets a new key at 1.5 s.
         EXPECT_EQ(last, 2);
         EXPECT_EQ(layer->KeyGetCount(), node->GetCount() * 4 + 1);
         EXPECT_NEAR(layer->Get(1)->FCurveGet()->Evaluate(Seconds(1.5)), neutral[1], 1e-6);
@@ -358,5 +362,6 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerKeepsValueIfOtherLayersScaleBy
     node->LayerGet()->SetValue(own.data());
     std::vector<double> needed(3);
     node->ComputeCandidateForLayer(needed.data(), total.data(), KTime(0), 1);
+    // The base layer scales X by 0, so no value of the new layer can result in 3.
     EXPECT_THAT(needed, ElementsAre(5, 3, 1.5));
 }

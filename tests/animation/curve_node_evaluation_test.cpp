@@ -58,8 +58,9 @@ TEST(CurveNodeEvaluation, WritesValueOfNodeBeforeValuesOfChannels)
     EXPECT_EQ(node->Get(1)->Get(0)->FCurveGet()->GetValue(), 4);
 }
 
-TEST(CurveNodeEvaluation, GetZeroValuesDependsOnLayerType)
+TEST(CurveNodeEvaluation, GetZeroValuesReturnsNeutralValuesOfLayerType)
 {
+    // A layer with neutral values has no effect.
     const auto getNeutral = [](const KFCurveNode& node) {
         return Collect([&](double* out) { return node.GetZeroValues(out); });
     };
@@ -185,6 +186,7 @@ TEST(CurveNodeEvaluation, InterpolatesAnglesSeparatelyUnlessQuaternionsAreUsed)
     node->SetUseQuaternion(true);
     EXPECT_NEAR(Evaluate(*node, 0.5)[0], 0, 1e-6);  // 0 and 360 degrees are the same rotation.
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(360, 0, 0));
+    // With constant interpolation, the node keeps the angles of the first key until the next key.
     node->Get(0)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
     node->Get(0)->FCurveGet()->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
     EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(0, 0, 0));

@@ -39,7 +39,7 @@ NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
 
 }  // namespace
 
-TEST(CurveNodeKeys, IsKeyFindsKeysOnChannelsOfMask)
+TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s. Their values are the seconds.
     const NodePtr node = MakeKeyed();
@@ -88,6 +88,7 @@ TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
     EXPECT_EQ(node->GetLastKeyTime(xOnly), Seconds(2));
     EXPECT_EQ(node->GetLastKeyTime(xOnly, true), Seconds(4));
 
+    // GetAnimationInterval extends a time span to all keys.
     KTime start = Seconds(2), stop = Seconds(3);
     EXPECT_TRUE(node->GetAnimationInterval(start, stop));
     EXPECT_EQ(start, Seconds(1));
@@ -103,12 +104,14 @@ TEST(CurveNodeKeys, KeyGetCountCountsKeysAndCurves)
     node->LayerGet()->KeyAdd(Seconds(4), values);
     EXPECT_EQ(node->KeyGetCount(), 5);
     EXPECT_EQ(node->KeyGetCount(true), 8);
-    EXPECT_EQ(node->KeyGetCountOnChild(0), 3);
+    EXPECT_EQ(node->KeyGetCountOnChild(0), 3);  // The keys of X, including the layer.
 
+    // `smallest` and `largest` are the smallest and the largest number of keys in a curve.
     int curves, total, smallest, largest;
     node->KeyGetCount(curves, total, smallest, largest);
     EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(3, 5, 1, 2));
 
+    // A node without curves.
     KFCurveNode empty("empty", "", nullptr);
     empty.KeyGetCount(curves, total, smallest, largest);
     EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(0, 0, INT_MAX, INT_MIN));
@@ -168,7 +171,7 @@ TEST(CurveNodeKeys, KeyAppendWithContinuousRotationAvoidsJumpsOfAngles)
 TEST(CurveNodeKeys, GetContinuousOffsetBringsAnglesNearReference)
 {
     CurveMaker maker(3);
-    int others = 0;
+    int others = 0;  // How often the function returns true.
     for (const int order : kEulerOrders) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         node->SetRotationOrder(order);
@@ -290,7 +293,7 @@ TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeys)
     node->LayerGet()->Get(2)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC, true));  // With layers.
-    // A node without keys.
+    // A node without keys. 0xE includes every interpolation.
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(MakeNode(KDataTypeNumber::DataType).get(), 0xE));
 }
 

@@ -58,6 +58,7 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 2, 3));
     EXPECT_EQ(listener.events, 3);  // One for each new layer.
 
+    // ObjectLayerGet returns the corresponding node in the base layer.
     KFCurveNode* second = node->LayerGet(2);
     EXPECT_EQ(second->ObjectLayerGet(), node.get());
     EXPECT_EQ(second->Get(1)->ObjectLayerGet(), node->Get(1));
@@ -65,8 +66,10 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
     EXPECT_EQ(node->GetPreviousLayer(2), node->LayerGet(1));
     EXPECT_EQ(node->GetPreviousLayer(0), nullptr);
 
+    // The base layer can't be removed, and there is no layer 7.
     EXPECT_EQ(node->RemoveLayer(0), nullptr);
     EXPECT_EQ(node->RemoveLayer(7), nullptr);
+    // If the second argument is false, RemoveLayer returns the layer instead of deleting it.
     const NodePtr removed(node->RemoveLayer(2, false));
     EXPECT_EQ(removed.get(), second);
     EXPECT_EQ(removed->ObjectLayerGet(), node.get());
@@ -74,18 +77,18 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
     EXPECT_EQ(removed->LayerGet(), nullptr);
     EXPECT_EQ(node->RemoveLayer(3), nullptr);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1));
-    EXPECT_EQ(listener.events, 5);
+    EXPECT_EQ(listener.events, 5);  // Two more, for the removed layers.
 }
 
 TEST(CurveNodeLayers, CreateLayerAtNeverCreatesBaseLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
-    node->SetLayerID(-1);
+    node->SetLayerID(-1);  // Now there is no layer with the id 0.
     node->CreateLayerAt(0);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(-1));
 }
 
-TEST(CurveNodeLayers, ObjectLayerGetReturnsLayerItselfIfBaseLayerWasDeleted)
+TEST(CurveNodeLayers, ObjectLayerGetReturnsNodeItselfAfterNodeInBaseLayerIsDeleted)
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -133,11 +136,12 @@ TEST(CurveNodeLayers, NewLayerDoesNotChangeValues)
         node->CreateLayerAt(4);
         const std::vector<double> shown = Evaluate(*node, 0);
         for (int i = 0; i < 3; ++i) EXPECT_NEAR(shown[size_t(i)], values[size_t(i)], 1e-9) << type->GetName();
+        // The new layer has the same colors.
         EXPECT_EQ(node->LayerGet()->Get(1)->GetColor()[2], 0.3f);
     }
     const NodePtr node = MakeQuaternionNode();
     node->CreateLayerAt(1);
-    EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));
+    EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));  // This quaternion has no effect.
 }
 
 TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
@@ -147,7 +151,7 @@ TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
     SetLayerValues(*moved, 2, {100, 200, 300});
     EXPECT_THAT(Evaluate(*moved, 0), ElementsAre(111, 222, 333));
     EXPECT_THAT(EvaluateLayer(*moved, 0, 1), ElementsAre(10, 20, 30));
-    EXPECT_TRUE(EvaluateLayer(*moved, 0, 3).empty());
+    EXPECT_TRUE(EvaluateLayer(*moved, 0, 3).empty());  // There is no layer 3.
 
     const NodePtr scaled = MakeNode(KDataTypeLclScaling::DataType, {1, 2, 3});
     SetLayerValues(*scaled, 1, {2, 3, 4});
@@ -232,7 +236,7 @@ TEST(CurveNodeLayers, EvaluationAndCandidatesWriteAtMostGetValueCountValues)
     }
 }
 
-TEST(CurveNodeLayers, SetLayerTypeAddsChannelWForQuaternions)
+TEST(CurveNodeLayers, SetLayerTypeAddsOrDeletesChannelWOfQuaternion)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_QUATERNION);
@@ -242,6 +246,7 @@ TEST(CurveNodeLayers, SetLayerTypeAddsChannelWForQuaternions)
     node->SetLayerType(KFCURVENODE_LAYER_EULER);
     EXPECT_EQ(node->GetCount(), 3);
 
+    // A node without channels doesn't get any.
     KFCurveNode leaf("leaf", "", nullptr);
     leaf.SetLayerType(KFCURVENODE_LAYER_QUATERNION);
     EXPECT_EQ(leaf.GetCount(), 0);
@@ -251,7 +256,7 @@ TEST(CurveNodeLayers, SetLayerTypeAddsChannelWForQuaternions)
 TEST(CurveNodeLayers, CopyFromReplacesAllLayersOfTarget)
 {
     const struct {
-        std::vector<int> source, target;
+        std::vector<int> source, target;  // The ids of their layers.
     } cases[] = {{{}, {1, 2}}, {{1, 3}, {}}, {{1, 3, 5}, {2, 3, 4, 7}}, {{4}, {1, 2, 3, 4, 5}}};
     for (const auto& c : cases) {
         for (const bool transfer : {false, true}) {
@@ -284,7 +289,7 @@ TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
     EXPECT_THAT(Evaluate(*clone, 0), ElementsAre(DoubleEq(10), DoubleEq(20), DoubleEq(30)));
 }
 
-TEST(CurveNodeTimeWarp, SetsTheTimeOfEvaluationInSeconds)
+TEST(CurveNodeTimeWarp, ValueIsUsedAsTimeOfEvaluationInSeconds)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -312,7 +317,7 @@ TEST(CurveNodeTimeWarp, SetsTheTimeOfEvaluationInSeconds)
     EXPECT_EQ(warp->GetReferenceCount(), 1);
 }
 
-TEST(CurveNodeTimeWarp, TimeWarpSetIgnoresCyclicDependencies)
+TEST(CurveNodeTimeWarp, TimeWarpSetRejectsCyclicDependencies)
 {
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     KFCurveNode* other = KFCurveNodeCreate("other", KDataTypeTimeWarp::DataType);

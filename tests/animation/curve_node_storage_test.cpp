@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveNodeStorage, testing::Bool(),
 
 }  // namespace
 
-TEST(CurveNodeSiblings, ReadingFindsChannelsAfterChannelsWereChanged)
+TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereChanged)
 {
     std::string records;
     for (int i = 0; i < 40; ++i) records += "Channel: \"c" + std::to_string(i) + "\" {\n}\n";
@@ -80,6 +80,7 @@ TEST(CurveNodeSiblings, ReadingFindsChannelsAfterChannelsWereChanged)
     EXPECT_EQ(find("c30"), 29);
     root->Get(0)->Destroy();
     EXPECT_EQ(find("c30"), 28);
+    // Let the channel share the name of `model`. This is "Lcl Scaling", for which files can contain "S".
     const NodePtr model = MakeNode(KDataTypeLclScaling::DataType);
     root->Get(28)->TemplateSet(model.get());
     EXPECT_EQ(find("c30"), -1);
@@ -159,6 +160,7 @@ TEST_P(CurveNodeStorage, TimeWarpsAreStoredByNumber)
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     AddKeys(*node, maker);
     const auto store = [&] { return StoreRecords(GetParam(), [&](KZem& file) { node->ZemStore(&file); }); };
+    // If only Y has a time warp, the file is read as if the whole node had this time warp.
     node->Get(1)->TimeWarpSet(warp.get());
     KFCurve_SetTWSet(&warps);
     const std::string onChannel = store();
@@ -195,7 +197,8 @@ TEST_P(CurveNodeStorage, TimeWarpNameIsStoredUnlessSkipped)
 
 TEST(CurveNodeRecords, AreReadIntoChannelWithMatchingName)
 {
-    // "R" is the short name of "Lcl Rotation". Suffixes such as " (2)" are ignored.
+    // "R" is the short name of "Lcl Rotation". Suffixes such as " (2)" are ignored, unless they start
+    // with more than two spaces.
     const struct {
         const char* record;
         bool createMissing;
@@ -219,7 +222,7 @@ TEST(CurveNodeRecords, AreReadIntoChannelWithMatchingName)
     }
 }
 
-TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannel)
+TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
 {
     // After "X" was read, "x" gets its own channel. So does each record called " ", because a matrix has
     // several channels with this name.
@@ -235,10 +238,10 @@ TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannel)
     }
 }
 
-TEST(CurveNodeRecords, LayerTypePrefersScalingThenTranslationThenRotation)
+TEST(CurveNodeRecords, LayerTypeOfAmbiguousChannelPrefersScalingThenTranslation)
 {
     // The name of each channel contradicts its data type. The layer type is 1 for translations and 3 for
-    // scalings. In version 4.0.0, it is 0 for channels with such names.
+    // scalings. Files of version 4.0.0 simply add the layers of translations with a long name (type 0).
     const struct {
         const char* name;
         KDataType* dataType;
@@ -286,8 +289,8 @@ TEST(CurveNodeRecords, LayersAlwaysGetAscendingIds)
     const std::string channel =
         " Channel: \"X\" { Default: 1\n LayerID: 4 }\n Channel: \"New\" { Default: 1 }\n";
     const struct {
-        const char *first, *second;
-        std::vector<int> ids;
+        const char *first, *second;  // The layer ids in the file.
+        std::vector<int> ids;        // The ids of the base layer and the layers that were read.
     } cases[] = {
         {"3", "5", {0, 3, 5}},
         {"3", "3", {0, 3, 4}},
@@ -309,6 +312,7 @@ TEST(CurveNodeRecords, LayersAlwaysGetAscendingIds)
         }
         EXPECT_EQ(Evaluate(*node, 0)[0], double(c.ids.size()));  // Each layer adds 1.
     }
+    // A base layer with a negative id gets the id 0.
     EXPECT_EQ(GetLayerIDs(*ReadText("Default: 1\nLayerID: -1")), std::vector<int>{0});
 }
 

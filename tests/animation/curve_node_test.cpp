@@ -54,7 +54,7 @@ TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
         channel->Add(below);
         {
             KFCurveNode container("container", "", nullptr);
-            container.SetContainerType(8);
+            container.SetContainerType(8);  // Makes the node a container.
             container.Add(channel);
         }
         EXPECT_TRUE(listener.events.empty());
@@ -62,6 +62,7 @@ TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
         EXPECT_FALSE(owner.IsChild(below));
         EXPECT_TRUE(owner.IsChild(below, true));
     }
+    // The channel was destroyed together with `owner`.
     EXPECT_THAT(listener.events, ElementsAre(std::pair(int(KFCURVENODE_EVENT_DESTROY), 1)));
 }
 
@@ -71,12 +72,12 @@ TEST(CurveNode, ChannelHasNoParentAfterContainerIsDestroyed)
     {
         KFCurveNode parent("parent", "", nullptr);
         parent.Add(&channel);
-        parent.SetContainerType(8);
+        parent.SetContainerType(8);  // Makes the node a container, which doesn't own its channels.
     }
     EXPECT_EQ(channel.GetParent(), nullptr);
 }
 
-TEST(CurveNode, DestroyedChannelIsRemovedFromParent)
+TEST(CurveNode, DestroyedOrRemovedChannelIsDetachedFromParent)
 {
     KFCurveNode node("node", "", nullptr);
     KFCurveNode* x = NewNode("X");
@@ -90,6 +91,7 @@ TEST(CurveNode, DestroyedChannelIsRemovedFromParent)
     EXPECT_EQ(y->GetParent(), nullptr);
     y->Destroy();
 
+    // Delete also works if the channel belongs to another node.
     KFCurveNode other("other", "", nullptr);
     other.Delete(node.FindOrCreate("Z"));
     EXPECT_EQ(node.GetCount(), 0);
@@ -100,7 +102,7 @@ TEST(CurveNode, EventsAreCombinedWhileCallbacksAreDisabled)
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
-    EXPECT_EQ(node.GetNodeUpdateId(), 0);
+    EXPECT_EQ(node.GetNodeUpdateId(), 0);  // Events aren't counted without a callback.
 
     node.CallbackRegister(Listener::Hear, &listener);
     node.CallbackEnable(false);
@@ -133,13 +135,13 @@ TEST(CurveNode, CallbackCanUnregisterItself)
     EXPECT_EQ(second.calls, 1);
 }
 
-TEST(CurveNode, DataTypeDeterminesChannelsAndLayerType)
+TEST(CurveNode, CreateFromDataTypeSetsChannelsAndLayerType)
 {
     std::vector<std::string> ofMatrix = {"X", "Y", "Z"};
     ofMatrix.resize(16, " ");
     const struct {
         KDataType* dataType;
-        int layerType;
+        int layerType;  // 1 adds values, 2 multiplies rotations, and 3 multiplies scalings.
         std::vector<std::string> channels;
     } cases[] = {
         {KDataTypeNumber::DataType, 1, {}},
@@ -177,6 +179,7 @@ TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
     };
     for (const auto& c : cases) EXPECT_EQ(root.FindRecursive(c.path), c.node) << c.path;
     EXPECT_EQ(root.FindRecursive(KDataTypeLclTranslation::DataType), moved);
+    // FindOrCreate ignores case, and creates a missing curve.
     EXPECT_EQ(root.FindOrCreate("GROUP"), group);
     EXPECT_NE(group->FCurveGet(), nullptr);
 }
@@ -221,6 +224,7 @@ TEST(CurveNode, AttachedClonesShareNamesWithOriginal)
     EXPECT_EQ(attached->TemplateGet(), node.get());
     EXPECT_EQ(attached->Get(2)->FCurveGet()->GetValue(), 3);
 
+    // TemplateSet attaches an existing node in the same way. Without a template, the node keeps its names.
     free->TemplateSet(node.get());
     EXPECT_STREQ(free->Get(1)->GetTimeWarpName(), "warp");
     free->TemplateSet(nullptr);
@@ -233,9 +237,10 @@ TEST(CurveNode, DataNodeGetReturnsLastNodeOfChain)
     const NodePtr c = MakeNode(KDataTypeVector::DataType);
     EXPECT_EQ(a->DataNodeGet(), a.get());
     a->DataNodeSet(b.get());
-    b->DataNodeSet(c.get(), false);
+    b->DataNodeSet(c.get(), false);  // Doesn't change the channels of b.
     EXPECT_EQ(a->DataNodeGet(), c.get());
     EXPECT_EQ(a->Get(1)->DataNodeGet(), b->Get(1));
+    // If a node is its own data node, the chain ends there.
     a->DataNodeSet(a.get());
     EXPECT_EQ(a->DataNodeGet(), a.get());
     EXPECT_EQ(a->Get(1)->DataNodeGet(), a->Get(1));
@@ -245,6 +250,7 @@ TEST(CurveNode, SetVisibilityChangesSingleChannelOrAllLayers)
 {
     const NodePtr node = MakeNode(KDataTypeVector::DataType);
     node->CreateLayerAt(1);
+    // Arguments: visible, recursive, recurseLayers, childIndex.
     node->SetVisibility(true, false, false, 1);
     EXPECT_FALSE(node->GetVisibility());
     EXPECT_TRUE(node->Get(1)->IsEditable());

@@ -10,9 +10,9 @@ TEST(CurvePeaks, FindPeaksReturnsOnlyExtremaBetweenKeys)
     const struct {
         const char* name;
         float endValue, rightSlope, leftSlope;
-        std::vector<double> seconds;
+        std::vector<double> seconds;  // The times of the extrema. The keys are at 0 and 2 s.
     } cases[] = {
-        {"over and under", 0, 6, 6, {0.4226, 1.5774}},
+        {"over and under", 0, 6, 6, {0.4226, 1.5774}},  // 1 - 1/sqrt(3) and 1 + 1/sqrt(3).
         {"one hill", 0, 6, -6, {1}},
         {"a hill near the end", 10, 0, -6, {1.75}},
         {"level ends", 10, 0, 0, {}},
@@ -72,15 +72,15 @@ TEST(CurvePeaks, FindPeaksMatchesExtremaOfSampledCurve)
     }
 }
 
-TEST(AxisAlignment, ReturnsAnglesBetweenDirections)
+TEST(AxisAlignment, ReturnsEulerAnglesThatRotateOneDirectionToAnother)
 {
     const double origin[] = {1, 2, 3};
     const struct {
-        double from[3], to[3], angles[3];
+        double from[3], to[3], angles[3];  // Both directions are points, seen from the origin.
     } cases[] = {
         {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
         {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},  // Opposite directions.
-        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},
+        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},    // The first point is the origin, so it has no direction.
     };
     for (const auto& c : cases) {
         double angles[3];
