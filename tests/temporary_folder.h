@@ -7,7 +7,7 @@
 
 #include <stdlib.h>
 
-/// A folder of the test's own, gone with all it holds when the test is over.
+/// Creates a temporary folder. The destructor deletes the folder and everything in it.
 class TemporaryFolder {
 public:
     TemporaryFolder()
@@ -23,12 +23,12 @@ public:
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
 
-    /// Without a separator at its end.
+    /// Returns the path of the folder, without a separator at the end.
     const std::string& Path() const { return mPath; }
 
     std::string operator/(const std::string& name) const { return mPath + "/" + name; }
 
-    /// Makes a file, with the folders above it, and returns its whole name.
+    /// Creates a file and its missing parent folders. Returns the path of the file.
     std::string Write(const std::string& name, const std::string& content = "") const
     {
         const std::string path = *this / name;

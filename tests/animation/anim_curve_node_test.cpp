@@ -25,13 +25,13 @@ protected:
 
 }  // namespace
 
-TEST_F(AnimCurveNode, HasAChannelForEachComponent)
+TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
 {
     const struct {
         const char* property;
         const KZemDataType& type;
         const char* name;
-        const char* channels;
+        const char* channels;  // Each character is the name of a channel.
     } cases[] = {
         {"Lcl Translation", DTLocalTranslation, "T", "XYZ"},
         {"Lcl Rotation", DTLocalRotation, "R", "XYZ"},
@@ -39,10 +39,10 @@ TEST_F(AnimCurveNode, HasAChannelForEachComponent)
         {"Diffuse", DTColor3, "Diffuse", "XYZ"},
         {"Tint", DTColor4, "Tint", "XYZW"},
         {"Space", DTDouble44, "Space", "0123456789ABCDEF"},
-        {"Intensity", DTDouble, "Intensity", ""},
+        {"Intensity", DTDouble, "Intensity", ""},  // A single number needs no channels.
     };
     for (const auto& c : cases) {
-        KZemAnimCurveNode* curveNode = Make(c.property, c.type);
+        KZemAnimCurveNode* curveNode = Make(c.property, c.type);  // Calls CreateTypedCurveNode.
         ASSERT_NE(curveNode, nullptr) << c.property;
         EXPECT_STREQ(curveNode->GetName(), c.name);
         std::string channels;
@@ -51,17 +51,20 @@ TEST_F(AnimCurveNode, HasAChannelForEachComponent)
         EXPECT_EQ(curveNode->IsCompound(), !channels.empty());
         EXPECT_EQ(curveNode->GetDstObjectCount(), 0);
     }
+    // Without a scene or a valid property, no curve node is created.
     KZemProperty property = MakeProperty("Lcl Translation", DTLocalTranslation);
     EXPECT_EQ(KZemAnimCurveNode::CreateTypedCurveNode(property, nullptr), nullptr);
     KZemProperty none;
     EXPECT_EQ(KZemAnimCurveNode::CreateTypedCurveNode(none, node->GetScene()), nullptr);
 }
 
-TEST_F(AnimCurveNode, FindsItsChannels)
+TEST_F(AnimCurveNode, FindReturnsNestedCurveNodeByName)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemObject* x = position->GetSrcObject(0);
     KZemObject* inner = KZemAnimCurveNode::Create(x, "Fine");
+    // The node itself is called "T". Find returns this node for all names that begin with "T". Other names
+    // must match exactly.
     const struct {
         const char* name;
         KZemObject* found;
@@ -75,7 +78,7 @@ TEST_F(AnimCurveNode, FindsItsChannels)
     for (const auto& c : cases) EXPECT_EQ(position->Find(c.name), c.found) << (c.name ? c.name : "null");
 }
 
-TEST_F(AnimCurveNode, KeepsCurvesUnderItsChannels)
+TEST_F(AnimCurveNode, CreateCurveAddsCurveToTheNamedChannel)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurve* curve = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Y");
@@ -85,23 +88,26 @@ TEST_F(AnimCurveNode, KeepsCurvesUnderItsChannels)
     EXPECT_EQ(position->GetCurve("Y", -1), nullptr);
     EXPECT_EQ(position->GetCurve("X"), nullptr);
     EXPECT_TRUE(position->IsCompound());
+    // CreateCurve returns null if there is no such channel, or if the class isn't a class of curves.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Q"), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, nullptr), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemCollection::ClassId, "X"), nullptr);
-    // The registry makes a plain object of this class, which has no curve's operations.
+    // KZemAnimCurve is an abstract class.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurve::ClassId, "X"), nullptr);
 
+    // "T" is the name of the node itself. A node that contains a curve isn't compound.
     KZemAnimCurve* own = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "T");
+    // There is no channel "Q", so GetCurve searches the node itself.
     EXPECT_EQ(position->GetCurve("Q"), own);
     EXPECT_FALSE(position->IsCompound());
 }
 
-TEST_F(AnimCurveNode, IntervalCoversAllCurves)
+TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfNodeAndChannels)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KTime start = Seconds(77);
     KTime stop = Seconds(78);
-    MakeCurve(position, "Y", {50});
+    MakeCurve(position, "Y", {50});  // A single key at 50 s. Such curves are ignored.
     EXPECT_FALSE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(77), Seconds(78)));
 
@@ -109,13 +115,12 @@ TEST_F(AnimCurveNode, IntervalCoversAllCurves)
     MakeCurve(position, "Z", {2, 3});
     EXPECT_TRUE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(0), Seconds(10)));
-    MakeCurve(position, "T", {-5, 1});
+    MakeCurve(position, "T", {-5, 1});  // "T" is the name of the node itself.
     EXPECT_TRUE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(-5), Seconds(10)));
 }
 
-// Files connect nodes as they like.
-TEST_F(AnimCurveNode, WalksEndInCirclesAndDeepTrees)
+TEST_F(AnimCurveNode, FindAndGetAnimationIntervalSupportCyclesAndDeepNesting)
 {
     KZemAnimCurveNode* top = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurveNode* deepest = top;
@@ -125,7 +130,7 @@ TEST_F(AnimCurveNode, WalksEndInCirclesAndDeepTrees)
         deepest = next;
     }
     deepest->SetName("deepest");
-    deepest->ConnectSrcObject(top);
+    deepest->ConnectSrcObject(top);  // Files can contain such cycles.
     MakeCurve(deepest, "deepest", {1, 2});
     KTime start, stop;
     EXPECT_TRUE(top->GetAnimationInterval(start, stop));

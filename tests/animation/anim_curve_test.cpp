@@ -14,7 +14,7 @@ protected:
 
 }  // namespace
 
-TEST_F(AnimCurve, KeysComeAndGoByValue)
+TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
 {
     KZemAnimCurveKFCurveKey key;
     key.mKey.Set(KTime(), 4.0f, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
@@ -33,9 +33,9 @@ TEST_F(AnimCurve, KeysComeAndGoByValue)
     EXPECT_TRUE(any->KeySet(0, first));
     EXPECT_EQ(any->KeyGetTime(0), Seconds(2));
     first.SetTime(Seconds(4));
-    EXPECT_FALSE(any->KeySet(0, first));
+    EXPECT_FALSE(any->KeySet(0, first));  // The next key is at 3 s.
 
-    const KZemAnimCurveKey foreign;
+    const KZemAnimCurveKey foreign;  // A key of the wrong class for this curve.
     EXPECT_EQ(any->KeyAdd(Seconds(5), foreign), -1);
     EXPECT_FALSE(any->KeySet(0, foreign));
     EXPECT_EQ(any->KeyGetCount(), 2);
@@ -44,15 +44,17 @@ TEST_F(AnimCurve, KeysComeAndGoByValue)
     KTime start, stop;
     EXPECT_TRUE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(1), Seconds(3)));
+    // Without keys, GetTimeInterval returns false and doesn't change the times.
     any->KeyClear();
     EXPECT_EQ(any->KeyGetCount(), 0);
     EXPECT_FALSE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(start, Seconds(1));
 }
 
-TEST_F(AnimCurve, ForwardsToTheKeysThatThereAre)
+TEST_F(AnimCurve, KeyFunctionsAccessValidKeysAndIgnoreInvalidIndexes)
 {
-    // Past the first block of keys, each made where the last one ends.
+    // Use more than 25 keys, since the curve stores 25 in each block of memory.
+    // The slope is 1 after each key, and 2 before the next key.
     for (int i = 0; i < 30; ++i) {
         curve->KeySet(i, Seconds(i), float(i), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK, 1.0f, 2.0f);
     }
@@ -69,6 +71,7 @@ TEST_F(AnimCurve, ForwardsToTheKeysThatThereAre)
     EXPECT_TRUE(curve->KeyScaleValue(2.0f));
     EXPECT_EQ(curve->KeyGetValue(29), 58.0f);
 
+    // With an invalid index, getters return defaults and setters do nothing.
     for (int index : {-1, 31, 1000}) {
         EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
         EXPECT_EQ(curve->KeyGetTime(index), KFCURVE_INFINITE_TIME);
@@ -78,11 +81,11 @@ TEST_F(AnimCurve, ForwardsToTheKeysThatThereAre)
         curve->KeySetValue(index, 1.0f);
         curve->KeySetTime(index, Seconds(1));
     }
-    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));
+    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));  // A new key would need the index 31.
     EXPECT_EQ(curve->KeyGetCount(), 31);
 }
 
-TEST_F(AnimCurve, ComesBackFromAFile)
+TEST_F(AnimCurve, StoreAndRetrieveKeepKeysAndExtrapolation)
 {
     KZemAnimCurve* any = curve;
     curve->KeySet(0, Seconds(1), 4.0f, KFCURVE_INTERP_LINEAR, 0);
@@ -99,7 +102,7 @@ TEST_F(AnimCurve, ComesBackFromAFile)
     EXPECT_EQ(again->GetPostExtrapolationCount(), 4U);
 }
 
-TEST_F(AnimCurve, HasNoObjectsOfTheAbstractClass)
+TEST_F(AnimCurve, CreateReturnsNullForAbstractBaseClass)
 {
     const int count = CountObjects();
     EXPECT_EQ(KZemAnimCurve::Create(manager, "curve"), nullptr);

@@ -8,7 +8,7 @@ namespace {
 
 using AnimLayer = AnimatedScene;
 
-/// A node that lets nothing animate it.
+/// A node that refuses all connections.
 class StubbornNode : public Node {
 public:
     static StubbornNode* Create(KZemSdkManager& manager)
@@ -41,7 +41,7 @@ void ExpectDefaults(const KZemAnimLayer& layer)
 
 }  // namespace
 
-TEST_F(AnimLayer, HasDefaultsAndGoesBackToThem)
+TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
 {
     ExpectDefaults(*layer);
     EXPECT_STREQ(layer->mColor.GetPropertyDataType().GetName(), "Color");
@@ -53,7 +53,7 @@ TEST_F(AnimLayer, HasDefaultsAndGoesBackToThem)
     layer->mColor.Set({1.0, 0.0, 0.0});
     layer->mScaleAccumulationMode.Set(1);
     EXPECT_EQ(layer->mWeight.Get(), 0.5);
-    ExpectDefaults(*upper);
+    ExpectDefaults(*upper);  // The other layer still has its defaults.
 
     *upper = *layer;
     layer->Reset();
@@ -62,7 +62,7 @@ TEST_F(AnimLayer, HasDefaultsAndGoesBackToThem)
     EXPECT_EQ(upper->mColor.Get()[0], 1.0);
 }
 
-TEST_F(AnimLayer, AnimatesAProperty)
+TEST_F(AnimLayer, CreateCurveNodeConnectsNewNodeToLayerAndProperty)
 {
     KZemProperty property = MakeProperty("Turn", DTLocalRotation);
     EXPECT_FALSE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
@@ -80,14 +80,16 @@ TEST_F(AnimLayer, AnimatesAProperty)
     EXPECT_TRUE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
 }
 
-TEST_F(AnimLayer, LeavesAloneWhatItCannotAnimate)
+TEST_F(AnimLayer, CreateCurveNodeReturnsNullIfPropertyCannotBeAnimated)
 {
     KZemProperty property = MakeProperty("Color", DTColor3);
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
     fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
+    // StubbornNode refuses all connections.
     KZemProperty refused = KZemProperty::Create(StubbornNode::Create(*manager), "Color", DTColor3);
     refused.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KZemProperty none;
+    // Layers outside a scene can't animate properties.
     KZemAnimStack* elsewhere = KZemAnimStack::Create(manager, "outside any scene");
     KZemAnimLayer* outside = KZemAnimLayer::Create(elsewhere, "layer");
 
@@ -103,7 +105,7 @@ TEST_F(AnimLayer, LeavesAloneWhatItCannotAnimate)
     EXPECT_EQ(CountObjects(), count);
 }
 
-TEST_F(AnimLayer, AnimationHasNoClones)
+TEST_F(AnimLayer, AnimationObjectsCannotBeCloned)
 {
     KZemProperty property = MakeProperty("Color", DTColor3);
     KZemAnimCurveNode* curveNode = layer->CreateCurveNode(&property);
@@ -118,8 +120,7 @@ TEST_F(AnimLayer, AnimationHasNoClones)
     EXPECT_EQ(CountObjects(), count);
 }
 
-// Curve nodes hang on layers, properties, other nodes and the scene at once.
-TEST_F(AnimLayer, EverythingGoesOnceWithTheScene)
+TEST_F(AnimLayer, DestroyingSceneDestroysAllAnimationObjects)
 {
     const uint32_t memory = KFCurve::GetRecordingMemory();
     KZemProperty position = MakeProperty("Lcl Translation", DTLocalTranslation);
@@ -131,10 +132,10 @@ TEST_F(AnimLayer, EverythingGoesOnceWithTheScene)
         AddKeys(weight.GetCurve<KZemAnimCurveKFCurve>(each, true), {0, 1});
     }
     EXPECT_GT(KFCurve::GetRecordingMemory(), memory);
-    // One goes before the others.
+    // Destroy some of the objects before the scene.
     upper->Destroy();
     weight.GetCurveNode(layer)->Destroy();
     scene->Destroy();
-    EXPECT_EQ(CountObjects(), emptyCount);
+    EXPECT_EQ(CountObjects(), emptyCount);  // As many as before the scene was created.
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }

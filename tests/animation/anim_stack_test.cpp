@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 using AnimStack = AnimatedScene;
 
-TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
+TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
 {
     KZemThumbnail* const shown = KZemThumbnail::Create(scene, "");
     const KTimeSpan local(Seconds(1), Seconds(2));
@@ -26,20 +26,22 @@ TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
     take.SetTakeThumbnail(shown);
     stack->mDescription.Set("mine");
     stack->Reset(&take);
-    EXPECT_EQ(stack->mDescription.Get(), "");
+    EXPECT_EQ(stack->mDescription.Get(), "");  // Reset clears the description instead of copying it.
     EXPECT_EQ(stack->GetLocalTimeSpan(), local);
     EXPECT_EQ(KZemGet<KTime>(stack->FindProperty("ReferenceStop")), Seconds(4));
 
+    // Without a take, Reset clears the time spans and keeps the thumbnail.
     stack->Reset();
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetReferenceTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetTakeThumbnail(), shown);
+    // References to a destroyed thumbnail become null.
     shown->Destroy();
     EXPECT_EQ(stack->GetTakeThumbnail(), nullptr);
     EXPECT_EQ(take.GetTakeThumbnail(), nullptr);
 }
 
-TEST_F(AnimStack, CopyStaysApartFromItsOriginal)
+TEST_F(AnimStack, AssignmentCopiesTimeSpansButNotLayers)
 {
     KZemAnimStack* copy = KZemAnimStack::Create(scene, "copy");
     stack->SetLocalTimeSpan(KTimeSpan(Seconds(1), Seconds(2)));
@@ -48,13 +50,14 @@ TEST_F(AnimStack, CopyStaysApartFromItsOriginal)
     EXPECT_EQ(copy->GetLocalTimeSpan(), KTimeSpan(Seconds(1), Seconds(2)));
     EXPECT_EQ(copy->GetMemberCount(), 0);
 
+    // Afterwards, the copy is independent of its original.
     copy->SetLocalTimeSpan(KTimeSpan(Seconds(5), Seconds(6)));
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(Seconds(1), Seconds(2)));
     stack->Destroy();
     EXPECT_EQ(copy->GetLocalTimeSpan(), KTimeSpan(Seconds(5), Seconds(6)));
 }
 
-TEST_F(AnimStack, TakeInfoCopiesItsLayers)
+TEST_F(AnimStack, CopyOfTakeInfoHasItsOwnLayers)
 {
     KZemTakeInfo take;
     EXPECT_TRUE(take.mSelected);
@@ -63,7 +66,7 @@ TEST_F(AnimStack, TakeInfoCopiesItsLayers)
     take.mLayers.Add({"Upper", 7});
     take.mCurrentLayer = 1;
     KZemTakeInfo copy = take;
-    take.CopyLayers(KZemTakeInfo());
+    take.CopyLayers(KZemTakeInfo());  // Removes the layers, since the new take info has none.
     EXPECT_EQ(take.mLayers.GetCount(), 0);
     EXPECT_EQ(take.mCurrentLayer, -1);
     ASSERT_EQ(copy.mLayers.GetCount(), 2);

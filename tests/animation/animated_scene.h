@@ -9,7 +9,7 @@
 
 #include "tests/core/stand_in.h"
 
-/// A node in a scene with one animation of two layers.
+/// Creates a scene with a node and an animation stack. The stack has two layers.
 class AnimatedScene : public ObjectFixture {
 protected:
     int CountObjects() const
@@ -38,6 +38,7 @@ protected:
         for (int second : seconds) curve->KeyAdd(Seconds(second), key);
     }
 
+    /// The number of objects before the scene is created.
     const int emptyCount = CountObjects();
     zemsdk_vq_infra::KZemScene* scene = zemsdk_vq_infra::KZemScene::Create(manager, "scene");
     zemsdk_vq_infra::KZemAnimStack* stack = zemsdk_vq_infra::KZemAnimStack::Create(scene, "Walk");

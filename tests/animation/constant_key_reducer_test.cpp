@@ -27,24 +27,26 @@ std::vector<int> GetKeySeconds(const KFCurve& curve)
 
 }  // namespace
 
-TEST(ConstantKeyReducer, RemovesTheInsideOfFlatStretches)
+TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
 {
     using Setup = void (*)(Reducer&, KFCurve&);
     const Setup none = [](Reducer&, KFCurve&) {};
     const std::vector<float> flat{2.001f, 2, 2, 2, 2, 2, 2, 2};
+    // By default, a key is removed if all keys up to two positions away have nearly the same value.
     const struct {
         const char* name;
-        std::vector<float> values;
+        std::vector<float> values;  // There is a key each second.
         Setup setup;
-        std::vector<int> kept;
+        std::vector<int> kept;  // The times of the remaining keys, in seconds.
     } cases[] = {
         {"all", flat, none, {}},
         {"start", {0, 0, 0, 0, 0, 0, 0, 5}, none, {5, 6, 7}},
         {"middle", {5, 0, 0, 0, 0, 0, 0, 5}, none, {0, 1, 2, 5, 6, 7}},
-        {"no number", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},
+        {"no number", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},  // NaN differs from all values.
         {"one key", flat, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"only key", {3}, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"ends", flat, [](Reducer& r, KFCurve&) { r.SetKeepFirstAndLastKeys(true); }, {0, 7}},
+        // The extrapolation depends on the first and the last key.
         {"repeats",
          flat,
          [](Reducer&, KFCurve& c) { c.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR); },
@@ -62,6 +64,7 @@ TEST(ConstantKeyReducer, RemovesTheInsideOfFlatStretches)
         c.setup(reducer, curve);
         EXPECT_TRUE(reducer.Apply(curve)) << c.name;
         EXPECT_EQ(GetKeySeconds(curve), c.kept) << c.name;
+        // If all keys are removed, the curve gets the value of its first key.
         EXPECT_EQ(curve.GetValue(), c.kept.empty() ? c.values[0] : 0.0f) << c.name;
     }
 
@@ -71,7 +74,7 @@ TEST(ConstantKeyReducer, RemovesTheInsideOfFlatStretches)
     EXPECT_STREQ(reducer.GetLastErrorString(), "ConstantKeyReducer, No key to be filtered.");
 }
 
-TEST(ConstantKeyReducer, UserKeysGoOnlyOnRequest)
+TEST(ConstantKeyReducer, SetKeepNotPureAutoKeysKeepsKeysWithUserTangents)
 {
     for (const bool keep : {true, false}) {
         KFCurve curve;
@@ -83,11 +86,13 @@ TEST(ConstantKeyReducer, UserKeysGoOnlyOnRequest)
     }
 }
 
-TEST(ConstantKeyReducer, ChannelsChooseTheirThreshold)
+TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
 {
+    // The thresholds are 0.00009 for translations, 0.004 for scalings, 0.02 for rotations, and 0.009 for
+    // other curve nodes.
     const struct {
         const char* parent;
-        float step;
+        float step;  // The difference between the values of adjacent keys.
         bool isReduced;
     } cases[] = {{"Lcl Translation", 0.001f, false},
                  {"T", 0.00005f, true},
@@ -104,14 +109,14 @@ TEST(ConstantKeyReducer, ChannelsChooseTheirThreshold)
         AddKeyEachSecond(curve, {0, c.step, 0});
         Reducer reducer;
         reducer.SetRotationThreshold(0.02);
-        reducer.SetValueTolerance(7);
+        reducer.SetValueTolerance(7);  // This tolerance isn't used for curve nodes.
         EXPECT_TRUE(reducer.Apply(*node));
         EXPECT_EQ(curve.KeyGetCount(), c.isReduced ? 0 : 3) << c.parent;
         EXPECT_EQ(reducer.GetValueTolerance(), 7);
     }
 }
 
-TEST(ConstantKeyReducer, LeavesQuaternionsAndStepsAlone)
+TEST(ConstantKeyReducer, ApplyRejectsQuaternionsAndConstantInterpolation)
 {
     for (const bool isQuaternion : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -123,10 +128,11 @@ TEST(ConstantKeyReducer, LeavesQuaternionsAndStepsAlone)
     }
 }
 
-TEST(ConstantKeyReducer, LongCurvesLoseTheKeysThatShortOnesDo)
+TEST(ConstantKeyReducer, RemovesKeysFromAllConstantPartsOfLongCurves)
 {
     KFCurve curve;
     std::vector<int> kept;
+    // In each group of 8 keys, only the keys 3 and 4 are removed, as in a short curve.
     for (int rest = 0; rest < 100; ++rest) {
         AddKeyEachSecond(curve, {9, 0, 0, 0, 0, 0, 0, 5}, KFCURVE_INTERP_CUBIC);
         for (const int second : {0, 1, 2, 5, 6, 7}) kept.push_back(8 * rest + second);
@@ -138,7 +144,7 @@ TEST(ConstantKeyReducer, LongCurvesLoseTheKeysThatShortOnesDo)
     EXPECT_TRUE(HaveSameKeys(curve, expected));
 }
 
-TEST(ConstantKeyReducer, NoisyRestsDoNotDrift)
+TEST(ConstantKeyReducer, ReducedNoisyCurvesStayWithinTwiceTheTolerance)
 {
     CurveMaker maker(2);
     for (int run = 0; run < 200; ++run) {
@@ -168,7 +174,7 @@ TEST(ConstantKeyReducer, NoisyRestsDoNotDrift)
     }
 }
 
-TEST(ConstantKeyReducer, UnevenRestsOfEveryKindStayWithinTwiceTheTolerance)
+TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
 {
     CurveMaker maker(7);
     int keyCount = 0, keptCount = 0;
@@ -213,5 +219,5 @@ TEST(ConstantKeyReducer, UnevenRestsOfEveryKindStayWithinTwiceTheTolerance)
                 << run << " " << i;
         }
     }
-    EXPECT_LT(keptCount, keyCount * 0.8);
+    EXPECT_LT(keptCount, keyCount * 0.8);  // More than a fifth of the keys were removed.
 }

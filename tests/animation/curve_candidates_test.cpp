@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Values at 200 times from one second before the keys to one behind them.
+/// Evaluates the curve at 200 times, from one second before the first key to one second after the last key.
 std::vector<float> Sample(const KFCurve& curve)
 {
     const double start = curve.KeyGetTime(0).GetSecondDouble() - 1;
@@ -29,14 +29,14 @@ float GetGreatestDifference(const std::vector<float>& a, const std::vector<float
 
 }  // namespace
 
-TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
+TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
 {
     CurveMaker maker(1);
     for (int i = 0; i < 4000; ++i) {
         const bool weighted = i % 2 == 0;
         KFCurve curve;
         for (int k = 0; k < 6; ++k) maker.AddAnyKey(curve, weighted);
-        // Clamps act beside a key of the same value.
+        // Clamped tangents are flat if an adjacent key has the same value. Include such keys.
         if (i % 3 == 0) curve.KeySetValue(3, curve.KeyGetValue(2));
         const std::vector<float> before = Sample(curve);
 
@@ -55,13 +55,13 @@ TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
         int last = 0;
         ASSERT_TRUE(curve.CandidateKey(&last, interpolation, mode, KFCURVE_CANDIDATE_INSERT));
         EXPECT_EQ(last, segment + 1);
-        // Weights are kept in steps of 1/9999.
+        // Weights are stored in steps of 1/9999, so weighted tangents are less precise.
         EXPECT_LT(GetGreatestDifference(Sample(curve), before), weighted ? 0.01 : 2e-4)
             << i << " segment " << segment << " mode " << std::hex << mode;
     }
 }
 
-TEST(CurveCandidates, AUserKeyWithTheSlopeOfTheCurveLeavesItAsItWas)
+TEST(CurveCandidates, NewKeyBetweenKeysWithUserTangentsKeepsShapeOfCurve)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 500; ++i) {
@@ -82,22 +82,25 @@ TEST(CurveCandidates, AUserKeyWithTheSlopeOfTheCurveLeavesItAsItWas)
     }
 }
 
-TEST(CurveCandidates, OnlyASetValueIsShownAgain)
+TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
 {
     KFCurve curve;
     curve.KeyAppendFast(Seconds(0), 1.0f);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 1.0);
     EXPECT_TRUE(curve.IsCandidate());
     EXPECT_FALSE(curve.IsCandidateSet());
+    // Without CandidateSet, the curve is evaluated again.
     curve.KeySetValue(0, 2.0f);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 2.0);
 
     curve.CandidateSet(Seconds(3), 0.1);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), double(0.1f));
+    // KeyInsert creates a key from the candidate, and discards the candidate.
     EXPECT_EQ(curve.KeyInsert(Seconds(3)), 1);
     EXPECT_EQ(curve.KeyGetValue(1), 0.1f);
     EXPECT_FALSE(curve.IsCandidate());
 
+    // After CandidateClear, there is no candidate from which CandidateKey could create a key.
     curve.CandidateSet(Seconds(4), 5);
     curve.CandidateClear();
     EXPECT_FALSE(curve.CandidateKey());
@@ -105,11 +108,12 @@ TEST(CurveCandidates, OnlyASetValueIsShownAgain)
     EXPECT_EQ(curve.KeyGetCount(), 2);
 }
 
-TEST(CurveCandidates, AKeyNearEnoughIsMovedInstead)
+TEST(CurveCandidates, CandidateKeyMovesExistingKeyWithinTolerance)
 {
+    // The curve has keys at 0, 1, 2 and 3 s. If none of them is within the tolerance, a fifth key is added.
     const struct {
-        double time, tolerance;
-        int count, index;
+        double time, tolerance;  // The tolerance is a fraction of the time between two keys.
+        int count, index;        // The number of keys afterwards, and the index of the changed or added key.
     } cases[] = {
         {2.05, 0.1, 4, 2}, {1.95, 0.1, 4, 2}, {2.2, 0.1, 5, 3}, {2.5, 0.7, 4, 2},
         {2.9, 0.7, 4, 3},  {3.1, 0.4, 5, 4},  {-1, 0.4, 5, 0},  {2, 0, 4, 2},
@@ -128,8 +132,7 @@ TEST(CurveCandidates, AKeyNearEnoughIsMovedInstead)
     }
 }
 
-// A key that is set again keeps its slopes, and the next key keeps its own.
-TEST(CurveCandidates, ChangingAKeyLeavesTheSlopesAroundIt)
+TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
 {
     for (const uint32_t mode : {KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
         CurveMaker maker(3);
@@ -151,14 +154,17 @@ TEST(CurveCandidates, ChangingAKeyLeavesTheSlopesAroundIt)
         getSlopes(after);
         for (size_t i = 0; i < before.size(); ++i) EXPECT_NEAR(after[i], before[i], 2e-4) << i;
 
+        // KFCURVE_CANDIDATE_INSERT doesn't change existing keys.
         curve.CandidateSet(curve.KeyGetTime(1), 4.0);
         EXPECT_FALSE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, mode, KFCURVE_CANDIDATE_INSERT));
         EXPECT_EQ(curve.KeyGetValue(1), 3.0f);
     }
 }
 
-TEST(CurveCandidates, FlatKeysAndCorners)
+TEST(CurveCandidates, CandidateKeySetsSlopesAccordingToContinuity)
 {
+    // The straight lines from the new key to the adjacent keys have the slopes 10 and -5. Their average
+    // is 2.5.
     const struct {
         uint32_t mode;
         int continuity;
@@ -188,11 +194,11 @@ TEST(CurveCandidates, FlatKeysAndCorners)
     }
 }
 
-TEST(CurveCandidates, AFlatKeyTakesTheModeThatWasAskedForWithoutTheOverrideToo)
+TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeWithoutOverride)
 {
     const struct {
-        uint32_t from, asked, mode;
-        float left, right;
+        uint32_t from, asked, mode;  // The old, the requested and the resulting tangent mode.
+        float left, right;           // The resulting slopes.
     } cases[] = {
         {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER, KFCURVE_TAN_USER, 0, 0},
         {KFCURVE_TAN_TCB, KFCURVE_TAN_USER | KFCURVE_TAN_CLAMP, KFCURVE_TAN_USER, 0, 0},
@@ -204,6 +210,7 @@ TEST(CurveCandidates, AFlatKeyTakesTheModeThatWasAskedForWithoutTheOverrideToo)
         for (int i = 0; i < 3; ++i) curve.KeyAppendFast(Seconds(i), 0.0f);
         curve.KeySetTangeantMode(1, c.from);
         curve.CandidateSet(Seconds(1), 10.0);
+        // The last argument is tangentOverride.
         curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, c.asked, KFCURVE_CANDIDATE_FLAT, false);
         EXPECT_EQ(curve.KeyGetTangeantMode(1, true), c.mode) << c.from;
         EXPECT_EQ(curve.KeyGetLeftDerivative(1), c.left) << c.from;
@@ -211,7 +218,7 @@ TEST(CurveCandidates, AFlatKeyTakesTheModeThatWasAskedForWithoutTheOverrideToo)
     }
 }
 
-TEST(CurveCandidates, AnUnbrokenKeyBehindALineTakesItsSlopeUnlessTheKeyIsInserted)
+TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsNextKeyUnlessInserting)
 {
     for (const int code : {KFCURVE_CANDIDATE_DEFAULT, KFCURVE_CANDIDATE_INSERT}) {
         KFCurve curve;
@@ -221,12 +228,13 @@ TEST(CurveCandidates, AnUnbrokenKeyBehindALineTakesItsSlopeUnlessTheKeyIsInserte
         curve.KeySet(2, Seconds(4), 0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
         curve.CandidateEvaluate(Seconds(1));
         curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, code);
+        // The linear segment has the slope 3. The key after it now has the index 2.
         EXPECT_EQ(curve.KeyGetLeftDerivative(2), 3);
         EXPECT_EQ(curve.KeyGetRightDerivative(2), code == KFCURVE_CANDIDATE_INSERT ? -8 : 3);
     }
 }
 
-TEST(CurveCandidates, AnEndKeyTurnsSmoothWhenItBecomesAnInnerOne)
+TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsFormerFirstOrLastKey)
 {
     for (const bool isBefore : {true, false}) {
         for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER}) {
@@ -238,7 +246,7 @@ TEST(CurveCandidates, AnEndKeyTurnsSmoothWhenItBecomesAnInnerOne)
                 curve.CandidateSet(Seconds(isBefore ? -1 : 3), 7.0);
                 int index = 0;
                 curve.CandidateKey(&index, KFCURVE_INTERP_CUBIC, mode);
-                const int end = isBefore ? 1 : 2;
+                const int end = isBefore ? 1 : 2;  // The key that was the first or last one.
                 EXPECT_EQ(index, isBefore ? 0 : 3);
                 EXPECT_NEAR(curve.KeyGetLeftDerivative(end), curve.KeyGetRightDerivative(end), 1e-4)
                     << isBefore << ' ' << mode << ' ' << data;
@@ -247,7 +255,7 @@ TEST(CurveCandidates, AnEndKeyTurnsSmoothWhenItBecomesAnInnerOne)
     }
 }
 
-TEST(CurveCandidates, TheFirstKeyOfACurve)
+TEST(CurveCandidates, CandidateKeyAddsFirstKeyToEmptyCurve)
 {
     KFCurve curve;
     curve.SetValue(6.0f);
@@ -258,6 +266,7 @@ TEST(CurveCandidates, TheFirstKeyOfACurve)
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(2));
     EXPECT_EQ(curve.Evaluate(Seconds(0)), 3.0f);
     EXPECT_FALSE(curve.IsCandidate());
+    // Without keys, the curve has its value from SetValue again.
     curve.KeyClear();
     EXPECT_EQ(curve.KeyInsert(Seconds(5)), 0);
     EXPECT_EQ(curve.KeyGetValue(0), 6.0f);

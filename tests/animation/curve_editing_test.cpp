@@ -12,7 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// User keys at these seconds whose value is the second too, with one slope on both sides.
+/// Appends keys with user tangents at the given seconds. The value of each key is its time in seconds. All
+/// tangents have the given slope.
 void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0.0f)
 {
     for (const double s : seconds) {
@@ -25,7 +26,7 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0
 
 }  // namespace
 
-TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
+TEST(CurveEditing, RandomEditsKeepKeysSortedByTime)
 {
     CurveMaker maker(1);
     const uint32_t memory = KFCurve::GetRecordingMemory();
@@ -64,7 +65,7 @@ TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }
 
-TEST(CurveEditing, KeysOutOfOrderAreRefused)
+TEST(CurveEditing, KeySetRejectsTimesNotBetweenAdjacentKeys)
 {
     KFCurve curve;
     Fill(curve, {1, 2, 3});
@@ -76,15 +77,16 @@ TEST(CurveEditing, KeysOutOfOrderAreRefused)
     EXPECT_EQ(curve.KeyGetTime(1), Seconds(2));
     key.SetTime(Seconds(2.9));
     EXPECT_TRUE(curve.KeySet(1, key));
+    // There are no keys with these indexes.
     EXPECT_FALSE(curve.KeyRemove(3));
     EXPECT_FALSE(curve.KeyRemove(-1));
 }
 
-TEST(CurveEditing, TheLastKeyLeavesItsValue)
+TEST(CurveEditing, CurveKeepsValueOfFirstKeyAfterAllKeysAreRemoved)
 {
     KFCurve curve;
     EXPECT_FALSE(curve.Delete(0, 0));
-    Fill(curve, {4, 5, 6});
+    Fill(curve, {4, 5, 6});  // Keys at 4, 5 and 6 s. Their values are 4, 5 and 6 too.
     curve.Delete(1, 2);
     EXPECT_TRUE(curve.KeyRemove(0));
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 4.0f);
@@ -94,41 +96,40 @@ TEST(CurveEditing, TheLastKeyLeavesItsValue)
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 7.0f);
 }
 
-TEST(CurveEditing, KeysThatAreNotThereAreLeftOut)
+TEST(CurveEditing, DeleteIgnoresIndexesOutOfRange)
 {
     const struct {
         int first, last;
-        std::vector<float> left;
+        std::vector<float> left;  // The values of the remaining keys.
     } cases[] = {
         {1, 9, {0}}, {0, 9, {}}, {-4, 0, {1, 2}}, {-4, 9, {}}, {3, 9, {0, 1, 2}}, {-4, -1, {0, 1, 2}},
     };
     for (const auto& c : cases) {
         KFCurve curve;
-        Fill(curve, {0, 1, 2});
+        Fill(curve, {0, 1, 2});  // Three keys with these values.
         curve.Delete(c.first, c.last);
         EXPECT_EQ(GetKeyValues(curve), c.left) << c.first << ' ' << c.last;
     }
 }
 
-TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
+TEST(CurveEditing, DeleteKeepsKeysAtStartAndStopTime)
 {
     const struct {
         double start, stop;
-        std::vector<float> left;
+        std::vector<float> left;  // The values of the remaining keys.
     } cases[] = {
         {1, 3, {0, 1, 3}},        {0.5, 3.5, {0}},   {-1, 0, {0, 1, 2, 3}},
         {1.2, 1.8, {0, 1, 2, 3}}, {2, 9, {0, 1, 2}},
     };
     for (const auto& c : cases) {
         KFCurve curve;
-        Fill(curve, {0, 1, 2, 3});
+        Fill(curve, {0, 1, 2, 3});  // The value of each key is its time in seconds.
         EXPECT_TRUE(curve.Delete(Seconds(c.start), Seconds(c.stop)));
         EXPECT_EQ(GetKeyValues(curve), c.left) << c.start << ' ' << c.stop;
     }
 }
 
-// What a key says about the next one goes with it, so the next key's own slope must be moved.
-TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
+TEST(CurveEditing, KeysKeepSlopesWhenKeysAreRemovedOrMoved)
 {
     const auto expectSlopes = [](const KFCurve& curve, std::initializer_list<float> slopes) {
         int index = 0;
@@ -143,6 +144,7 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
         }
         EXPECT_EQ(index, curve.KeyGetCount());
     };
+    // Gives each key its index as the slope on both sides.
     const auto fill = [](KFCurve& curve) {
         Fill(curve, {0, 1, 2, 3, 4, 5});
         for (int i = 0; i < 6; ++i) {
@@ -150,6 +152,7 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
             curve.KeySetLeftDerivative(i, float(i));
         }
     };
+    // Each key also stores the left slope of the next key. Removing the key must not change this slope.
     KFCurve removed;
     fill(removed);
     removed.KeyRemove(2);
@@ -176,21 +179,23 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
     }
 }
 
-TEST(CurveEditing, AMovedKeyStepsAsideForOneThatIsThere)
+TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNearbyFreeTime)
 {
     KFCurve curve;
-    Fill(curve, {0, 1, 5});
+    Fill(curve, {0, 1, 5});  // Keys at 0, 1 and 5 s. Their values are 0, 1 and 5 too.
     EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
-    EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));
+    EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));  // 1/100,000 second later.
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 5, 0));
 
+    // No time is later than the infinite time, so the key gets an earlier time.
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 9);
     EXPECT_EQ(curve.KeyMove(0, KFCURVE_INFINITE_TIME), 2);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 1, 9));
 }
 
-TEST(CurveEditing, SelectedKeysMoveTogether)
+TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
 {
+    // Keys 1 and 2 are selected. They move by `delta` seconds, and 10 is added to their values.
     const struct {
         double delta;
         std::vector<float> values;
@@ -206,10 +211,12 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
         for (int i = 1; i < 5; ++i) EXPECT_GT(curve.KeyGetTime(i), curve.KeyGetTime(i - 1));
     }
 
+    // If the first argument is false, KeyMoveOf moves all keys.
     KFCurve curve;
     Fill(curve, {0, 1, 2});
     curve.KeyMoveOf(false, Seconds(3), 1);
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(3));
+    // KeyMoveValueTo sets the value of the selected keys.
     curve.KeySelectAll();
     curve.KeySetSelected(0, false);
     curve.KeyMoveValueTo(true, 7);
@@ -218,7 +225,7 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
 
-TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
+TEST(CurveEditing, KeysMovedToInfiniteTimeHaveDifferentTimes)
 {
     for (const KTime delta : {KFCURVE_INFINITE_TIME, KFCURVE_MINUS_INFINITE_TIME}) {
         KFCurve curve;
@@ -231,20 +238,22 @@ TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
     KFCurve source, curve;
     Fill(source, {0, 1, 2});
     Fill(curve, {5});
+    // The last two keys would both get the infinite time, so only the last one is kept.
     curve.Insert(&source, KFCURVE_INFINITE_TIME - Seconds(1), 0.0f);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 2));
     EXPECT_EQ(curve.KeyGetTime(2), KFCURVE_INFINITE_TIME);
 }
 
-TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
+TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
 {
     KFCurve curve;
-    Fill(curve, {1, 2}, 3);
-    curve.SetValue(5);
+    Fill(curve, {1, 2}, 3);  // Keys with the values 1 and 2, and the slope 3.
+    curve.SetValue(5);       // The default value, which the curve has while there are no keys.
     curve.KeyScaleValue(false, 2);
     EXPECT_EQ(curve.GetValue(), 10);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 4));
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
+    // If only the selected keys are scaled, the default value doesn't change.
     curve.KeySetSelected(1, true);
     curve.KeyScaleValueAndTangeant(true, 2);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 8));
@@ -252,8 +261,9 @@ TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
     EXPECT_EQ(curve.GetValue(), 10);
 }
 
-TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
+TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
 {
+    // Fill adds keys whose values are their times in seconds. The copies keep these values.
     KFCurve source;
     Fill(source, {10, 11, 12}, 2);
     const struct {
@@ -262,7 +272,7 @@ TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
         int firstIndex;
     } cases[] = {
         {0.5, {0, 10, 1, 11, 2, 12}, 1},
-        {1, {0, 10, 11, 12}, 1},
+        {1, {0, 10, 11, 12}, 1},  // The copies replace the keys at 1 and 2 s.
         {5, {0, 1, 2, 10, 11, 12}, 3},
         {-9, {10, 11, 12, 0, 1, 2}, 0},
     };
@@ -273,18 +283,20 @@ TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.time;
         EXPECT_EQ(curve.KeyGetTime(c.firstIndex), Seconds(c.time));
         for (int i = 1; i < curve.KeyGetCount(); ++i) {
+            // The old keys have the slope 5, and the copies 2. Insert sets the first left slope to 7.
             const float slope = curve.KeyGetValue(i) < 10 ? 5 : i == c.firstIndex ? 7 : 2;
             EXPECT_EQ(curve.KeyGetLeftDerivative(i), slope) << c.time << ' ' << i;
         }
     }
 
+    // A curve can also be inserted into itself.
     KFCurve curve;
     curve.Insert(&source, Seconds(0), 0.0f);
     curve.Insert(&curve, Seconds(0.5), 0.0f);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
 }
 
-TEST(CurveEditing, CopiesAreWholeOrASpan)
+TEST(CurveEditing, CopyKeepsSettingsAndKeysOfTimeSpan)
 {
     KFCurve source;
     for (int i = 0; i < 60; ++i) source.KeyAppendFast(Seconds(i), float(i));
@@ -313,12 +325,12 @@ TEST(CurveEditing, CopiesAreWholeOrASpan)
 
     KFCurve curve;
     Fill(curve, {1, 2});
-    curve.CopyFrom(source, false);
+    curve.CopyFrom(source, false);  // Copies the settings without the keys.
     EXPECT_EQ(curve.KeyGetCount(), 0);
     EXPECT_EQ(curve.Evaluate(Seconds(1)), 3);
 }
 
-TEST(CurveEditing, TheKeysAsAWhole)
+TEST(CurveEditing, ReportsPeriodsCountAndIndexesOfKeys)
 {
     KFCurve curve;
     KTime average, minimum, maximum;
@@ -333,15 +345,18 @@ TEST(CurveEditing, TheKeysAsAWhole)
     EXPECT_EQ(maximum, Seconds(3));
     curve.SetPreExtrapolationCount(2);
     curve.SetPostExtrapolationCount(1);
+    // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
+    // Finds the keys with values from 1 to 4.
     KArrayTemplate<int> found;
     curve.ExtractKeysIndex(found, -5, 99, 1, 4);
     ASSERT_EQ(found.GetCount(), 2);
     EXPECT_EQ(found[1], 2);
 }
 
-TEST(CurveEditing, SampledKeysAreRecognised)
+TEST(CurveEditing, GuessWasDataRecognizesSampledKeys)
 {
+    // The result is 2 for samples at a fixed period, 1 for samples at irregular times, and 0 for other keys.
     KFCurve curve;
     const KTime frame(KTime::kSecondTicks / 30);
     EXPECT_EQ(curve.GuessWasData(), 1);
@@ -352,7 +367,7 @@ TEST(CurveEditing, SampledKeysAreRecognised)
     EXPECT_EQ(period, frame);
     EXPECT_TRUE(curve.NormalsSeemsToComeFromAPlot());
     curve.KeyIncTime(9, KTime(1));
-    EXPECT_EQ(curve.GuessWasData(), 2);
+    EXPECT_EQ(curve.GuessWasData(), 2);  // A difference of one tick is ignored.
     curve.KeyIncTime(9, KTime(1));
     EXPECT_EQ(curve.GuessWasData(), 1);
     curve.KeySetInterpolation(4, KFCURVE_INTERP_LINEAR);

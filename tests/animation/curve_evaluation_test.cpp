@@ -12,7 +12,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Keys at these seconds whose values are ten times as much.
+/// Adds keys at the given seconds. The value of each key is ten times its time in seconds.
 void Fill(KFCurve& curve, std::initializer_list<double> seconds,
           uint32_t interpolation = KFCURVE_INTERP_LINEAR, uint32_t mode = 0)
 {
@@ -22,7 +22,7 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds,
         curve.KeySet(index++, Seconds(s), float(10 * s), interpolation, mode, 10.0f, 10.0f);
 }
 
-/// Looks for a time one key at a time.
+/// Finds the position of a time like `KFCurve::KeyFind`, but with a linear search.
 double Walk(const KFCurve& curve, KTime time, int& hint)
 {
     const int count = curve.KeyGetCount();
@@ -43,7 +43,7 @@ double Walk(const KFCurve& curve, KTime time, int& hint)
 
 }  // namespace
 
-TEST(CurveEvaluation, ATimeIsFoundFromAnyHint)
+TEST(CurveEvaluation, KeyFindMatchesLinearSearchForAnyHint)
 {
     CurveMaker maker(1);
     for (const int count : {1, 2, 3, 26, 700}) {
@@ -55,6 +55,7 @@ TEST(CurveEvaluation, ATimeIsFoundFromAnyHint)
                                           : Seconds(maker.Get(-0.1 * end - 1, 1.1 * end + 1));
             const int start = int(maker.Get(-2, count + 2));
             int hint = start, expectedHint = start;
+            // Walk is a linear search.
             EXPECT_NEAR(curve.KeyFind(time, &hint), Walk(curve, time, expectedHint), 1e-9);
             EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
         }
@@ -62,7 +63,7 @@ TEST(CurveEvaluation, ATimeIsFoundFromAnyHint)
     EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);
 }
 
-TEST(CurveEvaluation, OneTickPastAKeyIsNotThatKey)
+TEST(CurveEvaluation, TimeOneTickAfterKeyIsNotMistakenForKey)
 {
     KFCurve curve;
     constexpr int count = 5000;
@@ -70,6 +71,7 @@ TEST(CurveEvaluation, OneTickPastAKeyIsNotThatKey)
     curve.KeyAppendFast(Seconds(100000), 0.0f);
 
     const KTime time(count);
+    // The next key is so far away that KeyFind rounds the position to the key before the time.
     EXPECT_EQ(curve.KeyFind(time), count - 1);
     const KFCurvePlace place = curve.KeyFindPlace(time);
     EXPECT_FALSE(place.IsOnKey());
@@ -80,14 +82,14 @@ TEST(CurveEvaluation, OneTickPastAKeyIsNotThatKey)
     EXPECT_EQ(curve.KeyGetCount(), count + 3);
 }
 
-TEST(CurveEvaluation, StraightSegments)
+TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
 {
     KFCurve curve;
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 0.0f);
     curve.SetValue(4.0f);
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 4.0f);
 
-    Fill(curve, {0, 1, 3});
+    Fill(curve, {0, 1, 3});  // Linear keys at 0, 1 and 3 s, with the values 0, 10 and 30.
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 5.0f);
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(0.5)), 10.0f);
     curve.KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
@@ -96,16 +98,17 @@ TEST(CurveEvaluation, StraightSegments)
     curve.KeySetConstantMode(0, KFCURVE_CONST_NEXT);
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 10.0f);
 
+    // The segment before 1 s is constant, and so is the curve before the first key and after the last one.
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(1)), 0.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(1)), 10.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(-1)), 0.0f);
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(4)), 0.0f);
 }
 
-TEST(CurveEvaluation, AnIndexBeyondTheKeysHoldsTheirEnds)
+TEST(CurveEvaluation, EvaluateIndexClampsToFirstAndLastKey)
 {
     KFCurve curve;
-    Fill(curve, {1, 2, 3});
+    Fill(curve, {1, 2, 3});  // Keys with the values 10, 20 and 30.
     const struct {
         double index;
         float value;
@@ -114,7 +117,7 @@ TEST(CurveEvaluation, AnIndexBeyondTheKeysHoldsTheirEnds)
     for (const auto& c : cases) EXPECT_EQ(curve.EvaluateIndex(c.index), c.value) << c.index;
 }
 
-TEST(CurveEvaluation, CubicSegmentsFollowHermitesFormula)
+TEST(CurveEvaluation, CubicSegmentsMatchHermiteFormula)
 {
     CurveMaker maker(2);
     KFCurve curve;
@@ -138,8 +141,7 @@ TEST(CurveEvaluation, CubicSegmentsFollowHermitesFormula)
     }
 }
 
-// The time of a weighted segment runs along a Bezier curve of its own, solved here by halving.
-TEST(CurveEvaluation, WeightedSegmentsFollowTheirTimeCurve)
+TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
 {
     CurveMaker maker(3);
     const auto bezier = [](double a, double b, double c, double d, double u) {
@@ -159,6 +161,7 @@ TEST(CurveEvaluation, WeightedSegmentsFollowTheirTimeCurve)
         const double p2 = v1 - curve.KeyGetLeftDerivative(1) * dt * left;
 
         const double t = maker.Get(0.001, 0.999);
+        // Finds the Bezier parameter of a time by bisection, and returns the value at this parameter.
         const auto solve = [&](double fraction) {
             double low = 0, high = 1;
             for (int n = 0; n < 60; ++n) {
@@ -167,7 +170,7 @@ TEST(CurveEvaluation, WeightedSegmentsFollowTheirTimeCurve)
             }
             return bezier(v0, p1, p2, v1, low);
         };
-        // Where the curve is steep, a time that is off by its last digit counts.
+        // Where the curve is steep, a rounding error of the time changes the value.
         const double tolerance = 2e-5 + std::abs(solve(t + 3e-7) - solve(t - 3e-7));
         EXPECT_NEAR(curve.Evaluate(Seconds(t * dt)), solve(t), tolerance) << right << ' ' << left << ' ' << t;
 
@@ -180,10 +183,11 @@ TEST(CurveEvaluation, WeightedSegmentsFollowTheirTimeCurve)
     }
 }
 
-TEST(CurveEvaluation, TheParameterIsFoundWhereTimeAlmostStandsStill)
+TEST(CurveEvaluation, FindParameterReturnsPreciseBezierParameterForExtremeWeights)
 {
     for (const float weight : {0.0001f, 0.5f, 0.9f, 0.99f}) {
         for (const float fraction : {1e-6f, 0.2f, 0.49999f, 0.5f, 0.50001f, 0.999999f}) {
+            // At this parameter, the Bezier curve of the time must have the value `fraction`.
             const double u = KFCurveFindParameter(fraction, weight, weight), w = 1 - u;
             EXPECT_NEAR(3 * w * w * u * weight + 3 * w * u * u * (1 - weight) + u * u * u, fraction, 2e-6)
                 << weight;
@@ -191,12 +195,14 @@ TEST(CurveEvaluation, TheParameterIsFoundWhereTimeAlmostStandsStill)
     }
 }
 
-TEST(CurveEvaluation, KeysRepeatBeyondTheirEnds)
+TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
 {
+    // The keys span 10 s, so 5 repetitions end at 60 s and at -50 s. At later and earlier times, the curve
+    // has the value of its last or first key.
     const uint32_t repetition = KFCURVE_EXTRAP_REPETITION, mirror = KFCURVE_EXTRAP_MIRROR;
     const struct {
         uint32_t mode, count;
-        double time, sameAs;
+        double time, sameAs;  // The curve has the same value at both times.
     } cases[] = {
         {repetition, 5, 13, 3},
         {repetition, 5, 20, 0},
@@ -218,10 +224,10 @@ TEST(CurveEvaluation, KeysRepeatBeyondTheirEnds)
         {KFCURVE_EXTRAP_CONSTANT, 5, -3, 0},
         {0, 5, 13, 10},
         {0, 5, -3, 0},
-        {77, 5, 13, 10},
+        {77, 5, 13, 10},  // An unknown mode.
     };
     KFCurve curve;
-    Fill(curve, {0, 4, 10});
+    Fill(curve, {0, 4, 10});  // The value of each key is ten times its time in seconds.
     for (const auto& c : cases) {
         curve.SetPreExtrapolation(c.mode);
         curve.SetPostExtrapolation(c.mode);
@@ -230,6 +236,7 @@ TEST(CurveEvaluation, KeysRepeatBeyondTheirEnds)
         EXPECT_NEAR(curve.Evaluate(Seconds(c.time)), 10 * c.sameAs, 1e-4) << c.mode << ' ' << c.time;
     }
 
+    // The unknown mode extends the curve with a constant, so KeyFindAll finds the last or the first key.
     int hint = 7;
     EXPECT_EQ(curve.KeyFindAll(Seconds(13), &hint), 2.0);
     EXPECT_EQ(hint, 2);
@@ -237,8 +244,9 @@ TEST(CurveEvaluation, KeysRepeatBeyondTheirEnds)
     EXPECT_EQ(hint, 0);
 }
 
-TEST(CurveEvaluation, SlopesAreKeptForACountedLength)
+TEST(CurveEvaluation, KeepSlopeExtrapolationEndsAfterRepetitionCount)
 {
+    // The slope is 10. It continues for `count` times the 2 seconds from the first to the last key.
     const struct {
         uint32_t count;
         double time, value;
@@ -263,13 +271,15 @@ TEST(CurveEvaluation, SlopesAreKeptForACountedLength)
     }
 }
 
-TEST(CurveEvaluation, KeysMayLieAtInfiniteTimes)
+TEST(CurveEvaluation, EvaluateSupportsKeysAtInfiniteTimes)
 {
     KFCurve curve;
     const KTime times[] = {KFCURVE_MINUS_INFINITE_TIME, KTime(0), KFCURVE_INFINITE_TIME};
     for (const KTime time : times) curve.KeyAppendFast(time, time > KTime(0) ? 8.0f : 0.0f);
     for (const uint32_t interpolation : {KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC}) {
         curve.KeySetInterpolation(1, interpolation);
+        // Halfway from 0 to 8. The cubic curve starts with a smaller slope than the line. 4 is
+        // KFCURVE_INTERP_LINEAR.
         EXPECT_NEAR(curve.Evaluate(KTime(KTime::kInfiniteTicks / 2)), interpolation == 4 ? 4.0 : 3.5, 1e-5);
         EXPECT_EQ(curve.Evaluate(KTime(-1)), 0.0f);
         EXPECT_EQ(curve.Evaluate(KFCURVE_INFINITE_TIME), 8.0f);

@@ -11,7 +11,7 @@ namespace {
 
 const char* const kTexts[] = {"First", "Second"};
 
-// Refuses every curve, and remembers which it has seen.
+// Fails for every curve, and records which curves were passed to the filter.
 struct RefusingFilter : KFCurveFilter {
     RefusingFilter() : KFCurveFilter("Refusing", kTexts) {}
 
@@ -29,31 +29,35 @@ struct RefusingFilter : KFCurveFilter {
 
 }  // namespace
 
-TEST(CurveFilter, WalksGoOnPastFailuresAndTakeChildrenFirst)
+TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsFirst)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->FCurveSet(KFCurveCreate());
     std::vector<KFCurve*> curves = {node->Get(0)->FCurveGet(), node->Get(1)->FCurveGet(),
                                     node->Get(2)->FCurveGet(), node->FCurveGet()};
-    RefusingFilter filter;
+    RefusingFilter filter;  // Fails for every curve.
     EXPECT_EQ(filter.GetLastErrorID(), -1);
+    // Checks which curves were filtered. Apply and NeedApply return true for nodes and arrays, even if the
+    // filter fails for their curves.
     const auto expectSeen = [&](bool result, const std::vector<KFCurve*>& wanted) {
         EXPECT_TRUE(result);
         EXPECT_EQ(std::exchange(filter.seen, {}), wanted);
     };
     expectSeen(filter.Apply(*node, true), curves);
     expectSeen(filter.NeedApply(*node, true), curves);
+    // If the second argument is false, the channels aren't filtered.
     expectSeen(filter.Apply(*node, false), {curves[3]});
     expectSeen(filter.NeedApply(*node, false), {curves[3]});
     expectSeen(filter.Apply(curves.data(), 4), curves);
     expectSeen(filter.Apply(curves.data(), -1), {});
 
+    // A copy of the filter also has its last error.
     const RefusingFilter copy = filter;
     EXPECT_EQ(copy.GetLastErrorID(), 1);
     EXPECT_STREQ(copy.GetLastErrorString(), "Second");
 }
 
-TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
+TEST(CurveFilter, GetStartKeyAndGetStopKeyReturnLastKeyAtOrBeforeTime)
 {
     KFCurve curve;
     RefusingFilter filter;
@@ -61,6 +65,7 @@ TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
     EXPECT_EQ(filter.GetStopKey(curve), -1);
 
     AddKeys(curve, {{1, 0}, {2, 0}, {3, 0}});
+    // The first time is before all keys, so the result is the first key.
     const std::pair<KTime, int> cases[] = {
         {Seconds(0), 0}, {Seconds(2) - KTime(1), 0}, {Seconds(2), 1}, {Seconds(2.9), 1}, {Seconds(9), 2}};
     for (const auto& [time, key] : cases) {
@@ -68,6 +73,7 @@ TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
         filter.SetStopTime(time);
         EXPECT_EQ(filter.GetStartKey(curve), key) << time.Get();
         EXPECT_EQ(filter.GetStopKey(curve), key) << time.Get();
+        // Reset removes the limits of the time span.
         filter.Reset();
         EXPECT_EQ(filter.GetStartKey(curve), 0);
         EXPECT_EQ(filter.GetStopKey(curve), 2);

@@ -19,7 +19,7 @@ inline std::vector<float> GetKeyValues(const zemsdk_vq_infra::KFCurve& curve)
     return values;
 }
 
-/// Random curves whose keys are 0.2 to 2 seconds apart, with values between -10 and 10.
+/// Adds random keys to curves. The keys are 0.2 to 2 seconds apart, with values between -10 and 10.
 class CurveMaker {
 public:
     explicit CurveMaker(unsigned seed) : mRandom(seed) {}
@@ -31,7 +31,7 @@ public:
         return values.begin()[std::uniform_int_distribution<size_t>(0, values.size() - 1)(mRandom)];
     }
 
-    /// Appends a key after the last one. Automatic keys get auto values, user keys slopes.
+    /// Appends a key with random tangent data: auto values if its tangents are automatic, otherwise slopes.
     void AddKey(zemsdk_vq_infra::KFCurve& curve, uint32_t interpolation, uint32_t tangentMode,
                 bool weighted = false)
     {
@@ -45,7 +45,7 @@ public:
                      float(Get(0.05, 0.5)));
     }
 
-    /// Appends a key of any kind but TCB.
+    /// Appends a key with a random interpolation and tangent mode. Never uses TCB tangents.
     void AddAnyKey(zemsdk_vq_infra::KFCurve& curve, bool weighted = false)
     {
         using namespace zemsdk_vq_infra;

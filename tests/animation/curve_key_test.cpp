@@ -4,12 +4,13 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurveKey, WeightsAndVelocitiesAreKeptInSteps)
+TEST(CurveKey, WeightsAndVelocitiesAreLimitedAndTruncatedToSteps)
 {
+    // Weights are limited to the range from 1/9999 to 0.99, and velocities to what fits into 16 bits.
     const struct {
         int index;
         double value;
-        int stored;
+        int stored;  // The expected value, in steps of 1/9999.
     } cases[] = {
         {eRightWeight, 0.0, 1},
         {eNextLeftWeight, 1.0, 9899},
@@ -26,7 +27,7 @@ TEST(CurveKey, WeightsAndVelocitiesAreKeptInSteps)
     }
 }
 
-TEST(CurveKey, AWeightThatWasReadGoesBackAsItWas)
+TEST(CurveKey, EveryStorableWeightIsKeptExactly)
 {
     KFCurveKey key;
     for (int stored = 1; stored <= 9899; ++stored) {
@@ -36,7 +37,7 @@ TEST(CurveKey, AWeightThatWasReadGoesBackAsItWas)
     }
 }
 
-TEST(CurveKey, OnlyAKeyThatBecomesCubicLosesItsWeights)
+TEST(CurveKey, SetInterpolationResetsWeightsOnlyIfKeyBecomesCubic)
 {
     KFCurveKey key;
     key.SetInterpolation(KFCURVE_INTERP_LINEAR);
@@ -50,6 +51,7 @@ TEST(CurveKey, OnlyAKeyThatBecomesCubicLosesItsWeights)
     EXPECT_EQ(key.GetDataDouble(eRightVelocity), 0.0);
     EXPECT_EQ(key.GetTangeantWeightMode() | key.GetTangeantVelocityMode(), 0u);
 
+    // The key is already cubic, so it keeps its weight.
     key.SetDataDouble(eRightWeight, 0.5);
     key.SetTangeantWeightMode(KFCURVE_WEIGHT_RIGHT);
     key.SetInterpolation(KFCURVE_INTERP_CUBIC);
@@ -57,11 +59,12 @@ TEST(CurveKey, OnlyAKeyThatBecomesCubicLosesItsWeights)
     EXPECT_EQ(key.GetTangeantWeightMode(), KFCURVE_WEIGHT_RIGHT);
 }
 
-TEST(CurveKey, BiasAndWeightsShareASlotWithoutHarm)
+TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
 {
     KFCurveKey key;
     key.Set(KTime(0), 1.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0.0f, 0.0f, KFCURVE_WEIGHT_MASK, 0.5f,
             0.7f);
+    // TCB keys have no weights: they store the bias in the same memory.
     key.SetTCB(KTime(0), 1.0f, 0.1f, 0.2f, 0.3f);
     EXPECT_EQ(key.GetTangeantWeightMode(), 0u);
 
@@ -76,18 +79,20 @@ TEST(CurveKey, BiasAndWeightsShareASlotWithoutHarm)
     key.SetInterpolation(KFCURVE_INTERP_CUBIC);
     EXPECT_EQ(key.GetDataFloat(eTcbBias), 0.3f);
 
+    // With user tangents, the key has weights again.
     key.SetTangeantMode(KFCURVE_TAN_USER);
     EXPECT_EQ(key.GetDataDouble(eRightWeight), double(KFCURVE_DEFAULT_WEIGHT));
     EXPECT_EQ(key.GetDataDouble(eNextLeftWeight), double(KFCURVE_DEFAULT_WEIGHT));
 }
 
-TEST(CurveKey, ACoarseWeightIsMadeGoodByTheDerivative)
+TEST(CurveKey, SetTangentWeightAndAdjustTangentCompensatesRoundedWeight)
 {
     for (const double weight : {0.00005, 0.00019, 0.0051234, 0.3}) {
         KFCurveKey key;
         key.Set(KTime(0), 0.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 100.0f, 100.0f);
         key.SetTangentWeightAndAdjustTangent(eNextLeftWeight, weight);
         EXPECT_EQ(key.GetDataFloat(eRightDerivative), 100.0f);
+        // For weights below 0.01, the slope makes up for the rounding of the weight.
         EXPECT_NEAR(key.GetDataFloat(eNextLeftDerivative) * key.GetDataDouble(eNextLeftWeight) /
                         (100.0 * weight),
                     1.0, weight < 0.01 ? 1e-6 : 1e-3)
@@ -95,7 +100,7 @@ TEST(CurveKey, ACoarseWeightIsMadeGoodByTheDerivative)
     }
 }
 
-TEST(CurveKey, SelectingEitherWayLetsGoOfTheHandles)
+TEST(CurveKey, SetSelectedKeepsInterpolationAndConstantMode)
 {
     KFCurveKey key;
     key.Set(KTime(5), 2.0f, KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT);

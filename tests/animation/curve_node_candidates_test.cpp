@@ -12,7 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// How a node is made that shows three values, and how two triples of it are compared.
+/// Creates a curve node of a certain type, and compares its values. Evaluating such a node writes three
+/// values.
 struct Kind {
     const char* name;
     KDataType* dataType;
@@ -21,7 +22,7 @@ struct Kind {
 
     bool IsRotation() const { return dataType == KDataTypeLclRotation::DataType; }
 
-    /// With random keys on the layers 0, 1 and 4, and a key of every channel of a layer at the same times.
+    /// Creates a node with the layers 0, 1 and 4. All their channels have random keys at 0, 1, 2 and 3 s.
     NodePtr Make(CurveMaker& maker) const
     {
         NodePtr node = isQuaternion ? MakeQuaternionNode() : MakeNode(dataType);
@@ -45,7 +46,7 @@ struct Kind {
     {
         ASSERT_EQ(a.size(), b.size());
         if (IsRotation()) {
-            // Angles near the lock snap to it.
+            // Near gimbal lock, the middle angle is rounded to 90 or -90 degrees.
             EXPECT_TRUE(ToRotation(a, order).isApprox(ToRotation(b, order), 3e-3)) << name << " " << where;
             return;
         }
@@ -65,7 +66,7 @@ std::vector<Kind> GetKinds()
 
 }  // namespace
 
-TEST(CurveNodeCandidates, AreShownAtTheirTimeUntilEvaluationMovesOn)
+TEST(CurveNodeCandidates, AreReturnedUntilNodeIsEvaluatedAtAnotherTime)
 {
     CurveMaker maker(1);
     for (const Kind& kind : GetKinds()) {
@@ -73,6 +74,7 @@ TEST(CurveNodeCandidates, AreShownAtTheirTimeUntilEvaluationMovesOn)
         const std::vector<double> before = Evaluate(*node, 1.5), elsewhere = Evaluate(*node, 2);
         const std::vector<double> wanted = {10, 20, 30};
         node->CandidateSet(Seconds(1.5), wanted.data());
+        // If the last argument of Evaluate is true, the result includes candidates.
         kind.ExpectSame(Evaluate(*node, 1.5), before, "without candidates");
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
         EXPECT_EQ(Collect([&](double* out) { return node->CandidateGet(out); }), wanted);
@@ -81,13 +83,13 @@ TEST(CurveNodeCandidates, AreShownAtTheirTimeUntilEvaluationMovesOn)
     }
 }
 
-TEST(CurveNodeCandidates, EvaluatedValuesAreNeverShownAgain)
+TEST(CurveNodeCandidates, EvaluatedValuesAreNotReusedAfterKeysChange)
 {
     CurveMaker maker(2);
     for (const Kind& kind : GetKinds()) {
         const NodePtr node = kind.Make(maker);
         node->SetUseQuaternion(true);
-        Evaluate(*node, 1, true);
+        Evaluate(*node, 1, true);  // Also stores the evaluated values.
         const double values[4] = {2, 2, 2, 1};
         node->KeyAdd(Seconds(1), values);
         node->LayerGet()->KeyAdd(Seconds(1), values);
@@ -95,7 +97,7 @@ TEST(CurveNodeCandidates, EvaluatedValuesAreNeverShownAgain)
     }
 }
 
-TEST(CurveNodeCandidates, AKeyOnAnyLayerMakesAllLayersTogetherShowIt)
+TEST(CurveNodeCandidates, CandidateKeyMakesCombinedLayersMatchTheCandidate)
 {
     CurveMaker maker(3);
     for (const Kind& kind : GetKinds()) {
@@ -110,6 +112,8 @@ TEST(CurveNodeCandidates, AKeyOnAnyLayerMakesAllLayersTogetherShowIt)
                 EXPECT_TRUE(node->CandidateKey(nullptr, layerId));
                 EXPECT_FALSE(node->IsCandidate());
                 kind.ExpectSame(Evaluate(*node, time), wanted, where);
+                // Only the layers 0, 1 and 4 have keys, and none at 1.3 s or 5 s. If there is no key yet,
+                // each channel gets a new key.
                 const bool hadKeys = time == 0 && layerId != 2 && layerId != 9;
                 EXPECT_EQ(node->KeyGetCount(true) - keyCount, hadKeys ? 0 : node->GetCount()) << where;
             }
@@ -117,7 +121,7 @@ TEST(CurveNodeCandidates, AKeyOnAnyLayerMakesAllLayersTogetherShowIt)
     }
 }
 
-TEST(CurveNodeCandidates, WithoutOneTheLayerIsKeyedAsItIs)
+TEST(CurveNodeCandidates, CandidateKeyWithoutCandidateKeepsCurrentValues)
 {
     CurveMaker maker(4);
     for (const Kind& kind : GetKinds()) {
@@ -132,7 +136,7 @@ TEST(CurveNodeCandidates, WithoutOneTheLayerIsKeyedAsItIs)
     }
 }
 
-TEST(CurveNodeCandidates, OneLayerMayHaveItsOwn)
+TEST(CurveNodeCandidates, SingleLayerCanHaveItsOwnCandidate)
 {
     CurveMaker maker(5);
     const Kind kind = GetKinds()[0];
@@ -142,6 +146,7 @@ TEST(CurveNodeCandidates, OneLayerMayHaveItsOwn)
     node->CandidateSet(Seconds(1.5), total.data());
     node->CandidateSetSpecificLayer(Seconds(1.5), own.data(), 1);
     const std::vector<double> base = EvaluateLayer(*node, 1.5, 0), last = EvaluateLayer(*node, 1.5, 4);
+    // The combined layers with the candidate of layer 1.
     const std::vector<double> shown = Evaluate(*node, 1.5, true);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], base[i] + own[i] + last[i], 1e-4);
 
@@ -151,17 +156,18 @@ TEST(CurveNodeCandidates, OneLayerMayHaveItsOwn)
     EXPECT_EQ(time, Seconds(1.5));
     EXPECT_THAT(values, ElementsAre(100, 200, 300, 0));
 
-    // The part of a total that a layer has to hold.
+    // The values that layer 4 needs so that all layers add up to the total.
     node->CandidateSet(Seconds(1.5), total.data());
     node->CandidateGetSpecificLayer(values.data(), time, 4);
     const std::vector<double> middle = EvaluateLayer(*node, 1.5, 1);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(values[i], 9 - base[i] - middle[i], 1e-4);
     EXPECT_EQ(Evaluate(*node, 1.5, true), total);
+    // Layer 3 doesn't exist.
     EXPECT_EQ(node->CandidateGetSpecificLayer(values.data(), time, 3), nullptr);
     EXPECT_THAT(values, ElementsAre(0, 0, 0, 0));
 }
 
-TEST(CurveNodeCandidates, ALayerGetsItsPartOfTheTotalOnlyWhenTold)
+TEST(CurveNodeCandidates, FromTotalCandidateToSpecificCandidateSetsCandidateOfLayer)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     const double key = 2, total = 8;
@@ -169,6 +175,7 @@ TEST(CurveNodeCandidates, ALayerGetsItsPartOfTheTotalOnlyWhenTold)
     node->CreateLayerAt(1);
     node->CandidateSet(Seconds(1), &total);
 
+    // The base layer has the value 2, so another layer needs 6 for the total of 8.
     double part = 0;
     KTime time;
     node->CandidateGetSpecificLayer(&part, time, 1);
@@ -183,7 +190,7 @@ TEST(CurveNodeCandidates, ALayerGetsItsPartOfTheTotalOnlyWhenTold)
     EXPECT_EQ(node->LayerGet(3)->FCurveGet()->CandidateGet(), 6);
 }
 
-TEST(CurveNodeCandidates, ANodeThatIsntMultiLayerKeysItself)
+TEST(CurveNodeCandidates, LayerIdIsIgnoredIfNodeIsNotMultiLayer)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType, {2});
     node->SetMultiLayer(false);
@@ -196,17 +203,17 @@ TEST(CurveNodeCandidates, ANodeThatIsntMultiLayerKeysItself)
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(8));
 }
 
-TEST(CurveNodeCandidates, AMaskLeavesAWholeGroupOut)
+TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
 {
     KFCurveNode object("object", "", nullptr);
     for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
-    const bool mask[] = {false, true, true, true};
+    const bool mask[] = {false, true, true, true};  // Excludes the first channel of `object`.
     object.CandidateKey(nullptr, 0, mask, false, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1));
     EXPECT_EQ(object.Get(0)->KeyGetCount(), 0);
     EXPECT_EQ(object.Get(1)->KeyGetCount(), 3);
 }
 
-TEST(CurveNodeCandidates, AnglesGoNextToThoseOfALayerThatWasThere)
+TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToThoseOfExistingLayer)
 {
     for (const bool hasLayer : {false, true}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -215,21 +222,23 @@ TEST(CurveNodeCandidates, AnglesGoNextToThoseOfALayerThatWasThere)
         if (hasLayer) node->CreateLayerAt(1);
         node->CandidateSet(Seconds(1), wanted);
         node->CandidateKey(nullptr, 1);
+        // (-10, 100, -10) is the same rotation as (170, 80, 170), but nearer to (0, 0, 0), the angles of
+        // the existing layer.
         EXPECT_NEAR(EvaluateLayer(*node, 1, 1)[1], hasLayer ? 100 : 80, 1e-3);
     }
 }
 
-TEST(CurveNodeCandidates, TheQuaternionsOfOtherLayersAreUndoneByTheirConjugates)
+TEST(CurveNodeCandidates, ComputeCandidateForLayerUsesConjugateOfBaseQuaternion)
 {
     const NodePtr node = MakeQuaternionNode();
     const double base[] = {0.5, 0, 0, 0.5}, total[] = {0, 0, 0, 1};
     node->SetValue(base);
     double part[4];
     node->ComputeCandidateForLayer(part, total, KTime(0), 1);
-    EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));
+    EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));  // The conjugate negates X, Y and Z.
 }
 
-TEST(CurveNodeCandidates, OfASingleAngleAreShownBetweenTheKeysOfQuaternions)
+TEST(CurveNodeCandidates, SingleAngleCanHaveCandidateWithQuaternionInterpolation)
 {
     CurveMaker maker(6);
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -239,10 +248,11 @@ TEST(CurveNodeCandidates, OfASingleAngleAreShownBetweenTheKeysOfQuaternions)
     }
     node->SetUseQuaternion(true);
     node->Get(1)->FCurveGet()->CandidateSet(Seconds(1), 30);
+    // Evaluation keeps the candidate, so the second result is the same.
     for (int i = 0; i < 2; ++i) EXPECT_NEAR(Evaluate(*node, 1, true)[1], 30, 1e-4);
 }
 
-TEST(CurveNodeCandidates, ChannelsWithoutKeysTakeTheValueForGood)
+TEST(CurveNodeCandidates, CandidateSetPermanentlyChangesChannelsWithoutKeys)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     const double key = 5;
@@ -250,32 +260,36 @@ TEST(CurveNodeCandidates, ChannelsWithoutKeysTakeTheValueForGood)
     const double wanted[] = {10, 20, 30};
     node->CandidateSet(Seconds(1), wanted, 1);
     EXPECT_TRUE(node->IsCandidate());
+    // Only X has a key. Y and Z get the difference to the base layer in layer 1.
     EXPECT_THAT(Evaluate(*node, 0), ElementsAre(5, 20, 30));
     EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 18, 27));
 
+    // By default, CandidateSet changes the base layer.
     const NodePtr single = MakeNode(KDataTypeNumber::DataType);
     single->CandidateSet(Seconds(1), wanted);
     EXPECT_THAT(Evaluate(*single, 0), ElementsAre(10));
 }
 
-TEST(CurveNodeCandidates, MasksAndNeutralValues)
+TEST(CurveNodeCandidates, CandidateKeyAddsKeyWithNeutralValueOnlyToChannelInMask)
 {
     CurveMaker maker(7);
     for (const Kind& kind : GetKinds()) {
         const NodePtr node = kind.Make(maker);
         const bool yOnly[] = {false, true, false, false};
+        // Values with which a layer has no effect.
         const std::vector<double> neutral = Collect([&](double* out) { return node->GetZeroValues(out); });
         int last = 0;
         node->CandidateKey(&last, 1, yOnly, true, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
                            Seconds(1.5));
         const KFCurveNode* layer = node->LayerGet(1);
+        // Each channel already has keys at 0, 1, 2 and 3 s. Y gets a new key at 1.5 s.
         EXPECT_EQ(last, 2);
         EXPECT_EQ(layer->KeyGetCount(), node->GetCount() * 4 + 1);
         EXPECT_NEAR(layer->Get(1)->FCurveGet()->Evaluate(Seconds(1.5)), neutral[1], 1e-6);
     }
 }
 
-TEST(CurveNodeCandidates, AreKeyedWhereATimeWarpShowsThem)
+TEST(CurveNodeCandidates, CandidateKeyAppliesTimeWarpToTimeOfKey)
 {
     CurveMaker maker(8);
     for (const bool withTime : {false, true}) {
@@ -294,13 +308,14 @@ TEST(CurveNodeCandidates, AreKeyedWhereATimeWarpShowsThem)
         EXPECT_EQ(Evaluate(*node, 3, true), wanted);
         node->CandidateKey(nullptr, 0, nullptr, false, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
                            withTime ? Seconds(3) : KFCURVE_INFINITE_TIME);
+        // The time warp changes 3 s to 2.5 s.
         EXPECT_NE(node->IsKey(Seconds(2.5), nullptr, nullptr, 1e-4), KFCurveNode::eNoKey);
         const std::vector<double> shown = Evaluate(*node, 3);
         for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], wanted[i], 1e-3);
     }
 }
 
-TEST(CurveNodeCandidates, OfManyChannelsAreKeptByTheChannels)
+TEST(CurveNodeCandidates, CandidateSetAndCandidateKeySupportMatrices)
 {
     const NodePtr node = MakeNode(KDataTypeMatrix::DataType);
     std::vector<double> wanted(16);
@@ -318,7 +333,7 @@ TEST(CurveNodeCandidates, OfManyChannelsAreKeptByTheChannels)
     EXPECT_EQ(Evaluate(*node, 1.5), wanted);
 }
 
-TEST(CurveNodeCandidates, SnapshotsPutThemBack)
+TEST(CurveNodeCandidates, SetCandidateStateRestoresCandidates)
 {
     CurveMaker maker(9);
     for (const Kind& kind : GetKinds()) {
@@ -334,12 +349,12 @@ TEST(CurveNodeCandidates, SnapshotsPutThemBack)
         const double value = node->LayerGet(4)->Get(0)->FCurveGet()->GetValue();
         node->SetCandidateState(state, true);
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted) << kind.name;
-        EXPECT_EQ(node->LayerGet(2), nullptr);
+        EXPECT_EQ(node->LayerGet(2), nullptr);  // The state doesn't contain this layer.
         EXPECT_EQ(node->LayerGet(4)->Get(0)->FCurveGet()->GetValue(), value);
     }
 }
 
-TEST(CurveNodeCandidates, ScalingByNothingLeavesALayerAsItIs)
+TEST(CurveNodeCandidates, ComputeCandidateForLayerKeepsValueIfOtherLayersScaleByZero)
 {
     const NodePtr node = MakeNode(KDataTypeLclScaling::DataType, {0, 1, 2});
     node->CreateLayerAt(1);
@@ -347,5 +362,6 @@ TEST(CurveNodeCandidates, ScalingByNothingLeavesALayerAsItIs)
     node->LayerGet()->SetValue(own.data());
     std::vector<double> needed(3);
     node->ComputeCandidateForLayer(needed.data(), total.data(), KTime(0), 1);
+    // The base layer scales X by 0, so no value of the new layer can result in 3.
     EXPECT_THAT(needed, ElementsAre(5, 3, 1.5));
 }

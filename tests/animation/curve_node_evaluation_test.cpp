@@ -15,7 +15,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A rotation whose keys are the same turns whatever its order.
+/// Creates a rotation with random keys. For the same seed, they are the same rotations in every rotation
+/// order.
 NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, unsigned seed)
 {
     NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -44,7 +45,7 @@ NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, uns
 
 }  // namespace
 
-TEST(CurveNodeEvaluation, GivesTheOwnValueThenThoseOfTheChannels)
+TEST(CurveNodeEvaluation, WritesValueOfNodeBeforeValuesOfChannels)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->FCurveSet(KFCurveCreate());
@@ -57,8 +58,9 @@ TEST(CurveNodeEvaluation, GivesTheOwnValueThenThoseOfTheChannels)
     EXPECT_EQ(node->Get(1)->Get(0)->FCurveGet()->GetValue(), 4);
 }
 
-TEST(CurveNodeEvaluation, NeutralValuesGoByTheLayerType)
+TEST(CurveNodeEvaluation, GetZeroValuesReturnsNeutralValuesOfLayerType)
 {
+    // A layer with neutral values has no effect.
     const auto getNeutral = [](const KFCurveNode& node) {
         return Collect([&](double* out) { return node.GetZeroValues(out); });
     };
@@ -74,10 +76,10 @@ TEST(CurveNodeEvaluation, NeutralValuesGoByTheLayerType)
     KFCurveNode object("object", "", nullptr);
     object.Add(MakeNode(KDataTypeLclTranslation::DataType).release());
     object.Add(MakeNode(KDataTypeMatrix::DataType).release());
-    EXPECT_THAT(getNeutral(object), ElementsAre(0, 0));
+    EXPECT_THAT(getNeutral(object), ElementsAre(0, 0));  // One value for each channel of `object`.
 }
 
-TEST(CurveNodeEvaluation, OnePointerWalksAnArrayThatIsReadAndWritten)
+TEST(CurveNodeEvaluation, ValueFunctionsReturnPointerToNextElement)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     double values[] = {1, 2, 3, 4, 5, 0, 0};
@@ -88,10 +90,11 @@ TEST(CurveNodeEvaluation, OnePointerWalksAnArrayThatIsReadAndWritten)
     at = node->CandidateSetSpecificLayer(Seconds(2), at);
     at = node->CandidateEvaluate(at, Seconds(2));
     node->Evaluate(at, Seconds(2));
+    // CandidateEvaluate writes the last candidate, and Evaluate the value of the last key.
     EXPECT_THAT(values, ElementsAre(1, 2, 3, 4, 5, 5, 3));
 }
 
-TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)
+TEST(CurveNodeEvaluation, LinearKeysInterpolateQuaternionsInEveryRotationOrder)
 {
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
@@ -115,7 +118,7 @@ TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)
     }
 }
 
-TEST(CurveNodeEvaluation, ALinearKeyBehindACubicOneBringsNoTangentsOfItsOwn)
+TEST(CurveNodeEvaluation, CubicSegmentIgnoresTangentModeOfNextLinearKey)
 {
     const auto evaluate = [](uint32_t tangentMode) {
         const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
@@ -127,8 +130,7 @@ TEST(CurveNodeEvaluation, ALinearKeyBehindACubicOneBringsNoTangentsOfItsOwn)
     EXPECT_EQ(evaluate(KFCURVE_TAN_AUTO), evaluate(0));
 }
 
-// Automatic and TCB keys know rotations only, not angles.
-TEST(CurveNodeEvaluation, CubicRotationsAreTheSameInEveryOrder)
+TEST(CurveNodeEvaluation, AutoAndTcbTangentsAreIndependentOfRotationOrder)
 {
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_TCB}) {
         for (unsigned seed = 0; seed < 20; ++seed) {
@@ -147,7 +149,7 @@ TEST(CurveNodeEvaluation, CubicRotationsAreTheSameInEveryOrder)
     }
 }
 
-TEST(CurveNodeEvaluation, UserTangentsOfRotationsAreAnglesInTheOrderOfTheNode)
+TEST(CurveNodeEvaluation, BezierPointsOfRotationMatchAnglesOfUserTangents)
 {
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
@@ -172,7 +174,7 @@ TEST(CurveNodeEvaluation, UserTangentsOfRotationsAreAnglesInTheOrderOfTheNode)
     }
 }
 
-TEST(CurveNodeEvaluation, RotationsGoAngleByAngleUnlessToldOtherwise)
+TEST(CurveNodeEvaluation, InterpolatesAnglesSeparatelyUnlessQuaternionsAreUsed)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     for (const double seconds : {0.0, 1.0}) {
@@ -182,19 +184,21 @@ TEST(CurveNodeEvaluation, RotationsGoAngleByAngleUnlessToldOtherwise)
     for (int i = 0; i < 3; ++i) node->Get(i)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
     EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(180, 0, 0));
     node->SetUseQuaternion(true);
-    EXPECT_NEAR(Evaluate(*node, 0.5)[0], 0, 1e-6);
+    EXPECT_NEAR(Evaluate(*node, 0.5)[0], 0, 1e-6);  // 0 and 360 degrees are the same rotation.
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(360, 0, 0));
+    // With constant interpolation, the node keeps the angles of the first key until the next key.
     node->Get(0)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
     node->Get(0)->FCurveGet()->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
     EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(0, 0, 0));
 }
 
-// The address sanitizer has operators of its own.
+// The address sanitizer replaces these operators itself.
 #ifndef __SANITIZE_ADDRESS__
 
 static int gAllocations = 0;
 
-// Counts what the library allocates too. Inlined, these would look like mismatched pairs to the compiler.
+// Counts all allocations, including those of the library. If these functions were inlined, the compiler would
+// warn about mismatched allocation functions.
 [[gnu::noinline]] void* operator new(size_t size)
 {
     ++gAllocations;
@@ -212,7 +216,7 @@ static int gAllocations = 0;
     std::free(block);
 }
 
-TEST(CurveNodeEvaluation, AllocatesNothingOnceANodeHasACandidate)
+TEST(CurveNodeEvaluation, RepeatedGeneralEvaluateAllocatesNoMemory)
 {
     const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
     rotation->CreateLayerAt(1);
@@ -221,6 +225,7 @@ TEST(CurveNodeEvaluation, AllocatesNothingOnceANodeHasACandidate)
     quaternion->CreateLayerAt(1);
     double values[4];
     int hint = 0;
+    // The first evaluation with candidates allocates memory for them.
     rotation->GeneralEvaluate(values, Seconds(0), &hint, true);
     const int before = gAllocations;
     for (int i = 0; i < 100; ++i) {
@@ -232,7 +237,7 @@ TEST(CurveNodeEvaluation, AllocatesNothingOnceANodeHasACandidate)
 
 #endif
 
-TEST(CurveNodeEvaluation, NeverCountsAsAChange)
+TEST(CurveNodeEvaluation, ChangeCounterCountsEditsButNotEvaluation)
 {
     const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
     node->CreateLayerAt(1);

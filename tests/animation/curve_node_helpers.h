@@ -14,7 +14,8 @@ struct DestroyNode {
 };
 using NodePtr = std::unique_ptr<zemsdk_vq_infra::KFCurveNode, DestroyNode>;
 
-/// A node with the channels of its type, a curve for each, and the values given.
+/// Creates a node with the channels of its data type. Each channel has a curve without keys. If `values` is
+/// empty, the curves have the value 0.
 inline NodePtr MakeNode(zemsdk_vq_infra::KDataType* type, const std::vector<double>& values = {})
 {
     NodePtr node(zemsdk_vq_infra::FCurveNodeCreateFromDataType(type, type->GetName()));
@@ -23,7 +24,7 @@ inline NodePtr MakeNode(zemsdk_vq_infra::KDataType* type, const std::vector<doub
     return node;
 }
 
-/// A node of four channels whose layers are quaternions.
+/// Creates a node with four channels, whose layers are combined as quaternions.
 inline NodePtr MakeQuaternionNode()
 {
     NodePtr node = MakeNode(zemsdk_vq_infra::KDataTypeLclRotation::DataType);
@@ -32,7 +33,7 @@ inline NodePtr MakeQuaternionNode()
     return node;
 }
 
-/// What a function writes that returns the end of its output.
+/// Returns the values that a function writes. The function must return a pointer to the end of its output.
 template <typename Write>
 std::vector<double> Collect(Write write)
 {
@@ -40,6 +41,7 @@ std::vector<double> Collect(Write write)
     return std::vector<double>(values, write(values));
 }
 
+/// Evaluates the node with all its layers. Includes candidates if `candidate` is true.
 inline std::vector<double> Evaluate(zemsdk_vq_infra::KFCurveNode& node, double seconds,
                                     bool candidate = false)
 {
@@ -52,7 +54,8 @@ inline std::vector<double> EvaluateLayer(zemsdk_vq_infra::KFCurveNode& node, dou
     return Collect([&](double* out) { return node.EvaluateSpecificLayer(out, Seconds(seconds), layerId); });
 }
 
-/// The rotation that three angles mean, for columns: the first axis of the order turns first.
+/// Returns the rotation matrix of three angles, for column vectors. The rotation about the first axis of the
+/// order is applied first.
 inline Eigen::Matrix3d ToRotation(const double* angles, int order)
 {
     Eigen::Matrix3d rotation = Eigen::Matrix3d::Identity();

@@ -11,7 +11,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A translation with keys at 1 and 2 s on X, 1 and 3 s on Y, and 5 s on Z; values are seconds.
+/// Creates a translation with keys at 1 and 2 s for X, at 1 and 3 s for Y, and at 5 s for Z. The value of
+/// each key is its time in seconds.
 NodePtr MakeKeyed()
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
@@ -22,7 +23,7 @@ NodePtr MakeKeyed()
     return node;
 }
 
-/// A rotation of linear keys that may turn several times.
+/// Creates a rotation with a linear key each second. Its random angles can be larger than a full turn.
 NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
 {
     NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -38,8 +39,9 @@ NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
 
 }  // namespace
 
-TEST(CurveNodeKeys, AreFoundOnTheChannelsOfTheMask)
+TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
 {
+    // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s. Their values are the seconds.
     const NodePtr node = MakeKeyed();
     const bool xy[] = {true, true, false, false};
     const bool y[] = {false, true, false, false};
@@ -59,8 +61,9 @@ TEST(CurveNodeKeys, AreFoundOnTheChannelsOfTheMask)
     EXPECT_EQ(node->IsKey(Seconds(1) + KTime(1), nullptr, xy), KFCurveNode::eNoKey);
 }
 
-TEST(CurveNodeKeys, LeadFromOneToTheNext)
+TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
 {
+    // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
     const NodePtr node = MakeKeyed();
     node->CreateLayerAt(1);
     const double value = 0;
@@ -85,26 +88,30 @@ TEST(CurveNodeKeys, LeadFromOneToTheNext)
     EXPECT_EQ(node->GetLastKeyTime(xOnly), Seconds(2));
     EXPECT_EQ(node->GetLastKeyTime(xOnly, true), Seconds(4));
 
+    // GetAnimationInterval extends a time span to all keys.
     KTime start = Seconds(2), stop = Seconds(3);
     EXPECT_TRUE(node->GetAnimationInterval(start, stop));
     EXPECT_EQ(start, Seconds(1));
     EXPECT_EQ(stop, Seconds(5));
 }
 
-TEST(CurveNodeKeys, AreCounted)
+TEST(CurveNodeKeys, KeyGetCountCountsKeysAndCurves)
 {
+    // X and Y have 2 keys each, and Z has 1. The layer has 1 key for each channel.
     const NodePtr node = MakeKeyed();
     node->CreateLayerAt(1);
     const double values[3] = {};
     node->LayerGet()->KeyAdd(Seconds(4), values);
     EXPECT_EQ(node->KeyGetCount(), 5);
     EXPECT_EQ(node->KeyGetCount(true), 8);
-    EXPECT_EQ(node->KeyGetCountOnChild(0), 3);
+    EXPECT_EQ(node->KeyGetCountOnChild(0), 3);  // The keys of X, including the layer.
 
+    // `smallest` and `largest` are the smallest and the largest number of keys in a curve.
     int curves, total, smallest, largest;
     node->KeyGetCount(curves, total, smallest, largest);
     EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(3, 5, 1, 2));
 
+    // A node without curves.
     KFCurveNode empty("empty", "", nullptr);
     empty.KeyGetCount(curves, total, smallest, largest);
     EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(0, 0, INT_MAX, INT_MIN));
@@ -115,35 +122,36 @@ TEST(CurveNodeKeys, AreCounted)
     EXPECT_EQ(empty.GetNextKeyTime(Seconds(3)), Seconds(3));
 }
 
-TEST(CurveNodeKeys, AreDeleted)
+TEST(CurveNodeKeys, DeleteKeyAndDeleteRemoveKeysByTime)
 {
+    // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
     const NodePtr node = MakeKeyed();
     EXPECT_FALSE(node->DeleteKey(Seconds(1) + KTime(1)));
     EXPECT_TRUE(node->DeleteKey(Seconds(1)));
     EXPECT_EQ(node->KeyGetCount(), 3);
-    node->Delete(Seconds(2), Seconds(5));
+    node->Delete(Seconds(2), Seconds(5));  // Keeps the keys at 2 and 5 s.
     EXPECT_EQ(node->KeyGetCount(), 2);
 }
 
-TEST(CurveNodeKeys, ALockedNodeKeepsItsExtrapolation)
+TEST(CurveNodeKeys, UserLockPreventsChangesOfExtrapolation)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     node->UserLockAdd();
     EXPECT_FALSE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR));
     EXPECT_EQ(node->FCurveGet()->GetPreExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
-    EXPECT_TRUE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR, false));
+    EXPECT_TRUE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR, false));  // Ignores the lock.
     node->UserLockRemove();
     EXPECT_TRUE(node->SetPostExtrapolationCount(3));
     EXPECT_EQ(node->FCurveGet()->GetPostExtrapolationCount(), 3u);
 }
 
-TEST(CurveNodeKeys, AppendedRotationsGoOnWithoutAJump)
+TEST(CurveNodeKeys, KeyAppendWithContinuousRotationAvoidsJumpsOfAngles)
 {
     for (const int order : kEulerOrders) {
         CurveMaker maker(unsigned(order) + 1);
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         node->SetRotationOrder(order);
-        // A steady turn, whose angles start again every half turn or so.
+        // A steady rotation. Its angles jump by 180 or 360 degrees from time to time.
         for (int i = 0; i < 40; ++i) {
             double matrix[16], angles[3];
             KgeSetIdentity(matrix);
@@ -160,10 +168,10 @@ TEST(CurveNodeKeys, AppendedRotationsGoOnWithoutAJump)
     }
 }
 
-TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
+TEST(CurveNodeKeys, GetContinuousOffsetBringsAnglesNearReference)
 {
     CurveMaker maker(3);
-    int others = 0;
+    int others = 0;  // How often the function returns true.
     for (const int order : kEulerOrders) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         node->SetRotationOrder(order);
@@ -178,6 +186,7 @@ TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
             others += isOther;
             double moved[3];
             for (int c = 0; c < 3; ++c) {
+                // If the function returns true, the middle angle is negated before its offset is added.
                 moved[c] = isOther && c == middle ? offset[c] - angles[c] : offset[c] + angles[c];
                 EXPECT_LE(std::abs(moved[c] - reference[c]), 180 + 1e-6);
             }
@@ -186,7 +195,7 @@ TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
     }
     EXPECT_GT(others, 100);
 
-    // Spheric angles have no other triple.
+    // For spheric angles, the function only adds full turns, and returns false.
     const NodePtr spheric = MakeNode(KDataTypeLclRotation::DataType);
     spheric->SetRotationOrder(eKgeSphericXYZ);
     const double angles[] = {10, 170, -170}, reference[] = {700, -170, 170};
@@ -195,7 +204,7 @@ TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
     EXPECT_THAT(offset, testing::ElementsAre(720, -360, 360));
 }
 
-TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
+TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryRotationOrder)
 {
     CurveMaker maker(4);
     for (const int order : kEulerOrders) {
@@ -203,7 +212,8 @@ TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
             const NodePtr node = MakeSpinning(maker, order, 10, 0);
             const NodePtr old(node->Copy());
             const NodePtr source = MakeSpinning(maker, order, 4, 20);
-            node->Replace(source.get(), Seconds(20), Seconds(23), true, true, Seconds(-17));  // To 3 to 6 s.
+            // Replace the keys from 3 to 6 s with those of the source from 20 to 23 s.
+            node->Replace(source.get(), Seconds(20), Seconds(23), true, true, Seconds(-17));
 
             const auto isSame = [&](double time, KFCurveNode& other, double otherTime) {
                 return ToRotation(Evaluate(*node, time), order)
@@ -216,14 +226,14 @@ TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
                     EXPECT_TRUE(isSame(time, *old, time)) << order << " " << time;
                 }
             }
-            // At both seams the angles take the short way from what was there to the source.
+            // At the start of the span, no angle jumps by more than half a turn.
             const std::vector<double> before = Evaluate(*old, 3), after = Evaluate(*node, 3);
             for (size_t c = 0; c < 3; ++c) EXPECT_LE(std::abs(before[c] - after[c]), 180 + 1e-3);
         }
     }
 }
 
-TEST(CurveNodeKeys, OfReplacedSphericAnglesOnlyTheTwistTakesWholeTurns)
+TEST(CurveNodeKeys, ReplaceAddsFullTurnsOnlyToTwistOfSphericAngles)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType), source(node->Clone());
     node->SetRotationOrder(eKgeSphericXYZ);
@@ -231,11 +241,12 @@ TEST(CurveNodeKeys, OfReplacedSphericAnglesOnlyTheTwistTakesWholeTurns)
     for (const double time : {0.0, 3.0}) node->KeyAdd(Seconds(time), own);
     for (const double time : {1.0, 2.0}) source->KeyAdd(Seconds(time), copied);
     node->Replace(source.get(), Seconds(1), Seconds(2));
+    // The twist is the first angle. It changes from 10 to 730, which is near the old 700.
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(730, 170, -170));
     EXPECT_THAT(Evaluate(*node, 3), ElementsAre(700, -170, 170));
 }
 
-TEST(CurveNodeKeys, ReplacedQuaternionsTakeTheLengthThatTheNodeHasIfItHasOne)
+TEST(CurveNodeKeys, ReplaceScalesNewQuaternionsToOldLength)
 {
     for (const double length : {2.0, 0.0}) {
         const NodePtr node = MakeQuaternionNode(), source = MakeQuaternionNode();
@@ -243,11 +254,12 @@ TEST(CurveNodeKeys, ReplacedQuaternionsTakeTheLengthThatTheNodeHasIfItHasOne)
         node->SetValue(own);
         for (const double time : {1.0, 2.0}) source->KeyAdd(Seconds(time), copied);
         node->Replace(source.get());
+        // The copied quaternion has the length 1. If the old length is 0, the copy isn't scaled.
         EXPECT_THAT(EvaluateLayer(*node, 2, 0), testing::Each(length > 0 ? 1 : 0.5));
     }
 }
 
-TEST(CurveNodeKeys, TangentsBreakWhereTheReferenceHasACorner)
+TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType), reference = MakeNode(KDataTypeNumber::DataType);
     for (const double time : {0.0, 1.0, 2.0}) {
@@ -257,6 +269,8 @@ TEST(CurveNodeKeys, TangentsBreakWhereTheReferenceHasACorner)
         reference->FCurveGet()->KeySetInterpolation(int(time), KFCURVE_INTERP_LINEAR);
     }
     KFCurve& curve = *node->FCurveGet();
+    // These calls have no effect: the first has no time step, the second no reference, and the reference of
+    // the third has other channels.
     KFCURVE_BreakTangents(node.get(), reference.get(), KTime(0), 1);
     KFCURVE_BreakTangents(node.get(), nullptr, Seconds(0.01), 1);
     KFCURVE_BreakTangents(node.get(), MakeKeyed().get(), Seconds(0.01), 1);
@@ -268,7 +282,7 @@ TEST(CurveNodeKeys, TangentsBreakWhereTheReferenceHasACorner)
     EXPECT_NEAR(curve.KeyGetRightDerivative(1), -10, 0.01);
 }
 
-TEST(CurveNodeKeys, InterpolationsAreCompared)
+TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeys)
 {
     const NodePtr node = MakeKeyed();
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
@@ -278,17 +292,19 @@ TEST(CurveNodeKeys, InterpolationsAreCompared)
     node->LayerGet()->KeyAdd(Seconds(4), values);
     node->LayerGet()->Get(2)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
-    EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC, true));
+    EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC, true));  // With layers.
+    // A node without keys. 0xE includes every interpolation.
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(MakeNode(KDataTypeNumber::DataType).get(), 0xE));
 }
 
-TEST(CurveNodeKeys, EvenlySpacedAutomaticKeysLookSampled)
+TEST(CurveNodeKeys, LookLikeSampledDataRequiresEvenlySpacedKeys)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     for (int i = 0; i < 5; ++i) {
         const double value = i;
         node->KeyAppend(Seconds(i * 0.1), &value);
     }
+    // The argument is the longest permitted time between keys.
     EXPECT_TRUE(node->LookLikeSampledData(Seconds(0.2)));
     EXPECT_FALSE(node->LookLikeSampledData(Seconds(0.05)));
     node->FCurveGet()->KeyIncTime(2, Seconds(0.01));

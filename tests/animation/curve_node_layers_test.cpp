@@ -32,7 +32,7 @@ void SetLayerValues(KFCurveNode& node, int layerId, const std::vector<double>& v
     node.GetCorrectLayer(layerId, true)->SetValue(values.data());
 }
 
-/// A node and a layer that have so many channels, all of them 1.
+/// Creates a node and a layer with the given numbers of channels. All channels have the value 1.
 NodePtr MakeOdd(int type, int baseCount, int layerCount)
 {
     const auto make = [type](int count, int layerId) {
@@ -49,15 +49,16 @@ NodePtr MakeOdd(int type, int baseCount, int layerCount)
 
 }  // namespace
 
-TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
+TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     Listener listener;
     node->CallbackRegister(Listener::Hear, &listener);
     for (const int id : {3, 1, 2, 1, 0}) node->CreateLayerAt(id);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 2, 3));
-    EXPECT_EQ(listener.events, 3);
+    EXPECT_EQ(listener.events, 3);  // One for each new layer.
 
+    // ObjectLayerGet returns the corresponding node in the base layer.
     KFCurveNode* second = node->LayerGet(2);
     EXPECT_EQ(second->ObjectLayerGet(), node.get());
     EXPECT_EQ(second->Get(1)->ObjectLayerGet(), node->Get(1));
@@ -65,8 +66,10 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(node->GetPreviousLayer(2), node->LayerGet(1));
     EXPECT_EQ(node->GetPreviousLayer(0), nullptr);
 
+    // The base layer can't be removed, and there is no layer 7.
     EXPECT_EQ(node->RemoveLayer(0), nullptr);
     EXPECT_EQ(node->RemoveLayer(7), nullptr);
+    // If the second argument is false, RemoveLayer returns the layer instead of deleting it.
     const NodePtr removed(node->RemoveLayer(2, false));
     EXPECT_EQ(removed.get(), second);
     EXPECT_EQ(removed->ObjectLayerGet(), node.get());
@@ -74,18 +77,18 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(removed->LayerGet(), nullptr);
     EXPECT_EQ(node->RemoveLayer(3), nullptr);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1));
-    EXPECT_EQ(listener.events, 5);
+    EXPECT_EQ(listener.events, 5);  // Two more, for the removed layers.
 }
 
-TEST(CurveNodeLayers, TheBaseLayerIsNeverMade)
+TEST(CurveNodeLayers, CreateLayerAtNeverCreatesBaseLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
-    node->SetLayerID(-1);
+    node->SetLayerID(-1);  // Now there is no layer with the id 0.
     node->CreateLayerAt(0);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(-1));
 }
 
-TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
+TEST(CurveNodeLayers, ObjectLayerGetReturnsNodeItselfAfterNodeInBaseLayerIsDeleted)
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -98,7 +101,7 @@ TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
     EXPECT_EQ(copy->ObjectLayerGet(), copy.get());
 }
 
-TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
+TEST(CurveNodeLayers, LayerSetWithLaterLayerRemovesLayersBetween)
 {
     for (const bool deleteOld : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
@@ -112,7 +115,7 @@ TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
     }
 }
 
-TEST(CurveNodeLayers, ANodeThatIsntMultiLayerHasOnlyItself)
+TEST(CurveNodeLayers, CannotBeCreatedIfNodeIsNotMultiLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->SetMultiLayer(false);
@@ -122,7 +125,7 @@ TEST(CurveNodeLayers, ANodeThatIsntMultiLayerHasOnlyItself)
     EXPECT_FALSE(node->Get(0)->IsMultiLayer());
 }
 
-TEST(CurveNodeLayers, NewOnesChangeNothing)
+TEST(CurveNodeLayers, NewLayerDoesNotChangeValues)
 {
     const std::vector<double> values = {10, 20, 30};
     for (KDataType* type : {KDataTypeLclTranslation::DataType, KDataTypeLclRotation::DataType,
@@ -133,28 +136,29 @@ TEST(CurveNodeLayers, NewOnesChangeNothing)
         node->CreateLayerAt(4);
         const std::vector<double> shown = Evaluate(*node, 0);
         for (int i = 0; i < 3; ++i) EXPECT_NEAR(shown[size_t(i)], values[size_t(i)], 1e-9) << type->GetName();
+        // The new layer has the same colors.
         EXPECT_EQ(node->LayerGet()->Get(1)->GetColor()[2], 0.3f);
     }
     const NodePtr node = MakeQuaternionNode();
     node->CreateLayerAt(1);
-    EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));
+    EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));  // This quaternion has no effect.
 }
 
-TEST(CurveNodeLayers, AddAndMultiply)
+TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
 {
     const NodePtr moved = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     SetLayerValues(*moved, 1, {10, 20, 30});
     SetLayerValues(*moved, 2, {100, 200, 300});
     EXPECT_THAT(Evaluate(*moved, 0), ElementsAre(111, 222, 333));
     EXPECT_THAT(EvaluateLayer(*moved, 0, 1), ElementsAre(10, 20, 30));
-    EXPECT_TRUE(EvaluateLayer(*moved, 0, 3).empty());
+    EXPECT_TRUE(EvaluateLayer(*moved, 0, 3).empty());  // There is no layer 3.
 
     const NodePtr scaled = MakeNode(KDataTypeLclScaling::DataType, {1, 2, 3});
     SetLayerValues(*scaled, 1, {2, 3, 4});
     EXPECT_THAT(Evaluate(*scaled, 0), ElementsAre(2, 6, 12));
 }
 
-TEST(CurveNodeLayers, RotationsMultiplyInEveryOrder)
+TEST(CurveNodeLayers, RotationLayersMultiplyInEveryRotationOrder)
 {
     CurveMaker maker(1);
     for (const int order : kEulerOrders) {
@@ -173,7 +177,7 @@ TEST(CurveNodeLayers, RotationsMultiplyInEveryOrder)
     }
 }
 
-TEST(CurveNodeLayers, QuaternionsMultiplyAndAreShownAsAngles)
+TEST(CurveNodeLayers, QuaternionLayersMultiplyAndEvaluateToAngles)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 50; ++i) {
@@ -187,17 +191,17 @@ TEST(CurveNodeLayers, QuaternionsMultiplyAndAreShownAsAngles)
         }
         const std::vector<double> angles = Evaluate(*node, 0);
         ASSERT_EQ(angles.size(), 3u);
-        // Near the lock the Y angle snaps to it.
+        // Near gimbal lock, the Y angle is rounded to 90 or -90 degrees.
         EXPECT_TRUE(ToRotation(angles).isApprox(expected.toRotationMatrix(), 2e-3));
     }
 }
 
-// What files say about the number of channels and what a layer type needs may differ.
-TEST(CurveNodeLayers, WithTheWrongChannelsOnlyAdd)
+TEST(CurveNodeLayers, RotationLayersWithWrongChannelCountAreAdded)
 {
     for (const int type : {KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 2, 5, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
+                // Damaged files can contain such layers. All channels have the value 1.
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
                 const std::vector<double> shown = Evaluate(*node, 0);
                 ASSERT_EQ(shown.size(), size_t(baseCount));
@@ -207,13 +211,14 @@ TEST(CurveNodeLayers, WithTheWrongChannelsOnlyAdd)
     }
 }
 
-TEST(CurveNodeLayers, NeedNoMoreRoomThanTheNode)
+TEST(CurveNodeLayers, EvaluationAndCandidatesWriteAtMostGetValueCountValues)
 {
     for (const int type : {KFCURVENODE_LAYER_ADD, KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_MULTIPLY,
                            KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 3, 4, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
+                // The address sanitizer reports writes beyond the end of this array.
                 std::vector<double> values(size_t(node->GetValueCount()));
                 KTime time;
                 for (const int id : {0, 1, 2}) {
@@ -231,7 +236,7 @@ TEST(CurveNodeLayers, NeedNoMoreRoomThanTheNode)
     }
 }
 
-TEST(CurveNodeLayers, TheTypeDecidesAboutTheFourthChannel)
+TEST(CurveNodeLayers, SetLayerTypeAddsOrDeletesChannelWOfQuaternion)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_QUATERNION);
@@ -241,16 +246,17 @@ TEST(CurveNodeLayers, TheTypeDecidesAboutTheFourthChannel)
     node->SetLayerType(KFCURVENODE_LAYER_EULER);
     EXPECT_EQ(node->GetCount(), 3);
 
+    // A node without channels doesn't get any.
     KFCurveNode leaf("leaf", "", nullptr);
     leaf.SetLayerType(KFCURVENODE_LAYER_QUATERNION);
     EXPECT_EQ(leaf.GetCount(), 0);
     EXPECT_EQ(leaf.GetLayerType(), KFCURVENODE_LAYER_QUATERNION);
 }
 
-TEST(CurveNodeLayers, AreMirrored)
+TEST(CurveNodeLayers, CopyFromReplacesAllLayersOfTarget)
 {
     const struct {
-        std::vector<int> source, target;
+        std::vector<int> source, target;  // The ids of their layers.
     } cases[] = {{{}, {1, 2}}, {{1, 3}, {}}, {{1, 3, 5}, {2, 3, 4, 7}}, {{4}, {1, 2, 3, 4, 5}}};
     for (const auto& c : cases) {
         for (const bool transfer : {false, true}) {
@@ -263,12 +269,12 @@ TEST(CurveNodeLayers, AreMirrored)
             target->CopyFrom(source.get(), transfer);
             EXPECT_EQ(GetLayerIds(*target), ids);
             EXPECT_EQ(Evaluate(*target, 0), shown);
-            EXPECT_EQ(source->FCurveCreated(), !transfer);
+            EXPECT_EQ(source->FCurveCreated(), !transfer);  // A transfer moves the curves.
         }
     }
 }
 
-TEST(CurveNodeLayers, CopiesKeepLayersAndOrder)
+TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType, {10, 20, 30});
     node->SetRotationOrder(10);
@@ -283,7 +289,7 @@ TEST(CurveNodeLayers, CopiesKeepLayersAndOrder)
     EXPECT_THAT(Evaluate(*clone, 0), ElementsAre(DoubleEq(10), DoubleEq(20), DoubleEq(30)));
 }
 
-TEST(CurveNodeTimeWarp, GivesTheSecondsToEvaluateAt)
+TEST(CurveNodeTimeWarp, ValueIsUsedAsTimeOfEvaluationInSeconds)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -298,20 +304,20 @@ TEST(CurveNodeTimeWarp, GivesTheSecondsToEvaluateAt)
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     EXPECT_STREQ(warp->GetTimeWarpName(), "");
     node->TimeWarpSet(warp);
-    EXPECT_THAT(Evaluate(*node, 5), ElementsAre(10, 10, 10));  // A warp without a curve leaves the time.
+    EXPECT_THAT(Evaluate(*node, 5), ElementsAre(10, 10, 10));  // A time warp without a curve has no effect.
     warp->CreateFCurve();
-    warp->FCurveGet()->SetValue(2);
+    warp->FCurveGet()->SetValue(2);  // Both layers have the value 2 at 2 s.
     EXPECT_THAT(Evaluate(*node, 5), ElementsAre(4, 4, 4));
     EXPECT_THAT(Evaluate(*node, 5, true), ElementsAre(4, 4, 4));
 
-    // Only the last who holds a warp ends it.
+    // A time warp is deleted only when no node uses it anymore.
     const NodePtr other = MakeNode(KDataTypeLclTranslation::DataType);
     other->TimeWarpSet(warp);
     node->TimeWarpSet(nullptr);
     EXPECT_EQ(warp->GetReferenceCount(), 1);
 }
 
-TEST(CurveNodeTimeWarp, NeverLeadsBackToItself)
+TEST(CurveNodeTimeWarp, TimeWarpSetRejectsCyclicDependencies)
 {
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     KFCurveNode* other = KFCurveNodeCreate("other", KDataTypeTimeWarp::DataType);
@@ -326,7 +332,7 @@ TEST(CurveNodeTimeWarp, NeverLeadsBackToItself)
     warp->Destroy();
 }
 
-TEST(CurveNodeTimeWarp, IsFoundByNumber)
+TEST(CurveNodeTimeWarp, SetTWSetAssignsNumbersToTimeWarps)
 {
     KFCurveNode a("a", "", nullptr), b("b", "", nullptr);
     int number = -1;

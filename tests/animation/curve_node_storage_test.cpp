@@ -16,7 +16,7 @@ NodePtr ReadNode(const std::string& bytes)
     return node;
 }
 
-/// Reads a "Channel" record from the text of its block, or from a whole one.
+/// Reads the curve node "Root" from a "Channel" record with this block.
 NodePtr ReadText(const std::string& block)
 {
     return ReadNode(MakeAsciiFile("Channel: \"Root\" {\n" + block + "\n}\n"));
@@ -30,8 +30,8 @@ void AddKeys(KFCurveNode& node, CurveMaker& maker)
     for (int i = 0; i < node.GetCount(); ++i) AddKeys(*node.Get(i), maker);
 }
 
-/// The animation of an object: its local transform, a matrix and a number, with layers 1 and 3 on the
-/// transform.
+/// Creates the animation of an object: its local transform, a matrix and a number, all with random keys. The
+/// transform also has the layers 1 and 3.
 NodePtr MakeObject(CurveMaker& maker)
 {
     NodePtr root(KFCurveNodeCreate("Object", static_cast<KDataType*>(nullptr)));
@@ -63,11 +63,12 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveNodeStorage, testing::Bool(),
 
 }  // namespace
 
-TEST(CurveNodeSiblings, AreFoundAfterTheHostHasChangedThem)
+TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereChanged)
 {
     std::string records;
     for (int i = 0; i < 40; ++i) records += "Channel: \"c" + std::to_string(i) + "\" {\n}\n";
     const NodePtr root = ReadText(records);
+    // Reads a record with this name, and returns the index of the channel that the record belongs to.
     const auto find = [&](const std::string& name) {
         KFCurveNode* channel = nullptr;
         ReadRecords(MakeAsciiFile("Channel: \"" + name + "\" {\n}\n"),
@@ -79,6 +80,7 @@ TEST(CurveNodeSiblings, AreFoundAfterTheHostHasChangedThem)
     EXPECT_EQ(find("c30"), 29);
     root->Get(0)->Destroy();
     EXPECT_EQ(find("c30"), 28);
+    // Let the channel share the name of `model`. This is "Lcl Scaling", for which files can contain "S".
     const NodePtr model = MakeNode(KDataTypeLclScaling::DataType);
     root->Get(28)->TemplateSet(model.get());
     EXPECT_EQ(find("c30"), -1);
@@ -87,7 +89,7 @@ TEST(CurveNodeSiblings, AreFoundAfterTheHostHasChangedThem)
     EXPECT_EQ(find("c30"), 38);
 }
 
-TEST_P(CurveNodeStorage, AWholeObjectSamplesTheSameWhenItIsReadBack)
+TEST_P(CurveNodeStorage, AnimationHasSameValuesAfterStoringAndReading)
 {
     CurveMaker maker(3);
     for (int i = 0; i < 20; ++i) {
@@ -97,7 +99,7 @@ TEST_P(CurveNodeStorage, AWholeObjectSamplesTheSameWhenItIsReadBack)
             object->ZemStore(&file, false, shortNames, true, "Channel", true, legacy);
         });
 
-        // Once into nodes made by the file, once into those that an object has.
+        // Read the file into new curve nodes, and into the existing curve nodes of another object.
         const NodePtr made = ReadNode(bytes), existing = MakeObject(maker);
         ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(existing->ZemRetrieve(&file)); });
         for (KFCurveNode* again : {made.get(), existing.get()}) {
@@ -121,7 +123,7 @@ TEST_P(CurveNodeStorage, AWholeObjectSamplesTheSameWhenItIsReadBack)
     }
 }
 
-TEST_P(CurveNodeStorage, AQuaternionBringsItsFourthChannel)
+TEST_P(CurveNodeStorage, ReadingQuaternionAddsFourthChannel)
 {
     CurveMaker maker(6);
     const NodePtr node = MakeQuaternionNode(), existing = MakeNode(KDataTypeLclRotation::DataType);
@@ -135,7 +137,7 @@ TEST_P(CurveNodeStorage, AQuaternionBringsItsFourthChannel)
     }
 }
 
-TEST_P(CurveNodeStorage, OnlyDefaultsLeaveKeysAndLayersOut)
+TEST_P(CurveNodeStorage, StoringOnlyDefaultsOmitsKeysAndLayers)
 {
     CurveMaker maker(4);
     const NodePtr object = MakeObject(maker);
@@ -147,7 +149,7 @@ TEST_P(CurveNodeStorage, OnlyDefaultsLeaveKeysAndLayersOut)
     EXPECT_EQ(Evaluate(*again->Get(0), 1)[1], 2.5);
 }
 
-TEST_P(CurveNodeStorage, TimeWarpsAreReferredToByNumber)
+TEST_P(CurveNodeStorage, TimeWarpsAreStoredByNumber)
 {
     KSet warps;
     const NodePtr warp = MakeNode(KDataTypeTimeWarp::DataType, {2.0});
@@ -158,6 +160,7 @@ TEST_P(CurveNodeStorage, TimeWarpsAreReferredToByNumber)
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     AddKeys(*node, maker);
     const auto store = [&] { return StoreRecords(GetParam(), [&](KZem& file) { node->ZemStore(&file); }); };
+    // If only Y has a time warp, the file is read as if the whole node had this time warp.
     node->Get(1)->TimeWarpSet(warp.get());
     KFCurve_SetTWSet(&warps);
     const std::string onChannel = store();
@@ -169,8 +172,10 @@ TEST_P(CurveNodeStorage, TimeWarpsAreReferredToByNumber)
     node->TimeWarpSet(warp.get());
     again = ReadNode(store());
     EXPECT_EQ(Evaluate(*again, 7), Evaluate(*node, 7));
+    // The time warp has the constant value 2, so the node is always evaluated at 2 s.
     EXPECT_EQ(Evaluate(*again, 7), Collect([&](double* out) { return node->Evaluate(out, Seconds(2)); }));
 
+    // Without the set, the number of the time warp is unknown.
     KFCurve_SetTWSet(nullptr);
     EXPECT_EQ(ReadNode(onChannel)->TimeWarpGet(), nullptr);
     again.reset();
@@ -178,7 +183,7 @@ TEST_P(CurveNodeStorage, TimeWarpsAreReferredToByNumber)
     EXPECT_EQ(warp->GetReferenceCount(), 1);
 }
 
-TEST_P(CurveNodeStorage, NamesForPeopleAreKeptUnlessTheyAreSkipped)
+TEST_P(CurveNodeStorage, TimeWarpNameIsStoredUnlessSkipped)
 {
     const NodePtr node(KFCurveNodeCreate("Name", "People's name", "", 0, 0));
     for (const bool skipped : {false, true}) {
@@ -190,12 +195,14 @@ TEST_P(CurveNodeStorage, NamesForPeopleAreKeptUnlessTheyAreSkipped)
     }
 }
 
-TEST(CurveNodeRecords, FindTheChannelThatTheyBelongTo)
+TEST(CurveNodeRecords, AreReadIntoChannelWithMatchingName)
 {
+    // "R" is the short name of "Lcl Rotation". Suffixes such as " (2)" are ignored, unless they start
+    // with more than two spaces.
     const struct {
         const char* record;
         bool createMissing;
-        int index;  // -1 when the record is skipped.
+        int index;  // -1 if the record is skipped.
     } cases[] = {
         {"Lcl Rotation", false, 1}, {"lcl rotation", false, 1},    {"R", false, 1},
         {"Number (2)", false, 2},   {"Number  (a) (b)", false, 2}, {"Number   (2)", false, -1},
@@ -215,8 +222,10 @@ TEST(CurveNodeRecords, FindTheChannelThatTheyBelongTo)
     }
 }
 
-TEST(CurveNodeRecords, ANameThatComesAgainIsTheSameChannel)
+TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
 {
+    // After "X" was read, "x" gets its own channel. So does each record called " ", because a matrix has
+    // several channels with this name.
     const struct {
         const char* second;
         std::vector<double> values;
@@ -229,8 +238,10 @@ TEST(CurveNodeRecords, ANameThatComesAgainIsTheSameChannel)
     }
 }
 
-TEST(CurveNodeRecords, WhereNameAndDataTypeDisagreeTheRotationComesLast)
+TEST(CurveNodeRecords, LayerTypeOfAmbiguousChannelPrefersScalingThenTranslation)
 {
+    // The name of each channel contradicts its data type. The layer type is 1 for translations and 3 for
+    // scalings. Files of version 4.0.0 simply add the layers of translations with a long name (type 0).
     const struct {
         const char* name;
         KDataType* dataType;
@@ -251,7 +262,7 @@ TEST(CurveNodeRecords, WhereNameAndDataTypeDisagreeTheRotationComesLast)
     }
 }
 
-TEST(CurveNodeRecords, AnEmptyNameIsReportedAndRead)
+TEST(CurveNodeRecords, RootChannelWithEmptyNameIsReadAndReported)
 {
     const std::string error = ReadRecords(MakeAsciiFile("Channel: \"\" {\n Default: 4\n}\n"), [](KZem& file) {
         const NodePtr node(KFCurveNodeCreate(&file));
@@ -261,7 +272,7 @@ TEST(CurveNodeRecords, AnEmptyNameIsReportedAndRead)
     EXPECT_EQ(error, "Incomplete Animation data.");
 }
 
-TEST(CurveNodeRecords, NoNodeGetsAChannelWithoutAName)
+TEST(CurveNodeRecords, NestedChannelWithEmptyNameIsSkippedAndReported)
 {
     const std::string error = ReadRecords(
         MakeAsciiFile("Channel: \"T\" {\n Channel: \"\" {\n Default: 4\n}\n Channel: \"X\" {\n}\n}\n"),
@@ -273,19 +284,19 @@ TEST(CurveNodeRecords, NoNodeGetsAChannelWithoutAName)
     EXPECT_EQ(error, "Incomplete Animation data.");
 }
 
-TEST(CurveNodeRecords, LayersStayInOrderWhateverTheirIds)
+TEST(CurveNodeRecords, LayersAlwaysGetAscendingIds)
 {
     const std::string channel =
         " Channel: \"X\" { Default: 1\n LayerID: 4 }\n Channel: \"New\" { Default: 1 }\n";
     const struct {
-        const char *first, *second;
-        std::vector<int> ids;
+        const char *first, *second;  // The layer ids in the file.
+        std::vector<int> ids;        // The ids of the base layer and the layers that were read.
     } cases[] = {
         {"3", "5", {0, 3, 5}},
         {"3", "3", {0, 3, 4}},
         {"0", "1", {0, 1, 2}},
         {"-7", "-8", {0, 1, 2}},
-        {"2147483647", "2", {0, 2147483647}},
+        {"2147483647", "2", {0, 2147483647}},  // No greater id is left for the second layer.
     };
     for (const auto& c : cases) {
         const NodePtr node = ReadText("Channel: \"X\" { Default: 1 }\nLayerChannel: \"Root\" {\n" + channel +
@@ -295,16 +306,17 @@ TEST(CurveNodeRecords, LayersStayInOrderWhateverTheirIds)
         for (KFCurveNode* layer = node->LayerGet(); layer; layer = layer->LayerGet()) {
             EXPECT_EQ(layer->Get(0)->GetLayerID(), layer->GetLayerID());
             EXPECT_EQ(layer->Get(0)->ObjectLayerGet(), node->Get(0));
-            // A channel that the first layer doesn't have is on its own.
+            // The base layer has no channel "New".
             EXPECT_EQ(layer->Get(1)->ObjectLayerGet(), layer->Get(1));
             EXPECT_STREQ(layer->Get(1)->GetName(), "New");
         }
-        EXPECT_EQ(Evaluate(*node, 0)[0], double(c.ids.size()));
+        EXPECT_EQ(Evaluate(*node, 0)[0], double(c.ids.size()));  // Each layer adds 1.
     }
+    // A base layer with a negative id gets the id 0.
     EXPECT_EQ(GetLayerIDs(*ReadText("Default: 1\nLayerID: -1")), std::vector<int>{0});
 }
 
-TEST(CurveNodeRecords, RandomDamageDoesNoHarm)
+TEST(CurveNodeRecords, DamagedRecordsAreReadWithoutCrashing)
 {
     CurveMaker maker(7);
     const NodePtr object = MakeObject(maker);
@@ -329,10 +341,11 @@ TEST(CurveNodeRecords, RandomDamageDoesNoHarm)
     }
 }
 
-TEST(CurveNodeRecords, TransformsGetTheLayerTypeThatTheyNeed)
+TEST(CurveNodeRecords, ReadingTransformsCorrectsTheirLayerType)
 {
     const std::string axes =
         "Channel: \"X\" { Default: 1 }\nChannel: \"Y\" { Default: 1 }\nChannel: \"Z\" { Default: 1 }\n";
+    // The layer types 0 and 1 add values, 2 multiplies rotations, and 3 multiplies scalings.
     const struct {
         const char* name;
         bool hasAxes;
@@ -340,7 +353,7 @@ TEST(CurveNodeRecords, TransformsGetTheLayerTypeThatTheyNeed)
     } cases[] = {
         {"T", true, 0, 1, 1},
         {"R", true, 0, 2, 2},
-        {"R", false, 2, 0, 0},
+        {"R", false, 2, 0, 0},  // Rotations need three channels.
         {"S", true, 0, 3, 3},
         {"Lcl Translation", true, 0, 1, 0},
         {"Lcl Rotation", true, 2, 2, 0},

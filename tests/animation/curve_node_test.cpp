@@ -18,7 +18,7 @@ KFCurveNode* NewNode(const char* name)
     return new KFCurveNode(name, name, nullptr);
 }
 
-/// Keeps the types of the events of a node, each with the changes that it stands for.
+/// Stores the type of each event, and how many changes the event combines.
 struct Listener {
     std::vector<std::pair<int, int>> events;
 
@@ -30,7 +30,7 @@ struct Listener {
 
 }  // namespace
 
-TEST(CurveNode, SortsChannelsByNameWithoutCase)
+TEST(CurveNode, SortedAddSortsChannelsByNameIgnoringCase)
 {
     KFCurveNode node("node", "", nullptr);
     const struct {
@@ -42,7 +42,7 @@ TEST(CurveNode, SortsChannelsByNameWithoutCase)
     EXPECT_EQ(node.Find("x"), -1);
 }
 
-TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
+TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
 {
     Listener listener;
     KFCurveNode* channel = NewNode("X");
@@ -54,7 +54,7 @@ TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
         channel->Add(below);
         {
             KFCurveNode container("container", "", nullptr);
-            container.SetContainerType(8);
+            container.SetContainerType(8);  // Makes the node a container.
             container.Add(channel);
         }
         EXPECT_TRUE(listener.events.empty());
@@ -62,21 +62,22 @@ TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
         EXPECT_FALSE(owner.IsChild(below));
         EXPECT_TRUE(owner.IsChild(below, true));
     }
+    // The channel was destroyed together with `owner`.
     EXPECT_THAT(listener.events, ElementsAre(std::pair(int(KFCURVENODE_EVENT_DESTROY), 1)));
 }
 
-TEST(CurveNode, ChannelForgetsAParentThatWentAsAContainer)
+TEST(CurveNode, ChannelHasNoParentAfterContainerIsDestroyed)
 {
     KFCurveNode channel("X", "", nullptr);
     {
         KFCurveNode parent("parent", "", nullptr);
         parent.Add(&channel);
-        parent.SetContainerType(8);
+        parent.SetContainerType(8);  // Makes the node a container, which doesn't own its channels.
     }
     EXPECT_EQ(channel.GetParent(), nullptr);
 }
 
-TEST(CurveNode, AChannelThatGoesLeavesItsParent)
+TEST(CurveNode, DestroyedOrRemovedChannelIsDetachedFromParent)
 {
     KFCurveNode node("node", "", nullptr);
     KFCurveNode* x = NewNode("X");
@@ -90,28 +91,30 @@ TEST(CurveNode, AChannelThatGoesLeavesItsParent)
     EXPECT_EQ(y->GetParent(), nullptr);
     y->Destroy();
 
+    // Delete also works if the channel belongs to another node.
     KFCurveNode other("other", "", nullptr);
     other.Delete(node.FindOrCreate("Z"));
     EXPECT_EQ(node.GetCount(), 0);
 }
 
-TEST(CurveNode, EventsHeldBackComeAsOne)
+TEST(CurveNode, EventsAreCombinedWhileCallbacksAreDisabled)
 {
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
-    EXPECT_EQ(node.GetNodeUpdateId(), 0);
+    EXPECT_EQ(node.GetNodeUpdateId(), 0);  // Events aren't counted without a callback.
 
     node.CallbackRegister(Listener::Hear, &listener);
     node.CallbackEnable(false);
     for (int i = 0; i < 3; ++i) node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_TRUE(listener.events.empty());
     node.CallbackEnable(true);
+    // A single event of the type KFCURVENODE_EVENT_CURVE, for 3 changes.
     EXPECT_THAT(listener.events, ElementsAre(std::pair(4, 3)));
     EXPECT_EQ(node.GetNodeUpdateId(), 3);
 }
 
-TEST(CurveNode, ACallbackMayUnregisterItself)
+TEST(CurveNode, CallbackCanUnregisterItself)
 {
     struct Once {
         int calls = 0;
@@ -132,13 +135,13 @@ TEST(CurveNode, ACallbackMayUnregisterItself)
     EXPECT_EQ(second.calls, 1);
 }
 
-TEST(CurveNode, TheDataTypeDecidesAboutChannelsAndLayers)
+TEST(CurveNode, CreateFromDataTypeSetsChannelsAndLayerType)
 {
     std::vector<std::string> ofMatrix = {"X", "Y", "Z"};
     ofMatrix.resize(16, " ");
     const struct {
         KDataType* dataType;
-        int layerType;
+        int layerType;  // 1 adds values, 2 multiplies rotations, and 3 multiplies scalings.
         std::vector<std::string> channels;
     } cases[] = {
         {KDataTypeNumber::DataType, 1, {}},
@@ -158,13 +161,14 @@ TEST(CurveNode, TheDataTypeDecidesAboutChannelsAndLayers)
     }
 }
 
-TEST(CurveNode, PathsLeadDownTheTree)
+TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
 {
     KFCurveNode root("root", "", nullptr);
     KFCurveNode* group = root.FindOrCreate("Group", false);
     KFCurveNode* moved = FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "moved");
     group->Add(moved);
     KFCurveNode* late = root.FindOrCreate("t");
+    // "T" also finds the local translation, which is called "moved" here.
     const struct {
         const char* path;
         KFCurveNode* node;
@@ -175,11 +179,12 @@ TEST(CurveNode, PathsLeadDownTheTree)
     };
     for (const auto& c : cases) EXPECT_EQ(root.FindRecursive(c.path), c.node) << c.path;
     EXPECT_EQ(root.FindRecursive(KDataTypeLclTranslation::DataType), moved);
+    // FindOrCreate ignores case, and creates a missing curve.
     EXPECT_EQ(root.FindOrCreate("GROUP"), group);
     EXPECT_NE(group->FCurveGet(), nullptr);
 }
 
-TEST(CurveNode, TransformCurvesAreFoundOrNone)
+TEST(CurveNode, GetTransformCurvesRequiresAllNineCurves)
 {
     KFCurveNode root("root", "", nullptr);
     KFCurve *t[3], *r[3], *s[3];
@@ -194,14 +199,14 @@ TEST(CurveNode, TransformCurvesAreFoundOrNone)
     EXPECT_FALSE(root.GetTransformCurves(t, r, s));
 }
 
-TEST(CurveNode, GivesItsOldCurveBackWhenAsked)
+TEST(CurveNode, FCurveSetReturnsOldCurveUnlessDestroyed)
 {
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackRegister(Listener::Hear, &listener);
     KFCurve* first = KFCurveCreate();
     EXPECT_EQ(node.FCurveSet(first), nullptr);
-    EXPECT_EQ(node.FCurveSet(first, false), nullptr);
+    EXPECT_EQ(node.FCurveSet(first, false), nullptr);  // The node already has this curve.
     EXPECT_EQ(listener.events.size(), 1u);
     EXPECT_EQ(node.FCurveSet(nullptr, false), first);
     EXPECT_EQ(node.GetColor(), nullptr);
@@ -209,7 +214,7 @@ TEST(CurveNode, GivesItsOldCurveBackWhenAsked)
     EXPECT_EQ(node.FCurveSet(KFCurveCreate()), nullptr);
 }
 
-TEST(CurveNode, AttachedClonesShareTheirNames)
+TEST(CurveNode, AttachedClonesShareNamesWithOriginal)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     const NodePtr attached(node->Clone(true)), free(node->Clone());
@@ -219,30 +224,33 @@ TEST(CurveNode, AttachedClonesShareTheirNames)
     EXPECT_EQ(attached->TemplateGet(), node.get());
     EXPECT_EQ(attached->Get(2)->FCurveGet()->GetValue(), 3);
 
+    // TemplateSet attaches an existing node in the same way. Without a template, the node keeps its names.
     free->TemplateSet(node.get());
     EXPECT_STREQ(free->Get(1)->GetTimeWarpName(), "warp");
     free->TemplateSet(nullptr);
     EXPECT_STREQ(free->GetName(), node->GetName());
 }
 
-TEST(CurveNode, DataNodesAreFollowedToTheLast)
+TEST(CurveNode, DataNodeGetReturnsLastNodeOfChain)
 {
     const NodePtr a = MakeNode(KDataTypeVector::DataType), b = MakeNode(KDataTypeVector::DataType);
     const NodePtr c = MakeNode(KDataTypeVector::DataType);
     EXPECT_EQ(a->DataNodeGet(), a.get());
     a->DataNodeSet(b.get());
-    b->DataNodeSet(c.get(), false);
+    b->DataNodeSet(c.get(), false);  // Doesn't change the channels of b.
     EXPECT_EQ(a->DataNodeGet(), c.get());
     EXPECT_EQ(a->Get(1)->DataNodeGet(), b->Get(1));
+    // If a node is its own data node, the chain ends there.
     a->DataNodeSet(a.get());
     EXPECT_EQ(a->DataNodeGet(), a.get());
     EXPECT_EQ(a->Get(1)->DataNodeGet(), a->Get(1));
 }
 
-TEST(CurveNode, VisibilityReachesAsFarAsAsked)
+TEST(CurveNode, SetVisibilityChangesSingleChannelOrAllLayers)
 {
     const NodePtr node = MakeNode(KDataTypeVector::DataType);
     node->CreateLayerAt(1);
+    // Arguments: visible, recursive, recurseLayers, childIndex.
     node->SetVisibility(true, false, false, 1);
     EXPECT_FALSE(node->GetVisibility());
     EXPECT_TRUE(node->Get(1)->IsEditable());
@@ -251,7 +259,7 @@ TEST(CurveNode, VisibilityReachesAsFarAsAsked)
     EXPECT_TRUE(node->LayerGet()->Get(2)->GetVisibility());
 }
 
-TEST(CurveNode, AChannelWithoutMemoryIsAnError)
+TEST(CurveNode, AddAndSortedAddThrowIfMemoryRunsOut)
 {
     const NodePtr node(NewNode("parent"));
     const NodePtr child(NewNode("child"));

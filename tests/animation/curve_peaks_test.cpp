@@ -5,14 +5,14 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurvePeaks, LieStrictlyBetweenTheKeys)
+TEST(CurvePeaks, FindPeaksReturnsOnlyExtremaBetweenKeys)
 {
     const struct {
         const char* name;
         float endValue, rightSlope, leftSlope;
-        std::vector<double> seconds;
+        std::vector<double> seconds;  // The times of the extrema. The keys are at 0 and 2 s.
     } cases[] = {
-        {"over and under", 0, 6, 6, {0.4226, 1.5774}},
+        {"over and under", 0, 6, 6, {0.4226, 1.5774}},  // 1 - 1/sqrt(3) and 1 + 1/sqrt(3).
         {"one hill", 0, 6, -6, {1}},
         {"a hill near the end", 10, 0, -6, {1.75}},
         {"level ends", 10, 0, 0, {}},
@@ -35,17 +35,18 @@ TEST(CurvePeaks, LieStrictlyBetweenTheKeys)
             EXPECT_EQ(values[i], curve.Evaluate(times[i])) << c.name;
             EXPECT_EQ(values[i], same[i]) << c.name;
         }
+        // No segment starts at these indexes.
         for (const int none : {-1, 1}) EXPECT_EQ(curve.FindPeaks(none, times[0], times[1]), 0);
     }
 }
 
-TEST(CurvePeaks, AreTheTurningPointsThatDenseSamplingFinds)
+TEST(CurvePeaks, FindPeaksMatchesExtremaOfSampledCurve)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 1000; ++round) {
         const float first = float(maker.Get(-10, 10)), right = float(maker.Get(-20, 20));
         float second = float(maker.Get(-10, 10)), left = float(maker.Get(-20, 20));
-        // Symmetric humps, and level ends.
+        // Include symmetric curves, and curves that are flat at one end or at both.
         if (round % 4 == 1) second = first, left = -right;
         if (round % 4 >= 2) left = 0;
         const KTime start = Seconds(maker.Get(-50, 50)), end = start + Seconds(maker.Get(0.2, 2));
@@ -71,15 +72,15 @@ TEST(CurvePeaks, AreTheTurningPointsThatDenseSamplingFinds)
     }
 }
 
-TEST(AxisAlignment, TurnsOneDirectionIntoTheOther)
+TEST(AxisAlignment, ReturnsEulerAnglesThatRotateOneDirectionToAnother)
 {
     const double origin[] = {1, 2, 3};
     const struct {
-        double from[3], to[3], angles[3];
+        double from[3], to[3], angles[3];  // Both directions are points, seen from the origin.
     } cases[] = {
         {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
-        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},
-        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},
+        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},  // Opposite directions.
+        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},    // The first point is the origin, so it has no direction.
     };
     for (const auto& c : cases) {
         double angles[3];
