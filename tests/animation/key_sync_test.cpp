@@ -10,7 +10,7 @@
 using namespace zemsdk_vq_infra;
 using Filter = KFCurveFilterKeySync;
 
-TEST(KeySync, GivesTheKeysThatInsertingOneByOneGives)
+TEST(KeySync, CreatesSameKeysAsKeyInsert)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 600; ++round) {
@@ -53,9 +53,9 @@ TEST(KeySync, GivesTheKeysThatInsertingOneByOneGives)
     }
 }
 
-TEST(KeySync, TellsKeysApartThatAreOneTickFromEachOther)
+TEST(KeySync, KeysOneTickApartStaySeparate)
 {
-    const int64_t far = int64_t(1) << 60;
+    const int64_t far = int64_t(1) << 60;  // A double can't distinguish such times.
     KFCurve a, b;
     for (const int64_t ticks : {-KTime::kInfiniteTicks, far, far + 2}) a.KeyAdd(KTime(ticks));
     for (const int64_t ticks : {far + 1, KTime::kInfiniteTicks}) b.KeyAdd(KTime(ticks));
@@ -65,7 +65,7 @@ TEST(KeySync, TellsKeysApartThatAreOneTickFromEachOther)
     EXPECT_EQ(GetKeyTicks(a), GetKeyTicks(b));
 }
 
-TEST(KeySync, NodeSkipsChildrenWithoutACurveAndSendsOneEvent)
+TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->Get(1)->FCurveSet(nullptr);
@@ -94,7 +94,7 @@ TEST(KeySync, NodeSkipsChildrenWithoutACurveAndSendsOneEvent)
     EXPECT_EQ(filter.GetLastErrorID(), Filter::eUnsynchedKeys);
 }
 
-TEST(KeySync, GroupHasTwoToTwentyCurves)
+TEST(KeySync, AcceptsOnlyTwoToTwentyCurves)
 {
     const std::pair<int, int> cases[] = {
         {0, Filter::eLeftUnchanged}, {1, Filter::eLeftUnchanged}, {20, -1}, {21, Filter::eTooManyCurves}};

@@ -17,7 +17,8 @@ using Eigen::Affine3d;
 
 constexpr KTime kFrame(KTime::kSecondTicks / 30);
 
-/// One side of a conversion, worked out for columns: the last factor applies first.
+/// The fixed matrices and the rotation order of the source or the destination of a conversion. They are for
+/// column vectors, so the last factor of a product is applied first.
 struct Side {
     std::map<int, Affine3d> matrices;
     int order = 0;
@@ -81,7 +82,7 @@ Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
 
 }  // namespace
 
-TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
+TEST(MatrixConverter, KeepsAnimationWithNewMatricesAndRotationOrder)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 144; ++round) {
@@ -122,9 +123,9 @@ TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
     }
 }
 
-TEST(MatrixConverter, PlacesTheFirstAndTheLastKey)
+TEST(MatrixConverter, OptionsDetermineTimesOfFirstAndLastKey)
 {
-    // In tenths of a second, which is the period.
+    // All times are in tenths of a second. A tenth is also the sampling period.
     const struct {
         double first, last;
         bool onMultiple, exactEnd;
@@ -156,7 +157,7 @@ TEST(MatrixConverter, PlacesTheFirstAndTheLastKey)
     }
 }
 
-TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
+TEST(MatrixConverter, KeepsShapeOfCurvesBetweenSamples)
 {
     const struct {
         uint32_t interpolation, mode;
@@ -169,7 +170,8 @@ TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        // The Y angle passes 90 degrees, beyond which a matrix gives the other triple.
+        // The Y angle passes 90 degrees. Beyond this, a matrix is converted to other angles for the same
+        // rotation.
         TransformNode old;
         for (const int channel : {0, 4}) {
             old.curves[channel]->ResizeKeyBuffer(2);
@@ -188,8 +190,9 @@ TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
     }
 }
 
-TEST(MatrixConverter, KeepsFlatMirroredAndNearlyLockedPoses)
+TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingAndGimbalLock)
 {
+    // Translation, rotation and scaling.
     const Values poses[] = {
         {1, 2, 3, 10, 20, 30, 0, 2, 3},  {1, 2, 3, 10, 20, 30, 0, 0, 3},    {1, 2, 3, 10, 20, 30, 0, 0, 0},
         {1, 2, 3, 10, 20, 30, -1, 2, 3}, {1, 2, 3, 10, 89.95, 30, 1, 2, 3}, {1, 2, 3, 10, 90, 30, 1, 2, 3},
@@ -209,7 +212,7 @@ TEST(MatrixConverter, KeepsFlatMirroredAndNearlyLockedPoses)
     }
 }
 
-TEST(MatrixConverter, AHiddenNodeKeepsItsRotation)
+TEST(MatrixConverter, KeepsRotationWhenScalingReachesZero)
 {
     TransformNode t;
     t.curves[3]->SetValue(40);
@@ -218,8 +221,9 @@ TEST(MatrixConverter, AHiddenNodeKeepsItsRotation)
     EXPECT_EQ(GetKeyValues(*t.curves[3]), std::vector<float>(31, 40.0f));
 }
 
-TEST(MatrixConverter, PivotsAndOffsetsSwitchTheTranslationOn)
+TEST(MatrixConverter, PivotsAndScalingOffsetEnableResampleTranslation)
 {
+    // The ids of `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`.
     for (const int id : {3, 8, 11, 12}) {
         const Side side{{{id, Affine3d(Eigen::Translation3d(1, 0, 0))}}, 0};
         for (Converter converter : {MakeConverter(side, {}), MakeConverter({}, side)}) {
@@ -233,7 +237,7 @@ TEST(MatrixConverter, PivotsAndOffsetsSwitchTheTranslationOn)
     }
 }
 
-TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
+TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
 {
     for (const bool converts : {false, true}) {
         TransformNode t;
@@ -245,6 +249,7 @@ TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
 
         Converter converter;
         converter.SetDestRotateOrder(converts ? 10 : 0);
+        // So close to the identity that no conversion is necessary.
         converter.SetSourceMatrix(Converter::eAfterAll, KgeTVector(5e-7, 0, 0));
         EXPECT_EQ(converter.Apply(*t.node), converts);
         EXPECT_EQ(converter.GetLastErrorID(), converts ? -1 : Converter::eLeftUnchanged);
@@ -256,7 +261,7 @@ TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
     }
 }
 
-TEST(MatrixConverter, ResetTakesEveryMatrixOutOfTheConversion)
+TEST(MatrixConverter, ResetRemovesSourceMatrix)
 {
     const KgeAMatrix move(KgeTVector(1, 0, 0));
     Converter converter;
@@ -268,7 +273,7 @@ TEST(MatrixConverter, ResetTakesEveryMatrixOutOfTheConversion)
     EXPECT_EQ(t.GetDefaults(), (Values{-1, 0, 0, 0, 0, 0, 1, 1, 1}));
 }
 
-TEST(MatrixConverter, RefusalsChangeNothing)
+TEST(MatrixConverter, FailedConversionLeavesCurvesUnchanged)
 {
     TransformNode old;
     AddKeys(*old.curves[3], {{0, 170.0f}, {1, -170.0f}});
@@ -284,9 +289,10 @@ TEST(MatrixConverter, RefusalsChangeNothing)
     };
     expectRefusal(converter.Apply(*t.curves[3]), 2, "MatrixConverter, invalid apply method.");
     expectRefusal(converter.Apply(t.curves, 8), 3, "Matrix Converter, You need 9 curves.");
-    converter.SetResamplingPeriod(KTime(1));
+    converter.SetResamplingPeriod(KTime(1));  // Too many samples.
     expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");
     converter.SetResamplingPeriod(kFrame);
+    // Too many samples again, because of an infinite time span.
     t.curves[0]->KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 0);
     t.curves[0]->KeyAppendFast(KFCURVE_INFINITE_TIME, 1);
     expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");
