@@ -11,7 +11,7 @@ namespace {
 constexpr int64_t kStep = KTime::kSecondTicks / 120;
 constexpr uint32_t kHold = KFCURVE_CONST_HOLD, kNext = KFCURVE_CONST_NEXT;
 
-/// Times, in steps of 1/120 second, with constant modes.
+/// The times of keys, in steps of 1/120 second, with their constant modes.
 using Steps = std::vector<std::pair<double, uint32_t>>;
 
 KTime ToTime(double steps)
@@ -26,7 +26,7 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 
 }  // namespace
 
-TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
+TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
     const struct {
         const char* name;
@@ -36,6 +36,7 @@ TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
     } cases[] = {
         {"all next", {{0, kNext}, {120, kNext}}, {{0, kNext}, {120, kNext}}, 0, {{0, kNext}, {120, kNext}}},
         {"hold", {{0, kHold}}, {{60, kHold}}, 0, {{0, kHold}, {60, kHold}}},
+        // A single key can't hold its value and show the next one, so a second key follows.
         {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
         {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
         {"dense",
@@ -67,7 +68,7 @@ TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
     }
 }
 
-TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
+TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 {
     const struct {
         const char* name;
@@ -99,13 +100,14 @@ TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
     }
 }
 
-TEST(IncreaseFidelity, ALongCurveGetsTheKeysOfAShortOne)
+TEST(IncreaseFidelity, LongAndShortCurvesGetSameKeys)
 {
     for (const int subdivisions : {2, 3}) {
         KDataType* type = KDataTypeLclTranslation::DataType;
         const NodePtr longNode = MakeNode(type), reference = MakeNode(type);
         CurveMaker maker(3);
         for (int i = 0; i < 3; ++i) {
+            // Long curves get their keys from another algorithm.
             for (int key = 0; key < 600; ++key) {
                 maker.AddAnyKey(*longNode->Get(i)->FCurveGet(), true);
                 maker.AddKey(*reference->Get(i)->FCurveGet(), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);

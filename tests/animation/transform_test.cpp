@@ -42,7 +42,7 @@ bool IsFinite(const double* m)
     return std::all_of(m, m + 16, [](double value) { return std::isfinite(value); });
 }
 
-/// A node below its parent, evaluated as scenes do.
+/// The local and global matrices of a node without a translation, calculated in the same way as in a scene.
 struct Node {
     Node(KQDTransform& transform, const Node* parent, const KgeRVector& angles, const KgeSVector& scale)
         : mScale(scale)
@@ -68,7 +68,7 @@ struct Node {
 
 }  // namespace
 
-TEST(RotationOrder, AnglesBroughtNearAReferenceStayTheSameRotation)
+TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
 {
     Values values;
     for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
@@ -85,9 +85,10 @@ TEST(RotationOrder, AnglesBroughtNearAReferenceStayTheSameRotation)
     }
 }
 
-TEST(Transform, LimitsKeepWhatIsOn)
+TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
 {
     KQDLimit limit;
+    // The minimum of Y is above its maximum, which then takes precedence.
     limit.SetMin(-1, 5, -1);
     limit.SetMax(1, 2, 1);
     const auto apply = [&](const KgeTVector& in) {
@@ -101,14 +102,14 @@ TEST(Transform, LimitsKeepWhatIsOn)
     limit.SetYMinEnable(true);
     limit.SetYMaxEnable(true);
     limit.SetZMaxEnable(true);
-    limit.SetActive(false);
+    limit.SetActive(false);  // Has no effect on `Apply`.
     EXPECT_THAT(apply({-9, 3, 9}), testing::ElementsAre(-1, 2, 1));
     EXPECT_THAT(apply({9, 3, -9}), testing::ElementsAre(9, 2, -9));
     EXPECT_FALSE(limit.GetXCenterEnable());
     EXPECT_TRUE(limit.GetYCenterEnable());
 }
 
-TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
+TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -153,12 +154,12 @@ TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
         KgeRMatrix lrmAgain;
         transform.LRM2DoF(anglesAgain, lrm);
         transform.DoF2LRM(lrmAgain, anglesAgain);
-        // Near the lock of XYZ angles a tenth of a degree is given away.
+        // Near gimbal lock, XYZ angles may be less exact.
         EXPECT_CLOSE(Block(lrmAgain), Block(lrm), order.GetOrder() == eKgeXYZ ? 2e-3 : 1e-7);
     }
 }
 
-TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
+TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
 {
     KQDTransform transform;
     transform.SetPreRM({10, 20, 30});
@@ -191,6 +192,7 @@ TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
 
     KgeRMatrix post;
     transform.GetPostRM(post);
+    // In the order ZYX, the first axis is row 2 of the matrix, and the third axis is row 0.
     EXPECT_EQ(&transform.GetRotationSpace().GetIAxis()[0] - &transform.GetRotationSpace().GetKAxis()[0], 8);
     EXPECT_EQ(transform.GetRotationSpace().GetIAxis(), KgeTVector(post.m[2]));
 
@@ -198,7 +200,7 @@ TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
     EXPECT_FALSE(transform.HasPreRM());
 }
 
-TEST(Transform, ScalingIsInheritedByType)
+TEST(Transform, InheritTypeDeterminesInheritedScaling)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -248,7 +250,7 @@ TEST(Transform, ScalingIsInheritedByType)
     }
 }
 
-TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
+TEST(Transform, LocalScalingIsOneIfParentScalesAxisToZero)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -270,7 +272,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
             transform.GX2GXInv(inverse, node.mGX);
             EXPECT_TRUE(IsFinite(inverse));
 
-            // Whatever vanished comes back as 1, the rest as it was.
+            // Where a global scale factor is 0, the local one can't be calculated, and is 1.
             KgeSMatrix lsm;
             KgeSVector ls, gs;
             transform.GSM2LSM(lsm, parent.mGSM, node.mGSM, node.mLRM, parent.mScale);
@@ -281,7 +283,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
                 EXPECT_NEAR(lsm.m[axis][axis], expected, 1e-6);
                 EXPECT_NEAR(ls[axis], gs[axis] != 0 ? own[axis] : 1, 1e-6);
             }
-            // The parent's own scaling isn't taken over.
+            // With this type, the node doesn't inherit its parent's own scaling.
             if (type == eQDInheritGrandparent) {
                 EXPECT_CLOSE(Block(node.mGSM), Block(node.mLSM), 1e-12);
             }
@@ -289,7 +291,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
     }
 }
 
-TEST(Transform, WhatIsTurnedInAThinParentHasItsInverse)
+TEST(Transform, InvertsMatrixOfRotatedNodeInVeryThinParent)
 {
     KQDTransform transform;
     transform.SetInheritType(eQDInheritParent);
@@ -300,7 +302,7 @@ TEST(Transform, WhatIsTurnedInAThinParentHasItsInverse)
     EXPECT_CLOSE(Block(inverse) * Block(node.mGX), Eigen::Matrix3d::Identity(), 1e-3);
 }
 
-TEST(Transform, AMirrorComesApartAndTogether)
+TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
 {
     const KQDTransform transform;
     Values values;
@@ -317,7 +319,7 @@ TEST(Transform, AMirrorComesApartAndTogether)
     }
 }
 
-TEST(Transform, AnUnknownInheritTypeChangesNothing)
+TEST(Transform, UnknownInheritTypeLeavesResultsUnchanged)
 {
     KQDTransform transform;
     transform.SetInheritType(kQDInheritType(3));
@@ -337,7 +339,7 @@ TEST(Transform, AnUnknownInheritTypeChangesNothing)
     EXPECT_EQ(Mapped(matrix), Mapped(KgeAMatrix(KgeTVector(7, 7, 7))));
 }
 
-TEST(Transform, BlendedAnglesTakeTheShorterWay)
+TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)
 {
     KQDTransform transform;
     KgeRVector out;
