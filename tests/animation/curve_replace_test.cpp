@@ -45,7 +45,8 @@ TEST(CurveReplace, CopiesWholeCurveByDefault)
 
 TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 {
-    // The source has keys at 10 to 13 seconds, and the curve at 0 to 4 seconds.
+    // `start` and `stop` select keys of the source, and `offset` moves them. The source has the values 0, -1,
+    // -2 and -3 at 10 to 13 seconds. The curve has the values 0 to 4 at 0 to 4 seconds.
     const KTime open = KFCURVE_INFINITE_TIME;
     const struct {
         KTime start, stop;
@@ -103,7 +104,7 @@ TEST(CurveReplace, TimeOffsetDoesNotOverflowNearInfiniteTime)
     EXPECT_EQ(curve.KeyGetTime(curve.KeyGetCount() - 1), KFCURVE_INFINITE_TIME);
 }
 
-TEST(CurveReplace, SourceWithoutKeysMakesOnlyTimeSpanConstant)
+TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
 {
     CurveMaker maker(2);
     KFCurve source;
@@ -155,7 +156,7 @@ TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
     curve.Replace(&source, Seconds(1), Seconds(3), false, false);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 4));
 
-    // Replaces all keys with the value of the source.
+    // By default, a single key with the value of the source replaces all keys.
     source.SetValue(7);
     curve.Replace(&source);
     ASSERT_EQ(curve.KeyGetCount(), 1);
@@ -163,7 +164,7 @@ TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 7);
 
     Fill(curve, {0, 1, 2, 3, 4});
-    // Keeps the key at the start of the span.
+    // `ReplaceForQuaternion` keeps the key at the start of the span.
     curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(3), 1, 1);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
 }
@@ -206,13 +207,16 @@ TEST(CurveReplace, ReplaceForQuaternionInterpolatesScaleOverTimeSpan)
         // The values are multiplied by 1 at the start, and by -1 at the stop.
         curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 0, -1));
+        // If start and stop are the same, only the first factor is used.
         curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(1), 2, 5);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 2, -1));
     }
 }
 
-TEST(CurveReplace, ReplaceForQuaternionCopiesNextKeyUnlessSpanIsExact)
+TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessSpanIsExact)
 {
+    // The source has the value 2 at 0, 1, 2 and 3 seconds. The copies are multiplied by 1 at the start, and
+    // by -1 at the stop. The curve has the values 7, 8 and 9 at 0.5, 1.5 and 2.5 seconds.
     const struct {
         KTime start, stop;
         bool exact;
@@ -234,7 +238,7 @@ TEST(CurveReplace, ReplaceForQuaternionCopiesNextKeyUnlessSpanIsExact)
         curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
-        // Only copied keys are scaled, which changes their values.
+        // The event reports changed values only if keys were copied, because the copies are multiplied.
         EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

@@ -24,6 +24,7 @@ TEST(CurveSettings, HaveDefaultsAndStoreNegativePlotPeriod)
 TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 {
     // 0 is the mean of `toLeft` and `toRight`. 100 is the slope on the same side, and -100 the other one.
+    // Below -500 and above 500, the slopes change faster.
     const struct {
         double autoValue, toLeft, toRight, left, right;
     } cases[] = {
@@ -94,24 +95,25 @@ TEST(CurveSettings, ComputedTCBParametersAreZeroOnFlatCurve)
     }
 }
 
-TEST(CurveSettings, EndKeysHaveSameSlopeToLeftAndToRight)
+TEST(CurveSettings, ComputeToLeftAndToRightReturnsSlopesToNeighbors)
 {
     KFCurve curve;
     double toLeft = 9.0, toRight = 9.0;
-    // The curve has no keys yet.
+    // Without keys, the slope is 0.
     KFCURVE_ComputeLeftBezierFromAutoForKey(toLeft, 0.0, &curve, 0);
     EXPECT_EQ(toLeft, 0.0);
 
     curve.ResizeKeyBuffer(3);
     for (int i = 0; i < 3; ++i) {
         curve.KeySet(i, KTime(i * KTime::kSecondTicks), float(i * i), KFCURVE_INTERP_LINEAR, 0);
-        // A single key has no neighbors.
+        // A single key has no neighbors, so both slopes are 0.
         if (i == 0) {
             KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, 0);
             EXPECT_EQ(toLeft, 0.0);
             EXPECT_EQ(toRight, 0.0);
         }
     }
+    // The first and the last key have only one neighbor, so both slopes are the same.
     const double expected[3][2] = {{1, 1}, {1, 3}, {3, 3}};
     for (int i = 0; i < 3; ++i) {
         KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, i);

@@ -127,6 +127,7 @@ TEST_P(CurveStorage, KeepsValueColorAndExtrapolation)
     EXPECT_THAT(std::vector<float>(again.GetColor(), again.GetColor() + 3), testing::ElementsAreArray(color));
     EXPECT_EQ(again.GetPostExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
 
+    // Keys at infinite times are also kept.
     curve.KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 1.0f);
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 2.0f);
     for (const uint32_t mode : {KFCURVE_EXTRAP_CONSTANT, KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR,
@@ -155,6 +156,9 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
         uint32_t interpolation, mode;
         float right, nextLeft;
         uint32_t weights;
+        // Letters for the interpolation and the mode of a key, followed by the slopes and weights of its
+        // tangents. The legacy format stores clamped and weighted automatic tangents as user tangents. A
+        // slope of 10 is that of the line between the two keys.
         const char *current, *legacy;
     } cases[] = {
         {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT, 0, 0, 0, "C,n", "C,n"},
@@ -194,7 +198,7 @@ TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
         std::string values;
         int count;
         std::vector<float> expected;
-        bool binaryOnly;
+        bool binaryOnly;  // ASCII files don't contain the types of values, so readers can't notice the fault.
     } cases[] = {
         {at[0] + ",1.0,L," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {1, 2, 3}, false},
         // A time that is too early, too late, duplicate, missing or invalid.
@@ -282,7 +286,7 @@ TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
     }
 }
 
-TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeys)
+TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrLinearKeys)
 {
     KFCurve curve;
     // After a constant key.

@@ -64,6 +64,7 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
             << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
         EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), c.right)
             << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
+        // The first and the last key have the same slope on both sides.
         EXPECT_EQ(curve.KeyGetLeftDerivative(0), curve.KeyGetRightDerivative(0));
         EXPECT_EQ(curve.KeyGetRightDerivative(2), curve.KeyGetLeftDerivative(2));
     }
@@ -106,7 +107,8 @@ TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeForBothSides)
 TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
 {
     const uint32_t clamped = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
-    // The values before and after a key with the value 5.
+    // The values before and after a key with the value 5. With `KFCURVE_TAN_BREAK`, only the side with the
+    // same value is flat.
     const struct {
         float before, after;
         uint32_t mode;
@@ -124,6 +126,7 @@ TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
         Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
         EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
         EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
+        // The stored auto value is 0. If `applyClamp` is true, flat tangents have another auto value.
         EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
         EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
         EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
@@ -172,6 +175,7 @@ TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 36);
 
+    // `KeyScaleTangeant` also scales the value that `GetValue` returns.
     curve.SetValue(5);
     curve.KeyScaleTangeant(false, 0.5f);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 18);
@@ -232,6 +236,7 @@ TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     EXPECT_EQ(curve.KeyGetLeftTangeantWeight(0), KFCURVE_DEFAULT_WEIGHT);
     curve.KeySetLeftTangeantWeight(1, 0.5f);
+    // The previous key stores the left weight, in steps of 1/9999.
     EXPECT_EQ(curve.KeyGetTangeantWeightMode(0), KFCURVE_WEIGHT_NEXT_LEFT);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftTangeantWeight(1), 4999 / 9999.0f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(0));
@@ -245,7 +250,8 @@ TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
     curve.KeySetRightTangeantWeightedMode(1, false);
     EXPECT_EQ(curve.KeyGetRightTangeantWeight(1), KFCURVE_DEFAULT_WEIGHT);
 
-    // The last key has no right tangent, and TCB keys have a bias instead of weights.
+    // Setting other weights has no effect: the last key has no right tangent, and TCB keys have a bias
+    // instead of weights.
     curve.KeySetRightTangeantWeight(2, 0.5f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(2));
     curve.KeySetTCB(0, Seconds(1), 0, 0, 0, 0.75f);
@@ -290,7 +296,7 @@ TEST(CurveTangents, ChangingTangentModeOrInterpolationKeepsSlopes)
     EXPECT_NEAR(curve.Evaluate(Seconds(2.75)), 32.5, 1e-5);
 }
 
-TEST(CurveTangents, ScalingValuesOrTimesScalesSteepAutomaticSlopes)
+TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
 {
     const auto scaleTimes = [](KFCurve& curve) {
         KFCurveFilterTimeShiftAndScale filter;

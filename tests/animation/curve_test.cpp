@@ -56,7 +56,7 @@ TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
         EXPECT_EQ(held(), 256u + 1024u);
         curve.ResizeKeyBuffer(801);
         EXPECT_EQ(held(), 512u + 33u * 1024u);
-        curve.ResizeKeyBuffer(26);
+        curve.ResizeKeyBuffer(26);  // Frees no memory.
         EXPECT_EQ(held(), 512u + 33u * 1024u);
 
         Fill(curve, 26);
@@ -68,6 +68,7 @@ TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
         Fill(curve, 1700);
         curve.KeySet(0, KTime(-1), 1.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
     }
+    // The destructor has freed the memory.
     EXPECT_EQ(held(), 0u);
 }
 
@@ -144,6 +145,7 @@ TEST(Curve, KeyGettersReturnZeroIfCurveHasNoKeys)
             EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
             EXPECT_EQ(curve->KeyGetInterpolation(index), 0u);
         }
+        // Keys can still be added.
         curve->KeyAppendFast(KTime(5), 7.0f);
         EXPECT_EQ(curve->KeyGetValue(0), 7.0f);
         curve->KeyClear();
@@ -185,8 +187,9 @@ TEST(Curve, SettersSendEventsThatDescribeChanges)
     curve.KeySet(3, KTime(9), 2.0f, KFCURVE_INTERP_LINEAR, 0);
     curve.SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR);
     curve.SetValue(3.0f);
-    // The type, the first and the last changed key, and the number of changes. `KeySetMarkedForManipulation`
-    // and `SetValue` send no event, and the new key sends two.
+    // The type, the first and the last changed key, and the number of changes. The type combines flags, such
+    // as 0x2000 for values, 0x4000 for times and 0x8000 for interpolation. `KeySetMarkedForManipulation` and
+    // `SetValue` send no event, and the new key sends two.
     EXPECT_THAT(listener.events,
                 ElementsAre(Event{0x2010, 1, 1, 1}, Event{0x4010, 2, 2, 1}, Event{0x8010, 0, 0, 1},
                             Event{0x100, 2, 2, 1}, Event{0xE010, 1, 1, 1}, Event{0x810, 3, 3, 1},
@@ -210,6 +213,7 @@ TEST(Curve, KeyModifyBeginAndEndCombineEvents)
     // Five changed values and one changed time, in the keys 2 to 8.
     EXPECT_THAT(listener.events, ElementsAre(Event{0x6010, 2, 8, 6}));
 
+    // Without changes, there is no event.
     curve.KeyModifyBegin();
     curve.KeyModifyEnd();
     EXPECT_EQ(listener.events.size(), 1u);
@@ -235,6 +239,7 @@ TEST(Curve, NewCallbacksReceiveOnlyLaterChanges)
         heard->KeySetValue(3, 7.0f);
         heard->CallbackUnregister(Listener::Hear, &listener);
     }
+    // One event for each curve: a changed value of key 3.
     EXPECT_THAT(listener.events, ElementsAre(Event{0x2010, 3, 3, 1}, Event{0x2010, 3, 3, 1}));
 }
 
@@ -284,6 +289,7 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     scene.curve.CallbackRegister(Listener::Hear, &scene.other);
 
     scene.curve.KeySetValue(1, 5.0f);
+    // Both callbacks are called again for the change by `editor`.
     EXPECT_EQ(scene.left, 2);
     EXPECT_EQ(scene.edits, 2);
     // The first registration of `other` was removed before its turn. The second one receives only the change
@@ -306,7 +312,7 @@ TEST(Curve, UpdateIdCountsValueAndSelectionChangesSeparately)
     curve.KeySetValue(0, 1.0f);
     curve.KeySetSelected(0, true);
     curve.KeySetSelected(1, true);
-    // Two changes of the selection, and one of a value.
+    // Two changes of the selection in the upper 16 bits, and one change of a value in the lower 16 bits.
     EXPECT_EQ(curve.GetUpdateId() - id, 0x20001);
     EXPECT_EQ(curve.GetValuesUpdateId(), (id + 1) & 0xFFFF);
 }

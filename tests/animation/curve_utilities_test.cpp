@@ -44,10 +44,11 @@ TEST(CurveUtilities, CompareCurveFindsDifferentKeysAndValues)
     AddKeys(curve, {{1, 2}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     AddKeys(curve, {{2, NAN}}, KFCURVE_INTERP_LINEAR);
     curve.KeySetTCB(3, Seconds(3), 0);
+    // Changes to a copy of the curve, and whether the copy still counts as equal.
     const std::pair<std::function<void(KFCurve&)>, bool> cases[] = {
         {[](KFCurve&) {}, true},
         {[](KFCurve& c) { c.KeySetDataFloat(0, eRightDerivative, 5); }, true},  // Ignores auto values.
-        {[](KFCurve& c) { c.KeySetTangeantMode(2, KFCURVE_TAN_USER); }, true},  // A linear key.
+        {[](KFCurve& c) { c.KeySetTangeantMode(2, KFCURVE_TAN_USER); }, true},  // Ignored if linear.
         {[](KFCurve& c) { c.SetValue(1); }, false},
         {[](KFCurve& c) { c.KeyRemove(3); }, false},
         {[](KFCurve& c) { c.KeyIncTime(1, KTime(1)); }, false},
@@ -118,7 +119,7 @@ TEST(CurveUtilities, MergeConvertsTCBKeysOnlyIfShapeWouldChange)
               std::vector<uint32_t>(8, tcb));
 }
 
-TEST(CurveUtilities, MergeCombinesKeysOfBothCurves)
+TEST(CurveUtilities, MergeReplacesBaseKeysInTimeSpanOfInsertedCurve)
 {
     using Keys = std::vector<std::pair<double, float>>;
     const struct {
@@ -141,7 +142,7 @@ TEST(CurveUtilities, MergeCombinesKeysOfBothCurves)
     }
 }
 
-TEST(CurveUtilities, ConvertCurveSetsModeOfAllKeysAndKeepsValues)
+TEST(CurveUtilities, ConvertCurveSetsInterpolationOfAllKeysAndKeepsValues)
 {
     const std::pair<uint32_t, uint32_t> kinds[] = {
         {KFCURVE_INTERP_CONSTANT, 0},
@@ -166,6 +167,7 @@ TEST(CurveUtilities, ConvertCurveSetsModeOfAllKeysAndKeepsValues)
             ASSERT_EQ(curve.KeyGetInterpolation(i), interpolation);
             if (interpolation != KFCURVE_INTERP_CUBIC) continue;
             ASSERT_EQ(curve.KeyGetTangeantMode(i), mode);
+            // User tangents get the slopes of the source.
             if (!(mode & KFCURVE_TAN_USER)) continue;
             ASSERT_EQ(curve.KeyGetLeftDerivative(i), source.EvaluateLeftDerivative(time)) << round;
             ASSERT_EQ(curve.KeyGetRightDerivative(i), source.EvaluateRightDerivative(time)) << round;
@@ -237,7 +239,8 @@ TEST(CurveUtilities, ResampledKeysGetInterpolationAndModeOfSource)
     AddKeys(curve, {{4, 9}}, KFCURVE_INTERP_LINEAR, 0);
     Utils::Resample(curve, curve, Seconds(0), Seconds(5), Seconds(1), false);
 
-    // Outside the old keys and at the TCB key, samples are cubic and automatic (0x108).
+    // 0x102 means constant, 0xC08 cubic with user tangents, and 0x4 linear. Outside the old keys and at the
+    // TCB key, samples are cubic and automatic (0x108).
     std::vector<uint32_t> kinds;
     for (int i = 0; i < curve.KeyGetCount(); ++i)
         kinds.push_back(curve.KeyGetInterpolation(i) | curve.KeyGetTangeantMode(i));
@@ -256,6 +259,7 @@ TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
             EXPECT_FLOAT_EQ(curve.Evaluate(Seconds(t)), float(t - 2.5));
         }
     }
+    // A curve without keys stays empty.
     KFCurve empty;
     Utils::Resample(empty, Seconds(1));
     EXPECT_EQ(empty.KeyGetCount(), 0);
@@ -269,12 +273,12 @@ TEST(CurveUtilities, FindTimeOffsetReturnsDistanceToFirstOrLastKey)
     curve.KeyAdd(KTime(10));
     curve.KeyAdd(KTime(20));
     EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(25)).Get(), -5);
-    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(15)).Get(), 0);
+    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(15)).Get(), 0);  // Between the keys.
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(3)).Get(), 7);
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(15)).Get(), 0);
 }
 
-TEST(CurveUtilities, SummarizeInterpolationAndTangentModesOfKeys)
+TEST(CurveUtilities, GetGlobalInterpolationAndTangeantCombineModesOfAllKeys)
 {
     KFCurve curve;
     uint32_t bits = 0;

@@ -117,8 +117,8 @@ inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zems
 }
 
 /// Returns how much a curve differs from its old version outside a span, as a fraction of the allowed
-/// difference. This is 1/100,000 of `range`, the range of the values. It is 20 times as much between two keys
-/// with weights if an end of the span is between them too.
+/// difference. The allowed difference is 1/100,000 of `range`, the range of the values. If an end of the span
+/// is between two keys with weights, the allowed difference between these keys is 20 times as large.
 inline double GetChangeOutside(const zemsdk_vq_infra::KFCurve& curve, const zemsdk_vq_infra::KFCurve& old,
                                RandomSpan span, double range = 20)
 {

@@ -52,13 +52,13 @@ TEST(FilterSets, AutomaticParamSetupCalculatesValuesFromParents)
     for (const auto& [name, value] : cases) EXPECT_DOUBLE_EQ(set[Find(name)].mValue, value) << name;
 }
 
-TEST(FilterSets, IsParamActiveDependsOnStateAndParent)
+TEST(FilterSets, IsParamActiveReturnsFalseIfParamOrParentIsOff)
 {
     KFilterSetBase set;
-    EXPECT_TRUE(set.IsParamActive(-1));
-    EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));
+    EXPECT_TRUE(set.IsParamActive(-1));                     // Unknown parameters count as active.
+    EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));  // Off by default.
     EXPECT_TRUE(set.IsParamActive(Find("FootBottomToAnkle")));
     EXPECT_TRUE(set.IsParamActive(Find("DisplacementMemory")));
-    set[Find("Displacement")].mState = 0;
+    set[Find("Displacement")].mState = 0;  // The parent of "DisplacementMemory".
     EXPECT_FALSE(set.IsParamActive(Find("DisplacementMemory")));
 }

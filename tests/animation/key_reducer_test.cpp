@@ -65,7 +65,7 @@ TEST(KeyReducer, KeepsKeysIfLastValueIsNaN)
     EXPECT_EQ(curve.KeyGetCount(), 4);
 }
 
-TEST(KeyReducer, KeepsSameKeysAsSimpleAlgorithm)
+TEST(KeyReducer, KeepsSameKeysAsSimpleReferenceImplementation)
 {
     CurveMaker maker(3);
     for (int run = 0; run < 90; ++run) {
@@ -83,6 +83,7 @@ TEST(KeyReducer, KeepsSameKeysAsSimpleAlgorithm)
 
         const int last = curve.KeyGetCount() - 1;
         const double precision = maker.Get(0.01, 6);
+        // Starts with the first and the last key. `Subdivide` adds the other keys that are necessary.
         KFCurve expected;
         expected.ResizeKeyBuffer(2);
         expected.KeySet(0, curve.KeyGetTime(0), curve.KeyGetValue(0), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER,
@@ -123,7 +124,7 @@ TEST(KeyReducer, ChangesValuesByAtMostPrecisionWithinTimeSpan)
     }
 }
 
-TEST(KeyReducer, LongConstantPartStaysConstant)
+TEST(KeyReducer, LongConstantPartStaysWithinPrecision)
 {
     KFCurve old;
     // The value is 0 from 1 to 31 seconds.
@@ -132,6 +133,7 @@ TEST(KeyReducer, LongConstantPartStaysConstant)
         AddKeys(old, {{31 + frame / 30.0, 1.5f * float(frame)}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     KFCurve curve(old);
     ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
+    // The default precision is 1.
     EXPECT_LT(GetLargestDifference(curve, old, Seconds(0), Seconds(33), 3300), 1.1);
     EXPECT_LT(curve.KeyGetCount(), 12);
 }

@@ -43,6 +43,7 @@ TEST(KeySync, CreatesSameKeysAsKeyInsert)
         KFCurve* group[] = {&curves[0], &curves[1], &curves[2]};
         ASSERT_TRUE(filter.Apply(group, 3));
         for (int i = 0; i < 3; ++i) {
+            // Inserts the key times of all curves one by one.
             KFCurve wanted(old[i]);
             for (const KTime time : times) wanted.KeySetValue(wanted.KeyInsert(time), old[i].Evaluate(time));
             ASSERT_TRUE(HaveSameKeys(curves[i], wanted)) << round << ", curve " << i;
@@ -68,7 +69,7 @@ TEST(KeySync, KeysOneTickApartStaySeparate)
 TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
-    node->Get(1)->FCurveSet(nullptr);
+    node->Get(1)->FCurveSet(nullptr);  // Channels without a curve are skipped.
     KFCurve &x = *node->Get(0)->FCurveGet(), &z = *node->Get(2)->FCurveGet();
     AddKeys(x, {{0, 0}, {10, 4}}, KFCURVE_INTERP_LINEAR);
     AddKeys(z, {{5, 7}});

@@ -82,7 +82,7 @@ Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
 
 }  // namespace
 
-TEST(MatrixConverter, KeepsAnimationWithNewMatricesAndRotationOrder)
+TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 144; ++round) {
@@ -108,6 +108,7 @@ TEST(MatrixConverter, KeepsAnimationWithNewMatricesAndRotationOrder)
         }
         TransformNode now(old);
         if (maker.Get(0, 1) < 0.3) {
+            // The values of the curves without keys are converted too.
             ASSERT_TRUE(converter.Apply(now.curves, 9));
             EXPECT_LT(GetDistance(dest.GetTotal(now.GetDefaults()), source.GetTotal(old.GetDefaults())),
                       1e-4);
@@ -118,21 +119,23 @@ TEST(MatrixConverter, KeepsAnimationWithNewMatricesAndRotationOrder)
         const std::vector<int64_t> ticks = GetKeyTicks(*now.curves[0]);
         ASSERT_GT(ticks.size(), 5u);
         EXPECT_EQ(std::adjacent_find(ticks.begin(), ticks.end(), std::greater_equal<>()), ticks.end());
+        // At each new key, the node has the same transform as before.
         for (const int64_t time : ticks)
             ASSERT_LT(GetDistance(dest.GetTotal(now.At(time)), source.GetTotal(old.At(time))), 1e-4) << time;
     }
 }
 
-TEST(MatrixConverter, OptionsDetermineTimesOfFirstAndLastKey)
+TEST(MatrixConverter, OptionsMoveFirstKeyToMultipleOfPeriodAndLastKeyToEnd)
 {
-    // All times are in tenths of a second. A tenth is also the sampling period.
+    // All times are in tenths of a second. A tenth is also the sampling period. With `onMultiple`, the first
+    // key is moved back to a multiple of the period. Without `exactEnd`, the last key is after the end.
     const struct {
         double first, last;
         bool onMultiple, exactEnd;
         std::vector<double> times;
     } cases[] = {
         {0, 2, true, true, {0, 1, 2}},
-        {0, 2.01, true, true, {0, 1, 2.01}},
+        {0, 2.01, true, true, {0, 1, 2.01}},  // No key at 2, so close to the end.
         {0, 2.5, true, true, {0, 1, 2, 2.5}},
         {0, 2, true, false, {0, 1, 2, 3}},
         {0, 1.99, true, false, {0, 1, 2, 3}},
@@ -190,7 +193,7 @@ TEST(MatrixConverter, KeepsShapeOfCurvesBetweenSamples)
     }
 }
 
-TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingAndGimbalLock)
+TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
 {
     // Translation, rotation and scaling.
     const Values poses[] = {
@@ -255,7 +258,9 @@ TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
         EXPECT_EQ(converter.GetLastErrorID(), converts ? -1 : Converter::eLeftUnchanged);
         EXPECT_EQ(rotation.GetRotationOrder(), converts ? 10 : 2);
         EXPECT_EQ(t.curves[3]->KeyGetCount(), 31);
+        // The unroll filter has replaced -170 degrees with 190.
         EXPECT_NEAR(t.At(Seconds(1))[3] - t.At(Seconds(0))[3], 20, 1e-3);
+        // The key reducer has removed the keys of the constant translation.
         EXPECT_LE(t.curves[0]->KeyGetCount(), 1);
         EXPECT_EQ(t.At(Seconds(1))[0], 5);
     }
@@ -270,6 +275,7 @@ TEST(MatrixConverter, ResetRemovesSourceMatrix)
     converter.SetDestMatrix(Converter::eAfterAll, move);
     TransformNode t;
     ASSERT_TRUE(converter.Apply(*t.node));
+    // Only the destination has a matrix now, so the translation compensates for it.
     EXPECT_EQ(t.GetDefaults(), (Values{-1, 0, 0, 0, 0, 0, 1, 1, 1}));
 }
 

@@ -28,6 +28,8 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 
 TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
+    // Each key has a time in steps of 1/120 second. `kHold` keeps its value until the next key, and `kNext`
+    // shows the value of the next key.
     const struct {
         const char* name;
         Steps base, layer;
@@ -39,6 +41,7 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
         // A single key can't hold its value and show the next one, so a second key follows.
         {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
         {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
+        // The second key is halfway to the next key, which is only one step later.
         {"dense",
          {{0, kNext}, {2, kHold}},
          {{1, kHold}},
@@ -63,6 +66,7 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
         for (int i = 0; i < curve.KeyGetCount(); ++i)
             steps.emplace_back(double(curve.KeyGetTime(i).Get()) / kStep, curve.KeyGetConstantMode(i));
         EXPECT_EQ(steps, c.merged) << c.name;
+        // The merged curve has the same values as the layers.
         for (double at = c.start + 1.1; at < 200; at += 0.25)
             EXPECT_EQ(Evaluate(*merged, at / 120), Evaluate(*source, at / 120)) << c.name << at;
     }
@@ -70,6 +74,8 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 
 TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 {
+    // The length of the curves in steps of 1/120 second, and the value of the reference in the middle, where
+    // the curve itself is 0.
     const struct {
         const char* name;
         double steps;
@@ -79,8 +85,8 @@ TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
     } cases[] = {
         {"far", 120, 10, false, true},
         {"all channels", 120, 10, true, true},
-        {"near", 120, 0.2f, true, false},
-        {"short", 2, 10, true, false},
+        {"near", 120, 0.2f, true, false},  // Within the tolerance of 0.25.
+        {"short", 2, 10, true, false},     // Keys would be only one step apart.
     };
     for (const auto& c : cases) {
         KDataType* type = KDataTypeLclTranslation::DataType;

@@ -170,7 +170,7 @@ TEST(Plot, AddsOneSampleAfterStop)
         {Seconds(0), Seconds(1), Seconds(0.5), 4},
         {Seconds(0), Seconds(1), KTime(-5), 32},  // The default period of 1/30 second.
         {Seconds(1), Seconds(0), Seconds(0.5), 0},
-        {end - Seconds(1.25), end, Seconds(0.5), 4},
+        {end - Seconds(1.25), end, Seconds(0.5), 4},  // The last sample is at the infinite time.
         // Too many samples, so the node keeps its two keys.
         {Seconds(0), Seconds(1), KTime(1), 2},
         {KFCURVE_MINUS_INFINITE_TIME, end, Seconds(1), 2},
@@ -192,7 +192,7 @@ TEST(Plot, CombinesValuesOfLayersWithoutKeys)
     EXPECT_EQ(EvaluateLayer(*node, 0, 0), (Numbers{11, 12, 13}));
 }
 
-TEST(Plot, FlagsDetermineHowLayersChange)
+TEST(Plot, FlagsSelectWhetherLayersAreZeroedRemovedOrReplaced)
 {
     constexpr unsigned kRemove = KFCURVE_PLOT_REMOVE_LAYERS, kZero = KFCURVE_PLOT_ZERO_LAYERS,
                        kMerge = KFCURVE_PLOT_MERGE_SPAN, kReplace = KFCURVE_PLOT_REPLACE_TARGET;
@@ -263,6 +263,7 @@ TEST(SmartPlot, SamplesAtAndAroundKeysOfLayers)
         KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(1),
                              Seconds(1), nullptr, nullptr, false, &options);
         EXPECT_THAT(GetKeySeconds(*node->Get(9)), Pointwise(DoubleNear(1e-9), c.seconds));
+        // By default, a channel without keys gets only a key at the start.
         EXPECT_EQ(node->Get(0)->KeyGetCount(), c.keepEverySample ? 6 : 1);
     }
 }
@@ -325,6 +326,7 @@ TEST(SmartPlot, MatchesLayersWithConstantInterpolationInWholeTimeSpan)
 
 TEST(SmartPlot, FollowsChangesBetweenKeysOfLayers)
 {
+    // The cause of the changes.
     enum ESource { eLaterKeys, eDesiredNode, eTimeWarp };
     const struct {
         ESource source;

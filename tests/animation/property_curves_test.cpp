@@ -64,7 +64,7 @@ TEST_F(PropertyCurves, NeedLayerAndAnimatableProperty)
     }
 }
 
-TEST_F(PropertyCurves, SceneAndInvalidPropertiesHaveNoTakeCurves)
+TEST_F(PropertyCurves, SceneAndInvalidPropertiesHaveNoCurvesInTakes)
 {
     KZemProperty none;
     for (KZemProperty property : {KZemProperty::Create(scene, "Weight", DTDouble), none}) {

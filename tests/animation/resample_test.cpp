@@ -20,7 +20,7 @@ TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
         {true, KTime(1), open, end, "Bad Period"},                          // Too many samples.
         {true, Seconds(1), open + KTime(1), end - KTime(1), "Bad Period"},  // Too many samples.
         {false, Seconds(1), open, end, "Bad Interval"},
-        {true, Seconds(1), Seconds(2), end, "Bad Interval"},
+        {true, Seconds(1), Seconds(2), end, "Bad Interval"},  // Starts at the last key.
     };
     for (const auto& c : cases) {
         KFCurve curve;
@@ -65,7 +65,7 @@ TEST(ResampleFilter, KeepsInterpolationOnlyInIntelligentMode)
         KFCurveFilterResample filter;
         filter.SetIntelligentMode(intelligent);
         ASSERT_TRUE(filter.Apply(curve));
-        ASSERT_EQ(curve.KeyGetCount(), 31);  // The default period is 1/30 second.
+        ASSERT_EQ(curve.KeyGetCount(), 31);  // The default period is one frame, 1/30 second.
         EXPECT_EQ(curve.KeyGetInterpolation(7), intelligent ? KFCURVE_INTERP_LINEAR : KFCURVE_INTERP_CUBIC);
         EXPECT_EQ(curve.GetPostExtrapolation(), KFCURVE_EXTRAP_MIRROR);
     }

@@ -130,7 +130,7 @@ TEST(Unroll, SelectsAnglesNearestToPreviousKey)
         {0, 0, 0.5, {{0, 0, 361}, {0, 0, 2}}, {{0, 0, 361}, {0, 0, 2}}},
         // Later keys move by the same angle as the last key in the time span.
         {0, 0, 1, {{170, 0, 0}, {-170, 0, 0}, {500, 0, 0}}, {{170, 0, 0}, {190, 0, 0}, {860, 0, 0}}},
-        // In the order XYX, only whole turns are removed. Spheric angles stay unchanged.
+        // In the order XYX (1), only whole turns are removed. Spheric angles (12) stay unchanged.
         {1, 0, 9, {{0, 0, 0}, {170, 370, 170}}, {{0, 0, 0}, {170, 10, 170}}},
         {12, 0, 9, {{170, 0, 0}, {-170, 0, 0}}, {{170, 0, 0}, {-170, 0, 0}}},
     };
@@ -161,10 +161,12 @@ TEST(Unroll, ReplacingAnglesNegatesSlopesOfMiddleAngle)
 
 TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
 {
+    // The quality is 100 for equal angles, and about 1 if interpolated angles follow the shortest path.
     EXPECT_EQ(KFCurveFilterUnroll::InterpolationQualityFactor({1, 2, 3}, {1, 2, 3}), 100);
     EXPECT_NEAR(KFCurveFilterUnroll::InterpolationQualityFactor({0, 0, 10}, {0, 0, 70}), 1, 1e-9);
     for (const bool test : {false, true}) {
-        // Near gimbal lock, the X and the Z rotation almost cancel each other out.
+        // Near gimbal lock, the X and the Z rotation almost cancel each other out. So interpolated angles
+        // between the first two keys take a detour, which means a low quality.
         const NodePtr node = MakeRotation({{0, 85, 0}, {80, 85, 80}, {130, 85, 130}});
         KFCurveFilterUnroll filter;
         filter.SetTestForPath(test);
@@ -176,14 +178,16 @@ TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
 TEST(Unroll, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterUnroll filter;
-    // Compares the rotations at the old keys, and outside the time span of the filter.
+    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
+    // change nothing.
     CheckOnRandomCurves(filter);
 }
 
 TEST(GimbalKiller, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterGimbleKiller filter;
-    // Compares the rotations at the old keys, and outside the time span of the filter.
+    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
+    // change nothing.
     CheckOnRandomCurves(filter);
 }
 

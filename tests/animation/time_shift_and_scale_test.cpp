@@ -49,6 +49,7 @@ TEST(TimeShiftAndScale, ShiftsBeforeScalingAndFailsIfNothingChanges)
         EXPECT_EQ(filter.GetLastErrorID(), c.error);
         EXPECT_EQ(curve.KeyGetTime(0).Get(), Seconds(c.time).Get());
 
+        // Without keys, the filter always fails.
         curve.KeyClear();
         EXPECT_FALSE(filter.Apply(curve));
         EXPECT_EQ(filter.GetLastErrorID(), c.error == -1 ? Filter::eNoKey : c.error);

@@ -105,6 +105,7 @@ TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
     limit.SetActive(false);  // Has no effect on `Apply`.
     EXPECT_THAT(apply({-9, 3, 9}), testing::ElementsAre(-1, 2, 1));
     EXPECT_THAT(apply({9, 3, -9}), testing::ElementsAre(9, 2, -9));
+    // Y is fixed, because its minimum isn't below its maximum.
     EXPECT_FALSE(limit.GetXCenterEnable());
     EXPECT_TRUE(limit.GetYCenterEnable());
 }
@@ -147,6 +148,7 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
                                          Eigen::Scaling(scale.x, scale.y, scale.z) * sPivot.inverse();
         EXPECT_CLOSE(Mapped(gx), expected.matrix(), 1e-9 * expected.matrix().cwiseAbs().maxCoeff());
 
+        // The translation and the angles can be calculated from the result.
         KgeTVector moveAgain;
         transform.LT2DoF(moveAgain, lt, lrm, lsm);
         for (int c = 0; c < 3; ++c) EXPECT_NEAR(moveAgain[c], move[c], 1e-9 * (1 + std::abs(lt[c])));
@@ -170,6 +172,8 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
                                  XYZ(KgeRVector(40, 50, 60)).transpose();
 
+    // The rotation space consists of rotation order, pre-rotation and post-rotation. If `forLimitOnly` is
+    // true, it applies only to calculations for limits.
     const struct {
         bool active, forLimitOnly, forLimits;
         const Eigen::Matrix3d& expected;
@@ -192,15 +196,17 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
 
     KgeRMatrix post;
     transform.GetPostRM(post);
-    // In the order ZYX, the first axis is row 2 of the matrix, and the third axis is row 0.
+    // `GetIAxis` and `GetKAxis` return rows of the post-rotation matrix. In the order ZYX, these are row 2
+    // and row 0.
     EXPECT_EQ(&transform.GetRotationSpace().GetIAxis()[0] - &transform.GetRotationSpace().GetKAxis()[0], 8);
     EXPECT_EQ(transform.GetRotationSpace().GetIAxis(), KgeTVector(post.m[2]));
 
+    // Angles of 0 remove the pre-rotation.
     transform.SetPreRM({0, 0, 0});
     EXPECT_FALSE(transform.HasPreRM());
 }
 
-TEST(Transform, InheritTypeDeterminesInheritedScaling)
+TEST(Transform, ScalingIsInheritedPerAxisFromParentOrFromGrandparent)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -228,6 +234,7 @@ TEST(Transform, InheritTypeDeterminesInheritedScaling)
             const Node& node;
         } cases[] = {{perAxis, first}, {asParent, second}, {asGrandparent, third}};
         for (const auto& c : cases) {
+            // Local scaling can be calculated from global scaling, and the other way round.
             KgeSMatrix lsm;
             c.transform.GSM2LSM(lsm, parent.mGSM, c.node.mGSM, c.node.mLRM, parent.mScale);
             EXPECT_CLOSE(Block(lsm), Block(c.node.mLSM), 1e-9);
@@ -345,6 +352,7 @@ TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)
     KgeRVector out;
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_NEAR(std::abs(out.z), 180, 1e-9);
+    // Now adds half of both angles.
     transform.GetRotationLimit().SetActive(true);
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_EQ(out.z, 0);
