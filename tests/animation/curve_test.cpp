@@ -292,8 +292,8 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     // Both callbacks are called again for the change by `editor`.
     EXPECT_EQ(scene.left, 2);
     EXPECT_EQ(scene.edits, 2);
-    // The first registration of `other` was removed before its turn. The second one receives only the change
-    // by `editor`.
+    // `leaver` removes the registration of `other` before its turn. The new registration counts only for
+    // later events, so `other` doesn't receive the changed value.
     EXPECT_THAT(scene.other.events, testing::Each(Event{0x4010, 2, 2, 1}));
 
     scene.curve.CallbackUnregister(leaver, &scene);
