@@ -10,7 +10,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A user key at each second from `start` on, with the slope given on both sides.
+/// Sets keys one second apart, starting at `start`. They have user tangents with the same slope on both
+/// sides.
 void Fill(KFCurve& curve, const std::vector<float>& values, double start = 0, float slope = 0)
 {
     curve.ResizeKeyBuffer(int(values.size()));
@@ -28,7 +29,7 @@ std::vector<double> GetTimes(const KFCurve& curve)
 
 }  // namespace
 
-TEST(CurveReplace, CopiesAWholeCurve)
+TEST(CurveReplace, CopiesWholeCurveByDefault)
 {
     CurveMaker maker(1);
     for (int i = 0; i < 100; ++i) {
@@ -42,8 +43,10 @@ TEST(CurveReplace, CopiesAWholeCurve)
     }
 }
 
-TEST(CurveReplace, PutsASpanInPlaceOfWhatWasThere)
+TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 {
+    // `start` and `stop` select keys of the source, and `offset` moves them. The source has the values 0, -1,
+    // -2 and -3 at 10 to 13 seconds. The curve has the values 0 to 4 at 0 to 4 seconds.
     const KTime open = KFCURVE_INFINITE_TIME;
     const struct {
         KTime start, stop;
@@ -56,7 +59,7 @@ TEST(CurveReplace, PutsASpanInPlaceOfWhatWasThere)
         {Seconds(12), open, -10, {0, 1, -2, -3, 4}},
         {KFCURVE_MINUS_INFINITE_TIME, Seconds(10), -10, {0, 1, 2, 3, 4}},
         {Seconds(11.1), Seconds(11.9), -10, {0, 1, 2, 3, 4}},
-        {Seconds(11.1), Seconds(11.9), -9.5, {0, 1, 3, 4}},
+        {Seconds(11.1), Seconds(11.9), -9.5, {0, 1, 3, 4}},  // No source keys: only deletes.
         {Seconds(20), Seconds(30), -10, {0, 1, 2, 3, 4}},
     };
     for (const auto& c : cases) {
@@ -68,7 +71,7 @@ TEST(CurveReplace, PutsASpanInPlaceOfWhatWasThere)
     }
 }
 
-TEST(CurveReplace, KeepsTheSlopesAroundTheSpan)
+TEST(CurveReplace, KeepsSlopesBeforeAndAfterTimeSpan)
 {
     KFCurve source, curve;
     Fill(source, {0, 5, 0, 7}, 0, 2);
@@ -81,14 +84,14 @@ TEST(CurveReplace, KeepsTheSlopesAroundTheSpan)
     EXPECT_EQ(curve.KeyGetRightDerivative(2), right);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
 
-    // Nothing in the span: nothing changes but the keys that go.
+    // The source has no keys in this span, so only the key at 3 seconds is deleted.
     curve.Replace(&source, Seconds(2.6), Seconds(2.9), true, true, Seconds(0.2));
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
     EXPECT_EQ(curve.KeyGetRightDerivative(3), 9);
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 9);
 }
 
-TEST(CurveReplace, AtTheEndOfTimeNothingWrapsAround)
+TEST(CurveReplace, TimeOffsetDoesNotOverflowNearInfiniteTime)
 {
     KFCurve source, curve;
     Fill(source, {1, 2});
@@ -101,7 +104,7 @@ TEST(CurveReplace, AtTheEndOfTimeNothingWrapsAround)
     EXPECT_EQ(curve.KeyGetTime(curve.KeyGetCount() - 1), KFCURVE_INFINITE_TIME);
 }
 
-TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
+TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
 {
     CurveMaker maker(2);
     KFCurve source;
@@ -113,7 +116,7 @@ TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
         const double end = curve.KeyGetTime(5).GetSecondDouble();
         KTime from = Seconds(maker.Get(-2, end + 1)), to = from + Seconds(maker.Get(0.01, 3));
         if (i % 5 == 0) {
-            // Right beside keys that stay.
+            // The span starts and ends one tick from keys that are kept.
             from = curve.KeyGetTime(1) + KTime(1);
             to = curve.KeyGetTime(4) - KTime(1);
         }
@@ -124,7 +127,7 @@ TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
             if (time >= start && time <= stop) {
                 EXPECT_EQ(value, 42);
             } else {
-                // Weights are kept in steps of 1/9999.
+                // Curves with weights are less exact, because weights are stored in steps of 1/9999.
                 ASSERT_NEAR(value, old.Evaluate(Seconds(time)), i % 2 == 0 ? 0.01 : 3e-4)
                     << i << " " << start << " " << stop << " " << time;
             }
@@ -132,25 +135,28 @@ TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
     }
 }
 
-TEST(CurveReplace, AHeldValueIsFlatOnAllSides)
+TEST(CurveReplace, SourceWithoutKeysAddsKeysWithFlatTangents)
 {
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
     curve.Replace(&source, Seconds(1.5), Seconds(2.5));
     ASSERT_EQ(curve.KeyGetCount(), 8);
+    // The keys at 1.5 and 2.5 seconds.
     for (const int index : {3, 4}) {
         EXPECT_EQ(curve.KeyGetLeftDerivative(index), 0) << index;
         EXPECT_EQ(curve.KeyGetRightDerivative(index), 0) << index;
     }
 }
 
-TEST(CurveReplace, ASourceWithoutKeysMayOnlyClear)
+TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
 {
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4});
+    // Adds no keys, because `keyStartEndOnNoKey` is false.
     curve.Replace(&source, Seconds(1), Seconds(3), false, false);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 4));
 
+    // By default, a single key with the value of the source replaces all keys.
     source.SetValue(7);
     curve.Replace(&source);
     ASSERT_EQ(curve.KeyGetCount(), 1);
@@ -158,60 +164,68 @@ TEST(CurveReplace, ASourceWithoutKeysMayOnlyClear)
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 7);
 
     Fill(curve, {0, 1, 2, 3, 4});
+    // `ReplaceForQuaternion` keeps the key at the start of the span.
     curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(3), 1, 1);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
 }
 
-TEST(CurveReplace, AnglesAreMovedOrMirrored)
+TEST(CurveReplace, ReplaceForEulerXYZOffsetsOrMirrorsAngles)
 {
     KFCurve source, curve;
     Fill(source, {30, 40}, 1, 3);
     Fill(curve, {0, 0, 0, 10, 20}, 0, 5);
+    // Subtracts the angles from 180 in the span, and from 360 after it.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 180, 360, true, true, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
-    // Slopes turn with the values, on either side of each key.
+    // The slopes of mirrored angles have the opposite sign.
     EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), -5);
     EXPECT_EQ(curve.KeyGetRightDerivative(3), -5);
-    // Those at the seams are the old ones.
+    // At both ends of the span, the curve keeps its old slopes.
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
     EXPECT_EQ(curve.KeyGetRightDerivative(2), 5);
 
+    // A single key also stores slopes, which are negated too.
     KFCurve alone;
     alone.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(1), 180, 0, true);
     EXPECT_EQ(alone.KeyGetValue(0), 150);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eRightDerivative), -3);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eNextLeftDerivative), -3);
 
+    // Adds 360 in the span.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
 }
 
-TEST(CurveReplace, QuaternionsAreScaledAcrossTheSpan)
+TEST(CurveReplace, ReplaceForQuaternionInterpolatesScaleOverTimeSpan)
 {
     for (const bool open : {false, true}) {
         KFCurve source, curve;
         Fill(source, {1, 1, 1});
         const KTime start = open ? KFCURVE_MINUS_INFINITE_TIME : Seconds(0);
         const KTime stop = open ? KFCURVE_INFINITE_TIME : Seconds(2);
+        // The values are multiplied by 1 at the start, and by -1 at the stop.
         curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 0, -1));
+        // If start and stop are the same, only the first factor is used.
         curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(1), 2, 5);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 2, -1));
     }
 }
 
-TEST(CurveReplace, AQuaternionSpanReachesToTheNextKeyUnlessItIsExact)
+TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessSpanIsExact)
 {
+    // The source has the value 2 at 0, 1, 2 and 3 seconds. The copies are multiplied by 1 at the start, and
+    // by -1 at the stop. The curve has the values 7, 8 and 9 at 0.5, 1.5 and 2.5 seconds.
     const struct {
         KTime start, stop;
         bool exact;
         std::vector<float> values;
     } cases[] = {
-        {Seconds(0), Seconds(1.25), false, {2, 0, 8, -2, 9}},
-        {Seconds(0) + KTime(1), Seconds(2), false, {2, 0, -2, 9}},
-        {Seconds(0), Seconds(0.25), true, {2, 7, 8, 9}},
-        {Seconds(0.25), Seconds(0.75), false, {8, 9}},
+        {Seconds(0), Seconds(1.25), false, {2, 0, 8, -2, 9}},       // Also copies the key at 2 seconds.
+        {Seconds(0) + KTime(1), Seconds(2), false, {2, 0, -2, 9}},  // Also copies the key at 0.
+        {Seconds(0), Seconds(0.25), true, {2, 7, 8, 9}},            // Copies only the key at 0.
+        {Seconds(0.25), Seconds(0.75), false, {8, 9}},              // No source keys: only deletes.
     };
     for (const auto& c : cases) {
         int heard = 0;
@@ -224,6 +238,7 @@ TEST(CurveReplace, AQuaternionSpanReachesToTheNextKeyUnlessItIsExact)
         curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
+        // The event reports changed values only if keys were copied, because the copies are multiplied.
         EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

@@ -8,9 +8,9 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurveSettings, KeepWhatTheyAreGiven)
+TEST(CurveSettings, HaveDefaultsAndStoreNegativePlotPeriod)
 {
-    EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(1539538600));
+    EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(1539538600));  // 1/30 second.
     EXPECT_EQ(KFCURVE_GetRotationFilterToApply(), KFCURVE_ROTATION_FILTER_UNROLL);
     EXPECT_EQ(KFCURVE_GetRotationFilterUnrollQuality(), 0.25);
     EXPECT_TRUE(KFCURVE_GetUseConstantKeyReducer());
@@ -21,8 +21,10 @@ TEST(CurveSettings, KeepWhatTheyAreGiven)
     KFCURVE_SetPlotPeriod(KTime(1539538600));
 }
 
-TEST(CurveSettings, AutoValuesPlaceASlopeBetweenItsNeighbours)
+TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 {
+    // 0 is the mean of `toLeft` and `toRight`. 100 is the slope on the same side, and -100 the other one.
+    // Below -500 and above 500, the slopes change faster.
     const struct {
         double autoValue, toLeft, toRight, left, right;
     } cases[] = {
@@ -37,7 +39,7 @@ TEST(CurveSettings, AutoValuesPlaceASlopeBetweenItsNeighbours)
     }
 }
 
-TEST(CurveSettings, AutoValuesComeBackFromTheirSlope)
+TEST(CurveSettings, ComputeAutoFromBezierInvertsComputeBezierFromAuto)
 {
     const double slopes[][2] = {{2, 4}, {4, 2}, {-30, 5}, {0, 0.5}, {700, -700}};
     for (const auto& [toLeft, toRight] : slopes) {
@@ -52,7 +54,7 @@ TEST(CurveSettings, AutoValuesComeBackFromTheirSlope)
     }
 }
 
-TEST(CurveSettings, TCBNumbersGiveTheDerivativesTheyWereMadeFrom)
+TEST(CurveSettings, ComputedTCBParametersReproduceDerivatives)
 {
     const auto seconds = [](int s) { return KTime(s * KTime::kSecondTicks); };
     const float values[][3] = {{0, 10, 30}, {0, 10, 20}, {5, 0, 5}};
@@ -66,9 +68,11 @@ TEST(CurveSettings, TCBNumbersGiveTheDerivativesTheyWereMadeFrom)
         for (const auto& [left, right] : derivatives) {
             double t = 0.0, c = 0.0, b = 0.0;
             KFCURVE_ComputeTCBFromBezierForKey(t, c, b, left, right, &curve, 1);
+            // Calculates the slopes from tension, continuity and bias.
             EXPECT_NEAR((1 - t) / 2 * ((1 - c) * (1 + b) * in + (1 + c) * (1 - b) * out), left, 1e-9);
             EXPECT_NEAR((1 - t) / 2 * ((1 + c) * (1 + b) * in + (1 - c) * (1 - b) * out), right, 1e-9);
 
+            // The first and the last key have a slope on one side only.
             KFCURVE_ComputeTCBFromBezierForKey(t = 0.0, c, b, left, right, &curve, 0);
             EXPECT_NEAR((1 - t) * (1 - c) * (1 - b) * in, right, 1e-9);
             KFCURVE_ComputeTCBFromBezierForKey(t = 0.0, c, b, left, right, &curve, 2);
@@ -77,7 +81,7 @@ TEST(CurveSettings, TCBNumbersGiveTheDerivativesTheyWereMadeFrom)
     }
 }
 
-TEST(CurveSettings, TCBNumbersAreFiniteOnAFlatCurve)
+TEST(CurveSettings, ComputedTCBParametersAreZeroOnFlatCurve)
 {
     KFCurve curve;
     curve.ResizeKeyBuffer(3);
@@ -91,22 +95,25 @@ TEST(CurveSettings, TCBNumbersAreFiniteOnAFlatCurve)
     }
 }
 
-TEST(CurveSettings, EndKeysHaveOneSlopeOnBothSides)
+TEST(CurveSettings, ComputeToLeftAndToRightReturnsSlopesToNeighbors)
 {
     KFCurve curve;
     double toLeft = 9.0, toRight = 9.0;
+    // Without keys, the slope is 0.
     KFCURVE_ComputeLeftBezierFromAutoForKey(toLeft, 0.0, &curve, 0);
     EXPECT_EQ(toLeft, 0.0);
 
     curve.ResizeKeyBuffer(3);
     for (int i = 0; i < 3; ++i) {
         curve.KeySet(i, KTime(i * KTime::kSecondTicks), float(i * i), KFCURVE_INTERP_LINEAR, 0);
+        // A single key has no neighbors, so both slopes are 0.
         if (i == 0) {
             KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, 0);
             EXPECT_EQ(toLeft, 0.0);
             EXPECT_EQ(toRight, 0.0);
         }
     }
+    // The first and the last key have only one neighbor, so both slopes are the same.
     const double expected[3][2] = {{1, 1}, {1, 3}, {3, 3}};
     for (int i = 0; i < 3; ++i) {
         KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, i);

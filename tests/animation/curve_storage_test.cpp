@@ -22,7 +22,8 @@ std::string Retrieve(KFCurve& curve, const std::string& bytes, bool withColor = 
     return ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(curve.ZemRetrieve(&file, false, withColor)); });
 }
 
-/// Reads keys from values as `WriteValues` takes them, with times in ticks.
+/// Reads a curve from a file with these keys, and returns the error text. `values` has the form that
+/// `WriteValues` expects, with times in ticks.
 std::string ReadKeys(KFCurve& curve, bool binary, int version, int count, const std::string& values)
 {
     if (!binary) {
@@ -40,7 +41,7 @@ std::string ReadKeys(KFCurve& curve, bool binary, int version, int count, const 
                     }));
 }
 
-/// The values of the "Key" record of an ASCII file.
+/// Returns the values in the "Key" record of an ASCII file.
 std::string GetKeyValues(const std::string& ascii)
 {
     const size_t start = ascii.find("Key: ") + 5;
@@ -64,8 +65,8 @@ void ExpectSameSamples(const KFCurve& actual, const KFCurve& expected, const std
     }
 }
 
-/// Keys of all kinds, some with the value of the one before, which the clamp looks at, and some automatic
-/// ones without auto values.
+/// Appends random keys of all kinds. Some have the same value as the previous key, so that
+/// `KFCURVE_TAN_CLAMP` has an effect. Some automatic keys have auto values of 0.
 void FillWithAllKinds(KFCurve& curve, CurveMaker& maker, int count)
 {
     const auto isOneIn = [&](double times) { return maker.Get(0, times) < 1; };
@@ -76,7 +77,7 @@ void FillWithAllKinds(KFCurve& curve, CurveMaker& maker, int count)
             curve.KeySetTCB(i, curve.KeyGetTime(i), curve.KeyGetValue(i), float(maker.Get(-1, 1)),
                             float(maker.Get(-1, 1)), float(maker.Get(-1, 1)));
         }
-        // A key without a kind of tangents, unless it was a constant one that shows the next value.
+        // Makes some linear and constant keys cubic, which can leave them without a tangent mode.
         if (isOneIn(6)) curve.KeySetInterpolation(i, KFCURVE_INTERP_CUBIC);
         if (!curve.KeyGet(i).HasAutoTangeants()) continue;
         if (isOneIn(3)) curve.KeySetTangeantMode(i, curve.KeyGetTangeantMode(i) | KFCURVE_TAN_CLAMP);
@@ -93,7 +94,7 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveStorage, testing::Bool(),
 
 }  // namespace
 
-TEST_P(CurveStorage, KeysOfAllKindsSampleTheSameWhenTheyAreReadBack)
+TEST_P(CurveStorage, CurveHasSameValuesAfterStoringAndReading)
 {
     CurveMaker maker(11);
     for (int i = 0; i < 1500; ++i) {
@@ -109,7 +110,7 @@ TEST_P(CurveStorage, KeysOfAllKindsSampleTheSameWhenTheyAreReadBack)
     }
 }
 
-TEST_P(CurveStorage, EverythingElseOfACurveComesBack)
+TEST_P(CurveStorage, KeepsValueColorAndExtrapolation)
 {
     KFCurve curve;
     const float color[] = {0.25f, 0.5f, 0.75f};
@@ -119,12 +120,14 @@ TEST_P(CurveStorage, EverythingElseOfACurveComesBack)
     KFCurve again;
     again.KeyAppendFast(KTime(0), 1.0f);
     again.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
+    // Reading replaces the key and the extrapolation.
     EXPECT_EQ(Retrieve(again, Store(curve, GetParam(), false, true), true), "");
     EXPECT_EQ(again.KeyGetCount(), 0);
     EXPECT_EQ(again.GetValue(), 2.5f);
     EXPECT_THAT(std::vector<float>(again.GetColor(), again.GetColor() + 3), testing::ElementsAreArray(color));
     EXPECT_EQ(again.GetPostExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
 
+    // Keys at infinite times are also kept.
     curve.KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 1.0f);
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 2.0f);
     for (const uint32_t mode : {KFCURVE_EXTRAP_CONSTANT, KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR,
@@ -143,16 +146,19 @@ TEST_P(CurveStorage, EverythingElseOfACurveComesBack)
     }
 }
 
-TEST(CurveStorageForm, KeysAreWrittenAsOtherProgramsKnowThem)
+TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
 {
     const auto weigh = [](KFCurve& curve, uint32_t mode) {
         curve.KeySetTangeantWeightMode(0, mode);
-        curve.KeySetDataDouble(0, eRightWeight, 0.5);
+        curve.KeySetDataDouble(0, eRightWeight, 0.5);  // Stored as 4999/9999.
     };
     const struct {
         uint32_t interpolation, mode;
         float right, nextLeft;
         uint32_t weights;
+        // Letters for the interpolation and the mode of a key, followed by the slopes and weights of its
+        // tangents. The legacy format stores clamped and weighted automatic tangents as user tangents. A
+        // slope of 10 is that of the line between the two keys.
         const char *current, *legacy;
     } cases[] = {
         {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT, 0, 0, 0, "C,n", "C,n"},
@@ -185,27 +191,27 @@ TEST(CurveStorageForm, KeysAreWrittenAsOtherProgramsKnowThem)
     }
 }
 
-TEST_P(CurveStorage, DamagedKeysCostNoOthers)
+TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
 {
     const std::string at[] = {At(0), At(1), At(2), At(3), At(4)};
     const struct {
         std::string values;
         int count;
         std::vector<float> expected;
-        bool binaryOnly;
+        bool binaryOnly;  // ASCII files don't contain the types of values, so readers can't notice the fault.
     } cases[] = {
         {at[0] + ",1.0,L," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {1, 2, 3}, false},
-        // A time that is too early, too late, twice the same, or missing.
+        // A time that is too early, too late, duplicate, missing or invalid.
         {at[1] + ",1.0,L," + at[2] + ",2.0,L," + at[0] + ",3.0,L," + at[3] + ",4.0,L", 4, {1, 2, 4}, false},
         {at[0] + ",1.0,L," + at[4] + ",2.0,L," + at[1] + ",3.0,L," + at[2] + ",4.0,L", 4, {1, 3, 4}, false},
         {at[0] + ",1.0,L," + at[1] + ",2.0,L," + at[1] + ",3.0,L," + at[3] + ",4.0,L", 4, {1, 2, 4}, false},
         {at[0] + ",1.0,L,2.0,L," + at[2] + ",3.0,L", 3, {1, 3}, true},
         {"-9223372036854775808,1.0,L," + at[1] + ",2.0,L", 2, {2}, false},
-        // An unknown kind of key, or of tangent; a value that is none.
+        // An unknown interpolation, an unknown tangent mode, and a letter instead of a value.
         {at[0] + ",1.0,x," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {2, 3}, false},
         {at[0] + ",1.0,L," + at[1] + ",2.0,U,x," + at[2] + ",3.0,L", 3, {1, 3}, false},
         {at[0] + ",1.0,L," + at[1] + ",x,L," + at[2] + ",3.0,L", 3, {1, 3}, true},
-        // Counts that claim more than there is.
+        // Wrong key counts.
         {at[0] + ",1.0,L," + at[1] + ",2.0,L", 2000000000, {1, 2}, false},
         {at[0] + ",1.0,L," + at[1] + ",2.0,L", -1, {}, false},
         {"", 1, {}, false},
@@ -222,8 +228,9 @@ TEST_P(CurveStorage, DamagedKeysCostNoOthers)
     }
 }
 
-TEST_P(CurveStorage, TheKeyBehindADamagedOneKeepsItsLeftSide)
+TEST_P(CurveStorage, KeyAfterDamagedKeyKeepsLeftTangent)
 {
+    // The second key is damaged: it is earlier than the first. It contains the left tangent of the third key.
     KFCurve curve;
     ReadKeys(curve, GetParam(), 4005, 3,
              At(1) + ",1.0,U,s,2.0,3.0,n," + At(0) + ",5.0,U,s,4.0,6.0,l,0.25," + At(2) +
@@ -234,33 +241,36 @@ TEST_P(CurveStorage, TheKeyBehindADamagedOneKeepsItsLeftSide)
     EXPECT_NEAR(curve.KeyGetLeftTangeantWeight(1), 0.25, 1e-4);
 }
 
-TEST_P(CurveStorage, KeysOfOldVersions)
+TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
 {
     const std::string first = At(0) + ",0.0,", second = At(2) + ",6.0,", third = At(4) + ",8.0,";
     constexpr uint32_t autoMode = KFCURVE_TAN_AUTO, user = KFCURVE_TAN_USER, broken = KFCURVE_TAN_USER_BREAK;
     const struct {
         int version;
         std::string values;
-        // Of the middle key.
+        // The result for the middle key.
         uint32_t mode;
         float left, right;
     } cases[] = {
-        // Constant modes, weights and clamps came later.
+        // No constant modes yet.
         {4003, first + "C," + second + "C," + third + "L", KFCURVE_CONST_HOLD, 0, 0},
+        // No weights yet.
         {4001, first + "U,s,1.0,2.0," + second + "U,b,3.0,4.0," + third + "L", broken, 2, 3},
+        // No clamps yet. The second key reads the 2.0 of the first key as an auto value.
         {4004, first + "U,s,1.0,2.0,n," + second + "U,d,0.0,n," + third + "L", autoMode, 2.02f, 2},
-        // An automatic key went on from a line, and was flat behind a user's key.
+        // An automatic key continues the slope of a line, but ignores the left slope from a user key.
         {4003, first + "L," + second + "U,a," + third + "L", autoMode, 3, 3},
         {4003, first + "U,s,1.0,2.0,n," + second + "U,a," + third + "L", autoMode, 2, 2},
+        // Each automatic key contains an auto value for the next key.
         {4000, first + "U,a,0.0," + second + "U,a,50.0," + third + "L", autoMode, 2, 2},
-        // Control values: at a third of the way, 2 above 0, 1 below 6, and 1 above 6.
+        // "B" keys contain Bezier control values instead of slopes: 3 * (6 - 5) / 2 and 3 * (7 - 6) / 2.
         {0, first + "B,b,0.0,2.0," + second + "B,b,5.0,7.0," + third + "L", broken, 1.5f, 1.5f},
         {0, first + "H,b,0.0,2.0," + second + "H,b,5.0,7.0," + third + "L", broken, 5, 7},
         {0, first + "I,s,2.0," + second + "O,s,5.0," + third + "L", user, 5, 5},
         {0, first + "T,0.0,0.0,0.0," + second + "T,0.0,0.0,0.0," + third + "L", KFCURVE_TAN_TCB, 2, 2},
-        // Behind a TCB key, a line turns into slopes that keep it straight.
+        // After a TCB key, a linear key becomes cubic, with slopes that keep the line straight.
         {0, first + "T,0.0,0.0,0.0," + second + "L," + third + "L", broken, 2, 1},
-        // Automatic keys become the user's beside such.
+        // After a user key, an automatic key becomes a user key.
         {3000, first + "U,s,1.0,2.5," + second + "U,a," + third + "L", user, 0, 0},
         {3000, first + "U,a," + second + "U,a," + third + "U,a", autoMode, 2, 2},
     };
@@ -276,15 +286,16 @@ TEST_P(CurveStorage, KeysOfOldVersions)
     }
 }
 
-// What these keys come to is all that tells how such files look.
-TEST_P(CurveStorage, TheOldestAutomaticKeysChangeNoOtherKeyAsTheyBecomeTheUsers)
+TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrLinearKeys)
 {
     KFCurve curve;
+    // After a constant key.
     ReadKeys(curve, GetParam(), 0, 3, At(0) + ",0.0,C," + At(2) + ",6.0,U,a," + At(4) + ",8.0,U,a");
     EXPECT_EQ(curve.KeyGetTangeantMode(1), KFCURVE_TAN_USER);
     EXPECT_EQ(curve.KeyGetDataFloat(1, eRightDerivative), 0.0f);
     EXPECT_EQ(curve.KeyGetDataFloat(1, eNextLeftDerivative), 1.0f);
 
+    // Before a linear key. The first key stays automatic.
     ReadKeys(curve, GetParam(), 0, 4,
              At(0) + ",0.0,U,a," + At(2) + ",6.0,U,a," + At(4) + ",8.0,L," + At(6) + ",2.0,L");
     EXPECT_EQ(curve.KeyGetDataFloat(0, eNextLeftDerivative), 0.0f);
@@ -293,7 +304,7 @@ TEST_P(CurveStorage, TheOldestAutomaticKeysChangeNoOtherKeyAsTheyBecomeTheUsers)
     EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3.0f);
 }
 
-TEST_P(CurveStorage, RandomValuesDoNoHarm)
+TEST_P(CurveStorage, KeysReadFromRandomDataHaveAscendingTimes)
 {
     CurveMaker maker(5);
     const std::string letters = "CALUZBHIORTabdpqstnrlcx";
@@ -311,6 +322,7 @@ TEST_P(CurveStorage, RandomValuesDoNoHarm)
         KFCurve curve;
         ReadKeys(curve, GetParam(), versions[i % 8], int(maker.Get(-2, 20)), values);
         for (int k = 1; k < curve.KeyGetCount(); ++k) ASSERT_LT(curve.KeyGetTime(k - 1), curve.KeyGetTime(k));
+        // Evaluating and storing the curve must not crash.
         for (double at = -1; at < 11; at += 0.25) curve.Evaluate(Seconds(at));
         Store(curve, GetParam(), i % 2 == 0);
     }

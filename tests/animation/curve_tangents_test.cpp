@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Keys at one second, two seconds and so on.
+/// Sets keys of the same kind at 1 second, 2 seconds and so on.
 void Fill(KFCurve& curve, std::initializer_list<float> values, uint32_t interpolation, uint32_t mode = 0,
           float data0 = 0.0f, float data1 = 0.0f)
 {
@@ -28,7 +28,7 @@ void Fill(KFCurve& curve, std::initializer_list<float> values, uint32_t interpol
 
 }  // namespace
 
-TEST(CurveTangents, EveryKindOfKeyHasItsSlopes)
+TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
 {
     const uint32_t constant = KFCURVE_INTERP_CONSTANT, linear = KFCURVE_INTERP_LINEAR;
     const uint32_t cubic = KFCURVE_INTERP_CUBIC;
@@ -36,7 +36,8 @@ TEST(CurveTangents, EveryKindOfKeyHasItsSlopes)
         uint32_t before, beforeMode, key, keyMode;
         float left, right;
     } cases[] = {
-        // Every key holds 100 for its right side and 50 for the left one of the next; slopes are 10 and 30.
+        // Each key stores 100 for its right tangent, and 50 for the left tangent of the next key. The lines
+        // to the adjacent keys have the slopes 10 and 30.
         {constant, 0, cubic, KFCURVE_TAN_AUTO, 0, 30},
         {linear, 0, linear, 0, 10, 30},
         {cubic, KFCURVE_TAN_AUTO, cubic, KFCURVE_TAN_AUTO, 15, 30},
@@ -47,7 +48,7 @@ TEST(CurveTangents, EveryKindOfKeyHasItsSlopes)
         {cubic, KFCURVE_TAN_USER, linear, 0, 50, 30},
         {cubic, KFCURVE_TAN_AUTO, constant, 0, 15, 0},
         {cubic, KFCURVE_TAN_USER, constant, 0, 50, 0},
-        // A TCB key keeps nothing for the next one.
+        // A TCB key doesn't store the left tangent of the next key.
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO, 30, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO_BREAK, 10, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_USER, 100, 100},
@@ -63,13 +64,13 @@ TEST(CurveTangents, EveryKindOfKeyHasItsSlopes)
             << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
         EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), c.right)
             << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
+        // The first and the last key have the same slope on both sides.
         EXPECT_EQ(curve.KeyGetLeftDerivative(0), curve.KeyGetRightDerivative(0));
         EXPECT_EQ(curve.KeyGetRightDerivative(2), curve.KeyGetLeftDerivative(2));
     }
 }
 
-// At evenly spaced keys Kochanek's and Bartels' tangents, divided by the distance of the keys, are slopes.
-TEST(CurveTangents, TCBKeysHaveTheTangentsOfKochanekAndBartels)
+TEST(CurveTangents, SlopesOfTCBKeysFollowKochanekBartelsFormula)
 {
     CurveMaker maker(1);
     for (int i = 0; i < 200; ++i) {
@@ -78,6 +79,7 @@ TEST(CurveTangents, TCBKeysHaveTheTangentsOfKochanekAndBartels)
         const double t = maker.Get(-1, 1), c = maker.Get(-1, 1), b = maker.Get(-1, 1);
         Fill(curve, {float(before), float(value), float(after)}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
         curve.KeySetTCB(1, Seconds(2), float(value), float(t), float(c), float(b));
+        // The keys are one second apart, so the tangents of the formula are also the slopes.
         const double incoming = (1 - t) * (1 - c) * (1 + b) / 2 * (value - before) +
                                 (1 - t) * (1 + c) * (1 - b) / 2 * (after - value);
         const double outgoing = (1 - t) * (1 + c) * (1 + b) / 2 * (value - before) +
@@ -87,7 +89,7 @@ TEST(CurveTangents, TCBKeysHaveTheTangentsOfKochanekAndBartels)
     }
 }
 
-TEST(CurveTangents, OldTCBKeysHaveOneSlopeExceptTheLast)
+TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeForBothSides)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
@@ -96,14 +98,17 @@ TEST(CurveTangents, OldTCBKeysHaveOneSlopeExceptTheLast)
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 25);
     KFCURVE_SetTCB4051EvalMode(true);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 15);
+    // The last key has no right side, so both functions return its normal left slope.
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(2), 15);
     EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(2), 15);
     KFCURVE_SetTCB4051EvalMode(false);
 }
 
-TEST(CurveTangents, AClampFlattensKeysBesideTheSameValue)
+TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
 {
     const uint32_t clamped = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
+    // The values before and after a key with the value 5. With `KFCURVE_TAN_BREAK`, only the side with the
+    // same value is flat.
     const struct {
         float before, after;
         uint32_t mode;
@@ -121,13 +126,14 @@ TEST(CurveTangents, AClampFlattensKeysBesideTheSameValue)
         Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
         EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
         EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
+        // The stored auto value is 0. If `applyClamp` is true, flat tangents have another auto value.
         EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
         EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
         EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
     }
 }
 
-TEST(CurveTangents, SlopesComeBackAsTheyWereSet)
+TEST(CurveTangents, SlopesCanBeSetAsDerivativesBezierValuesOrAutoValues)
 {
     for (const uint32_t mode :
          {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
@@ -136,43 +142,47 @@ TEST(CurveTangents, SlopesComeBackAsTheyWereSet)
         curve.KeySetRightDerivative(1, -7);
         curve.KeySetLeftDerivative(1, 3);
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
-        // An unbroken user key goes along with its left slope.
+        // With `KFCURVE_TAN_USER`, the left slope also becomes the right one.
         EXPECT_NEAR(curve.KeyGetRightDerivative(1), mode == KFCURVE_TAN_USER ? 3 : -7, 1e-4) << mode;
         curve.KeySetRightDerivative(1, 8);
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
 
         curve.KeySetLeftBezierTangeant(1, 4);
         curve.KeySetRightBezierTangeant(1, 12);
+        // The value rises from 4 to 10 within 1/3 second.
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 18, 1e-4) << mode;
         EXPECT_NEAR(curve.KeyGetLeftBezierTangeant(1), 4, 1e-4) << mode;
         EXPECT_NEAR(curve.KeyGetRightBezierTangeant(1), 12, 1e-4) << mode;
 
         curve.KeySetLeftAuto(1, 50);
         curve.KeySetRightAuto(1, -50);
+        // Halfway from 20, the mean slope to the adjacent keys, to the left slope of 10.
         EXPECT_NEAR(curve.KeyGetRightDerivative(1), 15, 1e-4) << mode;
         EXPECT_NEAR(curve.KeyGetRightAuto(1), -50, 1e-3) << mode;
         EXPECT_NEAR(curve.KeyGetLeftAuto(1), 50, 1e-3) << mode;
     }
 }
 
-TEST(CurveTangents, BothSlopesAreMultipliedOnce)
+TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 12);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 12);
+    // A TCB key doesn't store the left slope of the next key.
     curve.KeySetTCB(0, Seconds(1), 0);
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 36);
 
+    // `KeyScaleTangeant` also scales the value that `GetValue` returns.
     curve.SetValue(5);
     curve.KeyScaleTangeant(false, 0.5f);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 18);
     EXPECT_EQ(curve.GetValue(), 2.5f);
 }
 
-TEST(CurveTangents, ASlopeGrowsOnItsSideWhereItWasSet)
+TEST(CurveTangents, KeyIncLeftAndRightDerivativeChangeOnlyUserTangents)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
@@ -186,10 +196,11 @@ TEST(CurveTangents, ASlopeGrowsOnItsSideWhereItWasSet)
 
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
     curve.KeyIncRightDerivative(1, 3);
+    // The automatic slope is still the mean of 10 and 30.
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 20);
 }
 
-TEST(CurveTangents, WhatTheLastKeyIsGivenCountsAsSoonAsAnotherFollows)
+TEST(CurveTangents, TangentsSetBeforeAddingNextKeyAreKept)
 {
     const std::function<void(KFCurve&, int)> setters[] = {
         [](KFCurve& curve, int key) { curve.KeySetRightDerivative(key, 7); },
@@ -219,12 +230,13 @@ TEST(CurveTangents, WhatTheLastKeyIsGivenCountsAsSoonAsAnotherFollows)
     }
 }
 
-TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
+TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     EXPECT_EQ(curve.KeyGetLeftTangeantWeight(0), KFCURVE_DEFAULT_WEIGHT);
     curve.KeySetLeftTangeantWeight(1, 0.5f);
+    // The previous key stores the left weight, in steps of 1/9999.
     EXPECT_EQ(curve.KeyGetTangeantWeightMode(0), KFCURVE_WEIGHT_NEXT_LEFT);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftTangeantWeight(1), 4999 / 9999.0f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(0));
@@ -238,7 +250,8 @@ TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
     curve.KeySetRightTangeantWeightedMode(1, false);
     EXPECT_EQ(curve.KeyGetRightTangeantWeight(1), KFCURVE_DEFAULT_WEIGHT);
 
-    // Sides that nobody has, and the bias of a TCB key in place of weights.
+    // Setting other weights has no effect: the last key has no right tangent, and TCB keys have a bias
+    // instead of weights.
     curve.KeySetRightTangeantWeight(2, 0.5f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(2));
     curve.KeySetTCB(0, Seconds(1), 0, 0, 0, 0.75f);
@@ -249,7 +262,7 @@ TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
     EXPECT_EQ(curve.KeyGetTangeantWeightMode(0), 0u);
 }
 
-TEST(CurveTangents, KeysOfAnotherKindKeepTheirSlopes)
+TEST(CurveTangents, ChangingTangentModeOrInterpolationKeepsSlopes)
 {
     CurveMaker maker(2);
     const uint32_t modes[] = {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_USER,
@@ -278,12 +291,12 @@ TEST(CurveTangents, KeysOfAnotherKindKeepTheirSlopes)
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_USER);
     curve.KeyTangeantSetInterpolation(false, KFCURVE_INTERP_CUBIC);
     EXPECT_EQ(curve.KeyGetInterpolation(2), KFCURVE_INTERP_CUBIC);
+    // The curve still consists of straight lines.
     EXPECT_NEAR(curve.Evaluate(Seconds(1.25)), 2.5, 1e-5);
     EXPECT_NEAR(curve.Evaluate(Seconds(2.75)), 32.5, 1e-5);
 }
 
-/// An auto value tells such a slope by those to the neighbours, but not in proportion.
-TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
+TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
 {
     const auto scaleTimes = [](KFCurve& curve) {
         KFCurveFilterTimeShiftAndScale filter;
@@ -302,7 +315,7 @@ TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
     } cases[] = {
         {[](KFCurve& curve) { KFCurveScaleValues(curve, 100); }, 100, 1},
         {[](KFCurve& curve) { KFCurveScaleValues(curve, -1); }, -1, 1},
-        // From centimetres to miles.
+        // Centimeters to miles.
         {[](KFCurve& curve) { KFCurveScaleValues(curve, 6.2e-6); }, 6.2e-6, 1},
         {scaleValues, -3, 1},
         {scaleTimes, 1, 4},
@@ -311,6 +324,8 @@ TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
         for (const auto& [change, values, times] : cases) {
             KFCurve curve;
             AddKeys(curve, {{0, 0}, {1, middle}, {2, 3}});
+            // Automatic keys store their slopes as auto values. For steep slopes, these aren't proportional
+            // to the slopes.
             curve.KeySetRightDerivative(0, -9);
             curve.KeySetLeftDerivative(1, 30);
             curve.KeySetRightDerivative(1, 80);
@@ -325,9 +340,10 @@ TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
     }
 }
 
-/// Two values are level when they differ by less than 0.0001, in whatever unit.
-TEST(CurveTangents, ClampedKeysAreNoFlatterNorSteeperInAnotherUnit)
+TEST(CurveTangents, ScalingValuesKeepsShapeOfClampedCurves)
 {
+    // `KFCURVE_TAN_CLAMP` flattens keys whose values differ by up to 0.0001, so scaling could change which
+    // keys are flat.
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK}) {
         for (const auto& [unit, factor] : {std::pair(1.0f, 1e-5), std::pair(1e-5f, 1e5)}) {
             KFCurve curve;

@@ -31,7 +31,7 @@ struct Event {
     }
 };
 
-/// Keeps the events of a curve.
+/// Stores the events of a curve.
 struct Listener {
     std::vector<Event> events;
 
@@ -44,7 +44,7 @@ struct Listener {
 
 }  // namespace
 
-TEST(Curve, KeyMemoryIsCountedToTheByte)
+TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
 {
     const uint32_t before = KFCurve::GetRecordingMemory();
     const auto held = [before] { return KFCurve::GetRecordingMemory() - before; };
@@ -52,10 +52,11 @@ TEST(Curve, KeyMemoryIsCountedToTheByte)
         KFCurve curve;
         EXPECT_EQ(held(), 0u);
         curve.ResizeKeyBuffer(1);
+        // An array of pointers, and a block of 25 keys.
         EXPECT_EQ(held(), 256u + 1024u);
         curve.ResizeKeyBuffer(801);
         EXPECT_EQ(held(), 512u + 33u * 1024u);
-        curve.ResizeKeyBuffer(26);
+        curve.ResizeKeyBuffer(26);  // Frees no memory.
         EXPECT_EQ(held(), 512u + 33u * 1024u);
 
         Fill(curve, 26);
@@ -67,10 +68,11 @@ TEST(Curve, KeyMemoryIsCountedToTheByte)
         Fill(curve, 1700);
         curve.KeySet(0, KTime(-1), 1.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
     }
+    // The destructor has freed the memory.
     EXPECT_EQ(held(), 0u);
 }
 
-TEST(Curve, KeysStayWhereTheyAreWhileTheCurveGrows)
+TEST(Curve, ResizeKeyBufferDoesNotMoveKeysInMemory)
 {
     KFCurve curve;
     Fill(curve, 30);
@@ -81,16 +83,16 @@ TEST(Curve, KeysStayWhereTheyAreWhileTheCurveGrows)
     for (int i = 0; i < 30; ++i) EXPECT_EQ(curve.KeyGetValue(i), float(i));
 }
 
-TEST(Curve, AFewKeysStayWhenMoreCome)
+TEST(Curve, KeysAreKeptWhenSmallFirstBlockGrows)
 {
     const uint32_t before = KFCurve::GetRecordingMemory();
     const auto add = [](KFCurve& curve, int i) { curve.KeyAdd(KTime(i), KFCurveKey()); };
     const auto append = [](KFCurve& curve, int i) { curve.KeyAppendFast(KTime(i), 0.0f); };
-    // Room for one key is room for a block.
     const auto set = [](KFCurve& curve, int i) { curve.KeySet(i, KTime(i), 0.0f, KFCURVE_INTERP_LINEAR, 0); };
     const auto setTcb = [](KFCurve& curve, int i) { curve.KeySetTCB(i, KTime(i), 0.0f); };
     for (void (*grow)(KFCurve&, int) : {+add, +append, +set, +setTcb}) {
         KFCurve curve;
+        // The first block has room for a few keys only, but counts as a whole block of 25 keys.
         curve.ResizeKeyBuffer(1);
         for (int i = 0; i < 25; ++i) {
             grow(curve, i);
@@ -103,7 +105,7 @@ TEST(Curve, AFewKeysStayWhenMoreCome)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), before);
 }
 
-TEST(Curve, KeysAreSetInAnyOrderWithoutRoomForThem)
+TEST(Curve, KeysCanBeSetInAnyOrderWithoutResizeKeyBuffer)
 {
     const auto set = [](KFCurve& curve, int i) {
         curve.KeySet(i, KTime(i), float(i), KFCURVE_INTERP_LINEAR, 0);
@@ -128,7 +130,7 @@ TEST(Curve, KeysAreSetInAnyOrderWithoutRoomForThem)
     }
 }
 
-TEST(Curve, TheKeyOfACurveWithoutAnyIsBlankAndStaysSo)
+TEST(Curve, KeyGettersReturnZeroIfCurveHasNoKeys)
 {
     KFCurve fresh, few, many;
     Fill(few, 2);
@@ -143,6 +145,7 @@ TEST(Curve, TheKeyOfACurveWithoutAnyIsBlankAndStaysSo)
             EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
             EXPECT_EQ(curve->KeyGetInterpolation(index), 0u);
         }
+        // Keys can still be added.
         curve->KeyAppendFast(KTime(5), 7.0f);
         EXPECT_EQ(curve->KeyGetValue(0), 7.0f);
         curve->KeyClear();
@@ -150,7 +153,7 @@ TEST(Curve, TheKeyOfACurveWithoutAnyIsBlankAndStaysSo)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), held);
 }
 
-TEST(Curve, WithoutMemoryTheKeysStayAsTheyWere)
+TEST(Curve, FailedMemoryAllocationLeavesKeysUnchanged)
 {
     KFCurve curve;
     Fill(curve, 30);
@@ -168,7 +171,7 @@ TEST(Curve, WithoutMemoryTheKeysStayAsTheyWere)
     EXPECT_EQ(small.KeyGetValue(3), 3.0f);
 }
 
-TEST(Curve, SettersSayWhatHasChanged)
+TEST(Curve, SettersSendEventsThatDescribeChanges)
 {
     Listener listener;
     KFCurve curve;
@@ -184,13 +187,16 @@ TEST(Curve, SettersSayWhatHasChanged)
     curve.KeySet(3, KTime(9), 2.0f, KFCURVE_INTERP_LINEAR, 0);
     curve.SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR);
     curve.SetValue(3.0f);
+    // The type, the first and the last changed key, and the number of changes. The type combines flags, such
+    // as 0x2000 for values, 0x4000 for times and 0x8000 for interpolation. `KeySetMarkedForManipulation` and
+    // `SetValue` send no event, and the new key sends two.
     EXPECT_THAT(listener.events,
                 ElementsAre(Event{0x2010, 1, 1, 1}, Event{0x4010, 2, 2, 1}, Event{0x8010, 0, 0, 1},
                             Event{0x100, 2, 2, 1}, Event{0xE010, 1, 1, 1}, Event{0x810, 3, 3, 1},
                             Event{0x810, 3, 3, 1}, Event{0x8010, -1, -1, 1}));
 }
 
-TEST(Curve, ABracketMergesItsEvents)
+TEST(Curve, KeyModifyBeginAndEndCombineEvents)
 {
     Listener listener;
     KFCurve curve;
@@ -204,8 +210,10 @@ TEST(Curve, ABracketMergesItsEvents)
     curve.KeyModifyEnd();
     EXPECT_TRUE(listener.events.empty());
     curve.KeyModifyEnd();
+    // Five changed values and one changed time, in the keys 2 to 8.
     EXPECT_THAT(listener.events, ElementsAre(Event{0x6010, 2, 8, 6}));
 
+    // Without changes, there is no event.
     curve.KeyModifyBegin();
     curve.KeyModifyEnd();
     EXPECT_EQ(listener.events.size(), 1u);
@@ -213,12 +221,12 @@ TEST(Curve, ABracketMergesItsEvents)
     listener.events.clear();
     curve.CallbackEnable(false);
     curve.KeySetValue(1, 0.0f);
-    curve.CallbackClear();
+    curve.CallbackClear();  // Discards the event of the change.
     curve.CallbackEnable(true);
     EXPECT_TRUE(listener.events.empty());
 }
 
-TEST(Curve, ANewListenerHearsNothingOfWhatWasBefore)
+TEST(Curve, NewCallbacksReceiveOnlyLaterChanges)
 {
     Listener listener;
     KFCurve curve;
@@ -231,10 +239,11 @@ TEST(Curve, ANewListenerHearsNothingOfWhatWasBefore)
         heard->KeySetValue(3, 7.0f);
         heard->CallbackUnregister(Listener::Hear, &listener);
     }
+    // One event for each curve: a changed value of key 3.
     EXPECT_THAT(listener.events, ElementsAre(Event{0x2010, 3, 3, 1}, Event{0x2010, 3, 3, 1}));
 }
 
-TEST(Curve, ItsEndIsHeardByAll)
+TEST(Curve, DestroyCallsAllCallbacksEvenIfDisabled)
 {
     Listener listener;
     KFCurve* curve = KFCurveCreate();
@@ -247,12 +256,12 @@ TEST(Curve, ItsEndIsHeardByAll)
     EXPECT_EQ(listener.events.back().type, KFCURVE_EVENT_DESTROY);
     EXPECT_EQ(listener.events[listener.events.size() - 2].type, KFCURVE_EVENT_DESTROY);
 
+    // `Destroy` does nothing on a null pointer.
     KFCurve* volatile none = nullptr;
     none->Destroy();
 }
 
-// Registered in the order "leaver", "editor", "other".
-TEST(Curve, CallbacksMayLeaveAndEditWhileTheyRun)
+TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
 {
     struct Scene {
         KFCurve curve;
@@ -280,9 +289,11 @@ TEST(Curve, CallbacksMayLeaveAndEditWhileTheyRun)
     scene.curve.CallbackRegister(Listener::Hear, &scene.other);
 
     scene.curve.KeySetValue(1, 5.0f);
+    // Both callbacks are called again for the change by `editor`.
     EXPECT_EQ(scene.left, 2);
     EXPECT_EQ(scene.edits, 2);
-    // The pair that was there first has gone before its turn; the one that replaced it heard the edit only.
+    // `leaver` removes the registration of `other` before its turn. The new registration counts only for
+    // later events, so `other` doesn't receive the changed value.
     EXPECT_THAT(scene.other.events, testing::Each(Event{0x4010, 2, 2, 1}));
 
     scene.curve.CallbackUnregister(leaver, &scene);
@@ -293,7 +304,7 @@ TEST(Curve, CallbacksMayLeaveAndEditWhileTheyRun)
     scene.curve.CallbackUnregister(editor, &scene);
 }
 
-TEST(Curve, UpdateIdsCountValuesAndSelectionsApart)
+TEST(Curve, UpdateIdCountsValueAndSelectionChangesSeparately)
 {
     KFCurve curve;
     Fill(curve, 2);
@@ -301,11 +312,12 @@ TEST(Curve, UpdateIdsCountValuesAndSelectionsApart)
     curve.KeySetValue(0, 1.0f);
     curve.KeySetSelected(0, true);
     curve.KeySetSelected(1, true);
+    // Two changes of the selection in the upper 16 bits, and one change of a value in the lower 16 bits.
     EXPECT_EQ(curve.GetUpdateId() - id, 0x20001);
     EXPECT_EQ(curve.GetValuesUpdateId(), (id + 1) & 0xFFFF);
 }
 
-TEST(Curve, OutdatesCachesWhenItsValuesChange)
+TEST(Curve, ChangeCounterIncreasesOnlyIfCurveValuesChange)
 {
     KFCurveNode node("X", "", nullptr);
     KFCurve& curve = *KFCurveCreate();
@@ -328,7 +340,7 @@ TEST(Curve, OutdatesCachesWhenItsValuesChange)
     EXPECT_FALSE(changes([&] { curve.KeyGetValue(0); }));
 }
 
-TEST(Curve, TimesStopAtTheInfiniteOnes)
+TEST(Curve, TimeCalculationsDoNotOverflowAtInfiniteTimes)
 {
     const KTime infinite = KFCURVE_INFINITE_TIME, minusInfinite = KFCURVE_MINUS_INFINITE_TIME;
     const struct {
@@ -343,6 +355,7 @@ TEST(Curve, TimesStopAtTheInfiniteOnes)
         {minusInfinite + KTime(3), KTime(-9), minusInfinite},
     };
     for (const auto& c : cases) EXPECT_EQ(KFCurveMoveTime(c.time, c.offset), c.result) << c.time.Get();
+    // This duration is too large for a KTime.
     EXPECT_NEAR(KFCurveGetSeconds(minusInfinite, infinite) * KTime::kSecondTicks, 18446744073709551614.0,
                 1e5);
 }

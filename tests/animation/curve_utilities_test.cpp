@@ -14,7 +14,7 @@ using Ticks = std::vector<int64_t>;
 
 namespace {
 
-// A hundred-thousandth of the range of random values.
+// 1/100,000 of the range of random values, which are between -10 and 10.
 constexpr double kTolerance = 2e-4;
 
 KTime GetEnd(const KFCurve& curve)
@@ -22,7 +22,8 @@ KTime GetEnd(const KFCurve& curve)
     return curve.KeyGetTime(curve.KeyGetCount() - 1);
 }
 
-// Random keys across a span, which meet the base at both of its ends.
+// Returns a curve with random keys from the start to the end of a span. At both ends, it has the value of
+// `base`.
 KFCurve MakeInserted(CurveMaker& maker, const KFCurve& base, RandomSpan span, int count, EKeyMix mix)
 {
     KFCurve inserted = MakeRandomCurve(maker, count, mix);
@@ -36,17 +37,18 @@ KFCurve MakeInserted(CurveMaker& maker, const KFCurve& base, RandomSpan span, in
 
 }  // namespace
 
-TEST(CurveUtilities, CompareSeesWhatTheKindOfAKeyMakesUseOf)
+TEST(CurveUtilities, CompareCurveFindsDifferentKeysAndValues)
 {
     KFCurve curve;
     AddKeys(curve, {{0, 1}});
     AddKeys(curve, {{1, 2}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     AddKeys(curve, {{2, NAN}}, KFCURVE_INTERP_LINEAR);
     curve.KeySetTCB(3, Seconds(3), 0);
+    // Changes to a copy of the curve, and whether the copy still counts as equal.
     const std::pair<std::function<void(KFCurve&)>, bool> cases[] = {
         {[](KFCurve&) {}, true},
-        {[](KFCurve& c) { c.KeySetDataFloat(0, eRightDerivative, 5); }, true},
-        {[](KFCurve& c) { c.KeySetTangeantMode(2, KFCURVE_TAN_USER); }, true},
+        {[](KFCurve& c) { c.KeySetDataFloat(0, eRightDerivative, 5); }, true},  // Ignores auto values.
+        {[](KFCurve& c) { c.KeySetTangeantMode(2, KFCURVE_TAN_USER); }, true},  // Ignored if linear.
         {[](KFCurve& c) { c.SetValue(1); }, false},
         {[](KFCurve& c) { c.KeyRemove(3); }, false},
         {[](KFCurve& c) { c.KeyIncTime(1, KTime(1)); }, false},
@@ -63,7 +65,7 @@ TEST(CurveUtilities, CompareSeesWhatTheKindOfAKeyMakesUseOf)
     }
 }
 
-TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
+TEST(CurveUtilities, MergeChangesBaseOnlyInTimeSpanOfInsertedCurve)
 {
     CurveMaker maker(4);
     for (int round = 0; round < 2000; ++round) {
@@ -79,8 +81,10 @@ TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
         KFCurve out;
         Utils::Merge(base, inserted, out);
         ASSERT_LT(GetLargestDifference(out, inserted, span.start, span.stop), kTolerance) << round;
+        // Outside the time span, the curve keeps its shape.
         ASSERT_LT(GetChangeOutside(out, base, span), 1) << round;
 
+        // The result can replace either curve.
         KFCurve inBase(base), inInserted(inserted);
         Utils::Merge(inBase, inserted, inBase);
         Utils::Merge(base, inInserted, inInserted);
@@ -88,7 +92,7 @@ TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
     }
 }
 
-TEST(CurveUtilities, MergeTurnsOnlyThoseTCBKeysThatCannotKeepTheCurve)
+TEST(CurveUtilities, MergeConvertsTCBKeysOnlyIfShapeWouldChange)
 {
     KFCurve base;
     base.ResizeKeyBuffer(8);
@@ -104,15 +108,18 @@ TEST(CurveUtilities, MergeTurnsOnlyThoseTCBKeysThatCannotKeepTheCurve)
     };
     constexpr uint32_t tcb = KFCURVE_TAN_TCB, user = KFCURVE_TAN_USER_BREAK, automatic = KFCURVE_TAN_AUTO;
 
+    // Between the samples, the curve gets another shape. Only the two keys before the samples need other
+    // tangents.
     KFCurve samples;
     AddKeys(samples, {{3.5, base.Evaluate(Seconds(3.5))}, {5.5, base.Evaluate(Seconds(5.5))}});
     EXPECT_EQ(getModes(samples),
               (std::vector<uint32_t>{tcb, tcb, user, user, automatic, automatic, tcb, tcb}));
+    // Inserting a part of the curve itself changes nothing.
     EXPECT_EQ(getModes(*std::unique_ptr<KFCurve>(base.Copy(Seconds(0), Seconds(4)))),
               std::vector<uint32_t>(8, tcb));
 }
 
-TEST(CurveUtilities, MergeChoosesItsKeys)
+TEST(CurveUtilities, MergeReplacesBaseKeysInTimeSpanOfInsertedCurve)
 {
     using Keys = std::vector<std::pair<double, float>>;
     const struct {
@@ -123,7 +130,7 @@ TEST(CurveUtilities, MergeChoosesItsKeys)
         {{{0, 1}, {10, 2}}, {{0, 7}, {20, 8}}, {7, 8}},
         {{}, {{0, 7}}, {7}},
         {{{0, 1}}, {}, {1}},
-        {{}, {}, {99}},
+        {{}, {}, {99}},  // Without keys, the output stays unchanged.
     };
     for (const auto& c : cases) {
         KFCurve base, inserted, out;
@@ -135,7 +142,7 @@ TEST(CurveUtilities, MergeChoosesItsKeys)
     }
 }
 
-TEST(CurveUtilities, ConvertedCurveIsOfOneKindAndMeetsTheSource)
+TEST(CurveUtilities, ConvertCurveSetsInterpolationOfAllKeysAndKeepsValues)
 {
     const std::pair<uint32_t, uint32_t> kinds[] = {
         {KFCURVE_INTERP_CONSTANT, 0},
@@ -152,6 +159,7 @@ TEST(CurveUtilities, ConvertedCurveIsOfOneKindAndMeetsTheSource)
         const bool hasStep = round % 5 != 0;
         KFCurve curve(source);
         Utils::ConvertCurve(curve, curve, interpolation, mode, hasStep ? Seconds(0.15) : KTime(0));
+        // With a step, there are additional keys.
         EXPECT_EQ(GetKeyTicks(curve) == GetKeyTicks(source), !hasStep);
         for (int i = 0; i < curve.KeyGetCount(); ++i) {
             const KTime time = curve.KeyGetTime(i);
@@ -159,6 +167,7 @@ TEST(CurveUtilities, ConvertedCurveIsOfOneKindAndMeetsTheSource)
             ASSERT_EQ(curve.KeyGetInterpolation(i), interpolation);
             if (interpolation != KFCURVE_INTERP_CUBIC) continue;
             ASSERT_EQ(curve.KeyGetTangeantMode(i), mode);
+            // User tangents get the slopes of the source.
             if (!(mode & KFCURVE_TAN_USER)) continue;
             ASSERT_EQ(curve.KeyGetLeftDerivative(i), source.EvaluateLeftDerivative(time)) << round;
             ASSERT_EQ(curve.KeyGetRightDerivative(i), source.EvaluateRightDerivative(time)) << round;
@@ -166,17 +175,18 @@ TEST(CurveUtilities, ConvertedCurveIsOfOneKindAndMeetsTheSource)
     }
 }
 
-TEST(CurveUtilities, ConversionToAutomaticReadsNoDerivativeAsAnAutoValue)
+TEST(CurveUtilities, ConvertCurveToAutomaticTangentsDiscardsUserSlopes)
 {
     KFCurve source, dest;
     AddKeys(source, {{0, 0}});
     AddKeys(source, {{1, 1}, {2, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     source.KeySetLeftDerivative(1, 2000);
     Utils::ConvertCurve(source, dest, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, KTime(0));
+    // The slope of 2000 hasn't become an auto value.
     EXPECT_TRUE(dest.IsKeyInterpolationPureCubicAuto(1));
 }
 
-TEST(CurveUtilities, RecursiveConversionReachesTheChildren)
+TEST(CurveUtilities, ConvertCurveInterpolationRecursiveConvertsChildNodes)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     KFCurve& curve = *node->Get(2)->FCurveGet();
@@ -185,7 +195,7 @@ TEST(CurveUtilities, RecursiveConversionReachesTheChildren)
     EXPECT_TRUE(curve.KeyGet(0).HasUserTangeants() && curve.KeyGet(1).HasUserTangeants());
 }
 
-TEST(CurveUtilities, SamplesLieOnThePeriod)
+TEST(CurveUtilities, ResampleCreatesKeysAtFixedPeriod)
 {
     const int64_t end = KTime::kInfiniteTicks;
     const struct {
@@ -200,14 +210,14 @@ TEST(CurveUtilities, SamplesLieOnThePeriod)
     };
     for (const auto& c : cases) {
         KFCurve source, dest;
-        dest.KeyAdd(KTime(77));
+        dest.KeyAdd(KTime(77));  // Kept if the arguments are invalid.
         Utils::Resample(source, dest, KTime(c.start), KTime(c.stop), KTime(c.period), KFCURVE_INTERP_LINEAR,
                         0, c.keyOnEnd);
         EXPECT_EQ(GetKeyTicks(dest), c.ticks);
     }
 }
 
-TEST(CurveUtilities, UserSamplesOfACubicSegmentAreThatSegment)
+TEST(CurveUtilities, ResampleWithUserTangentsKeepsShapeOfCubicSegment)
 {
     KFCurve source, plain, intelligent;
     source.ResizeKeyBuffer(2);
@@ -220,7 +230,7 @@ TEST(CurveUtilities, UserSamplesOfACubicSegmentAreThatSegment)
     EXPECT_TRUE(HaveSameKeys(intelligent, plain));
 }
 
-TEST(CurveUtilities, IntelligentSamplesTakeTheKindOfTheirSegment)
+TEST(CurveUtilities, ResampledKeysGetInterpolationAndModeOfSource)
 {
     KFCurve curve;
     AddKeys(curve, {{1, 0}}, KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT);
@@ -229,6 +239,8 @@ TEST(CurveUtilities, IntelligentSamplesTakeTheKindOfTheirSegment)
     AddKeys(curve, {{4, 9}}, KFCURVE_INTERP_LINEAR, 0);
     Utils::Resample(curve, curve, Seconds(0), Seconds(5), Seconds(1), false);
 
+    // 0x102 means constant, 0xC08 cubic with user tangents, and 0x4 linear. Outside the old keys and at the
+    // TCB key, samples are cubic and automatic (0x108).
     std::vector<uint32_t> kinds;
     for (int i = 0; i < curve.KeyGetCount(); ++i)
         kinds.push_back(curve.KeyGetInterpolation(i) | curve.KeyGetTangeantMode(i));
@@ -236,7 +248,7 @@ TEST(CurveUtilities, IntelligentSamplesTakeTheKindOfTheirSegment)
     EXPECT_TRUE(curve.IsKeyInterpolationPureCubicAuto(3));
 }
 
-TEST(CurveUtilities, ResamplingInPlaceStartsOnAFrameWhenAsked)
+TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
 {
     for (const bool keysOnFrame : {false, true}) {
         KFCurve curve;
@@ -247,12 +259,13 @@ TEST(CurveUtilities, ResamplingInPlaceStartsOnAFrameWhenAsked)
             EXPECT_FLOAT_EQ(curve.Evaluate(Seconds(t)), float(t - 2.5));
         }
     }
+    // A curve without keys stays empty.
     KFCurve empty;
     Utils::Resample(empty, Seconds(1));
     EXPECT_EQ(empty.KeyGetCount(), 0);
 }
 
-TEST(CurveUtilities, OffsetsLeadToTheNearestEndKey)
+TEST(CurveUtilities, FindTimeOffsetReturnsDistanceToFirstOrLastKey)
 {
     KFCurve curve;
     EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(5)).Get(), 0);
@@ -260,12 +273,12 @@ TEST(CurveUtilities, OffsetsLeadToTheNearestEndKey)
     curve.KeyAdd(KTime(10));
     curve.KeyAdd(KTime(20));
     EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(25)).Get(), -5);
-    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(15)).Get(), 0);
+    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(15)).Get(), 0);  // Between the keys.
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(3)).Get(), 7);
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(15)).Get(), 0);
 }
 
-TEST(CurveUtilities, SummariesRecordEmptyAndMixedCurves)
+TEST(CurveUtilities, GetGlobalInterpolationAndTangeantCombineModesOfAllKeys)
 {
     KFCurve curve;
     uint32_t bits = 0;
@@ -286,5 +299,6 @@ TEST(CurveUtilities, SummariesRecordEmptyAndMixedCurves)
     AddKeys(curve, {{4, 0}}, KFCURVE_INTERP_CUBIC, 0);
     std::vector<int> counts(Utils::eKindCount, 9);
     EXPECT_TRUE(Utils::GetInterpolationAndTangeantCount(curve, counts.data()));
+    // Linear, broken automatic and user keys. The last key has no tangent mode, and doesn't count.
     EXPECT_EQ(counts, (std::vector<int>{0, 1, 0, 1, 2, 0, 0}));
 }

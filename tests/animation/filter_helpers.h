@@ -9,15 +9,15 @@
 
 #include "tests/animation/curve_helpers.h"
 
-/// Which keys a random curve is made of.
+/// The kinds of keys in a random curve.
 enum EKeyMix {
-    eEveryKind,  ///< Constant, linear, automatic, user and TCB keys; broken, clamped and weighted ones too.
-    eMostlyTCB,  ///< The same, with runs of TCB keys.
-    eUnweighted  ///< Neither TCB keys nor weights.
+    eEveryKind,  ///< All interpolations and tangent modes, with and without weights.
+    eMostlyTCB,  ///< Like `eEveryKind`, but mostly TCB keys.
+    eUnweighted  ///< Like `eEveryKind`, but without TCB keys and weights.
 };
 
-/// Appends keys of mixed kinds, 0.2 to 2 seconds apart, with values between -10 and 10. The first key of a
-/// curve lies between 0 and 2 seconds, so that no two curves are keyed at the same times.
+/// Appends random keys, 0.2 to 2 seconds apart, with values between -10 and 10. The first key of a curve is
+/// between 0 and 2 seconds, so that different curves have keys at different times.
 inline void AddRandomKeys(CurveMaker& maker, zemsdk_vq_infra::KFCurve& curve, int count,
                           EKeyMix mix = eEveryKind)
 {
@@ -40,7 +40,8 @@ inline zemsdk_vq_infra::KFCurve MakeRandomCurve(CurveMaker& maker, int count, EK
     return curve;
 }
 
-/// Appends keys of one kind, given as seconds and value.
+/// Appends keys with the same interpolation and tangent mode. `keys` contains their times in seconds and
+/// their values.
 inline void AddKeys(zemsdk_vq_infra::KFCurve& curve, const std::vector<std::pair<double, float>>& keys,
                     uint32_t interpolation = zemsdk_vq_infra::KFCURVE_INTERP_CUBIC,
                     uint32_t tangentMode = zemsdk_vq_infra::KFCURVE_TAN_AUTO)
@@ -54,7 +55,8 @@ struct RandomSpan {
     zemsdk_vq_infra::KTime start, stop;
 };
 
-/// A span inside a curve of four keys or more. Each end lies on a key or between two, and a key between them.
+/// Returns a random time span within the keys of a curve, which must have at least four keys. The start and
+/// the stop can be on a key or between two keys, and there is at least one key between them.
 inline RandomSpan MakeRandomSpan(CurveMaker& maker, const zemsdk_vq_infra::KFCurve& curve)
 {
     const auto getTime = [&](int index) {
@@ -67,7 +69,7 @@ inline RandomSpan MakeRandomSpan(CurveMaker& maker, const zemsdk_vq_infra::KFCur
     return {getTime(first), getTime(last)};
 }
 
-/// The times of the keys, in ticks.
+/// Returns the times of the keys, in ticks.
 inline std::vector<int64_t> GetKeyTicks(const zemsdk_vq_infra::KFCurve& curve)
 {
     std::vector<int64_t> ticks;
@@ -75,7 +77,7 @@ inline std::vector<int64_t> GetKeyTicks(const zemsdk_vq_infra::KFCurve& curve)
     return ticks;
 }
 
-/// Whether two curves have the same keys, with every bit of their tangent data.
+/// Whether two curves have the same keys. Compares the tangent data bit by bit.
 inline bool HaveSameKeys(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b)
 {
     if (GetKeyTicks(a) != GetKeyTicks(b) || GetKeyValues(a) != GetKeyValues(b)) return false;
@@ -89,8 +91,8 @@ inline bool HaveSameKeys(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infr
     return true;
 }
 
-/// Whether two times lie in one weighted segment, and the first cuts it. The weights of its parts are rounded
-/// to 16 bits.
+/// Whether two times are between the same two keys, whose tangents have weights. A new key at `cut` changes
+/// the curve there slightly, because the new weights are rounded to 16 bits.
 inline bool IsInCutWeightedSegment(const zemsdk_vq_infra::KFCurve& curve, zemsdk_vq_infra::KTime cut,
                                    zemsdk_vq_infra::KTime time)
 {
@@ -99,7 +101,8 @@ inline bool IsInCutWeightedSegment(const zemsdk_vq_infra::KFCurve& curve, zemsdk
            curve.KeyGet(place.mKey).IsCubic() && curve.KeyGetTangeantWeightMode(place.mKey) != 0;
 }
 
-/// How far two curves get from each other strictly between two times. Infinite where either is no number.
+/// Returns the largest difference between two curves after `start` and before `stop`. Returns infinity if a
+/// difference is NaN.
 inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b,
                                    zemsdk_vq_infra::KTime start, zemsdk_vq_infra::KTime stop,
                                    int sampleCount = 200)
@@ -113,8 +116,9 @@ inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zems
     return largest;
 }
 
-/// How far a curve gets from a random one outside a span, in parts of what is allowed: a hundred-thousandth
-/// of the range of the values, and twenty times that in a weighted segment which an end of the span cuts.
+/// Returns how much a curve differs from its old version outside a span, as a fraction of the allowed
+/// difference. The allowed difference is 1/100,000 of `range`, the range of the values. If an end of the span
+/// is between two keys with weights, the allowed difference between these keys is 20 times as large.
 inline double GetChangeOutside(const zemsdk_vq_infra::KFCurve& curve, const zemsdk_vq_infra::KFCurve& old,
                                RandomSpan span, double range = 20)
 {

@@ -10,7 +10,9 @@ namespace {
 
 class FilterObjects : public ObjectFixture {
 protected:
-    /// Gives an object and a plain filter the same settings, and each a copy of one node.
+    /// Applies a filter object and a plain filter to copies of the same node, and compares the keys.
+    /// `configure` sets the same options in both. `path` is the channel to filter, or null for the whole
+    /// node.
     template <class Object, class Filter, class Configure>
     void ExpectTheSameKeys(const char* path, Configure configure)
     {
@@ -56,7 +58,7 @@ protected:
 
 }  // namespace
 
-TEST_F(FilterObjects, MakeTheSameKeysAsThePlainFilters)
+TEST_F(FilterObjects, ProduceSameKeysAsPlainFilters)
 {
     ExpectTheSameKeys<KZemKFCurveFilterConstantKeyReducer, KFCurveFilterConstantKeyReducer>(
         nullptr, [](auto& f) {
@@ -86,7 +88,7 @@ TEST_F(FilterObjects, MakeTheSameKeysAsThePlainFilters)
     });
 }
 
-TEST_F(FilterObjects, TheBaseShowsAFailureInTheRecordOnly)
+TEST_F(FilterObjects, BaseClassReportsErrorsOnlyThroughGetError)
 {
     KZemKFCurveFilterMatrixConverter* const object = KZemKFCurveFilterMatrixConverter::Create(manager, "");
     KZemKFCurveFilters* const base = object;
@@ -99,8 +101,9 @@ TEST_F(FilterObjects, TheBaseShowsAFailureInTheRecordOnly)
     EXPECT_EQ(base->GetLastErrorString(), nullptr);
 }
 
-TEST_F(FilterObjects, OneWithoutAFilterDoesNothing)
+TEST_F(FilterObjects, ObjectWithoutFilterDoesNothing)
 {
+    // Only derived classes have a filter.
     KZemKFCurveFilters* const object = KZemKFCurveFilters::Create(manager, "plain");
     KFCurve curve;
     object->SetStartTime(Seconds(1));

@@ -13,25 +13,25 @@ int Find(const char* name)
 
 }  // namespace
 
-TEST(FilterSets, NamesAreExactAndUnique)
+TEST(FilterSets, ParameterNamesAreCaseSensitiveAndUnique)
 {
     EXPECT_EQ(Find("SyncMode"), 176);
     for (const char* name : {"syncmode", "", static_cast<const char*>(nullptr)}) EXPECT_EQ(Find(name), -1);
     for (int i = 0; i < KFilterSetInfo::kParamCount; ++i) EXPECT_EQ(Find(GetFilterSetInfo()[i].mName), i);
 }
 
-TEST(FilterSets, PercentagesAreConvertedOnce)
+TEST(FilterSets, GetParamFactReturnsPercentagesAsFactors)
 {
     const KFilterSetBase set;
     const int roll = Find("LeftUpLegRoll");
     EXPECT_EQ(set[roll].mValue, 60.000003814697266);
     EXPECT_EQ(GetFilterSetInfo()[roll].mMaximum, 100.0f);
     EXPECT_NEAR(set.GetParamFact(roll), 0.6, 1e-6);
-    EXPECT_EQ(set.GetParamFact(Find("FootBottomToAnkle")), -1.0);
+    EXPECT_EQ(set.GetParamFact(Find("FootBottomToAnkle")), -1.0);  // A distance.
     EXPECT_EQ(set.GetParamFact(Find("Unknown")), -1.0);
 }
 
-TEST(FilterSets, AutomaticValuesFollowTheirParents)
+TEST(FilterSets, AutomaticParamSetupCalculatesValuesFromParents)
 {
     KFilterSetBase edited;
     edited[Find("Damping")].mValue = 40;
@@ -43,22 +43,22 @@ TEST(FilterSets, AutomaticValuesFollowTheirParents)
     set.AutomaticParamSetup();
 
     const std::pair<const char*, double> cases[] = {
-        {"Orientation", 0.1},              // A child.
-        {"WristDisplacementDamping", 40},  // A grandchild.
-        {"AnkleStabilizationTime", 0.75},  // Inverted.
-        {"ScaleCompensation", 100},        // Without a parent.
-        {"HipsDisplacementDamping", 3},    // Set by hand.
+        {"Orientation", 0.1},              // A child of "Damping": 40% of the maximum, 0.25.
+        {"WristDisplacementDamping", 40},  // A grandchild of "Damping".
+        {"AnkleStabilizationTime", 0.75},  // 1 minus the factor of "Stabilization".
+        {"ScaleCompensation", 100},        // The default, because there is no parent.
+        {"HipsDisplacementDamping", 3},    // Not automatic.
     };
     for (const auto& [name, value] : cases) EXPECT_DOUBLE_EQ(set[Find(name)].mValue, value) << name;
 }
 
-TEST(FilterSets, ActivityComesFromStateAndParent)
+TEST(FilterSets, IsParamActiveReturnsFalseIfParamOrParentIsOff)
 {
     KFilterSetBase set;
-    EXPECT_TRUE(set.IsParamActive(-1));
-    EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));
+    EXPECT_TRUE(set.IsParamActive(-1));                     // Unknown parameters count as active.
+    EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));  // Off by default.
     EXPECT_TRUE(set.IsParamActive(Find("FootBottomToAnkle")));
     EXPECT_TRUE(set.IsParamActive(Find("DisplacementMemory")));
-    set[Find("Displacement")].mState = 0;
+    set[Find("Displacement")].mState = 0;  // The parent of "DisplacementMemory".
     EXPECT_FALSE(set.IsParamActive(Find("DisplacementMemory")));
 }

@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(FrameTimes, SamplesStayOnTheFramesOfTheirRate)
+TEST(FrameTimes, SamplesDoNotDriftAwayFromFrames)
 {
     for (const double rate : {12.0, 24.0, 47.952, 59.94, 60000 / 1001.0, 72.0, 90.0, 119.88}) {
         const KTime period = KFCurveGetFramePeriod(rate);
@@ -17,7 +17,8 @@ TEST(FrameTimes, SamplesStayOnTheFramesOfTheirRate)
             ASSERT_EQ(KFCurveGetFrameAt(frame + period / KTime(2), period), frame) << rate << ", frame " << i;
             sample = KFCurveGetNextFrame(sample, period);
         }
-        // Where a host counts frames of whole ticks, it begins a little earlier.
+        // Hosts can add up rounded frame durations. The result is slightly different, but still counts as the
+        // start of the frame.
         const KTime counted(period.Get() * 99'999);
         EXPECT_EQ(KFCurveGetFrameAt(counted, period), counted) << rate;
         EXPECT_EQ(KFCurveGetNextFrame(counted, period), sample) << rate;

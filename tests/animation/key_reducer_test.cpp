@@ -9,7 +9,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-// The subdivision without any short cut, in one curve.
+// A simple version of the algorithm in `KFCurveFilterKeyReducer`. Adds the key from which `fit` differs most,
+// and repeats this for the keys before and after it, until `precision` is reached.
 void Subdivide(const KFCurve& source, KFCurve& fit, int from, int to, double precision)
 {
     int worst = -1;
@@ -31,7 +32,7 @@ void Subdivide(const KFCurve& source, KFCurve& fit, int from, int to, double pre
 
 }  // namespace
 
-TEST(KeyReducer, NeedsAStretchOfTime)
+TEST(KeyReducer, FailsForSingleKeyOrEmptyTimeSpan)
 {
     KFCurve curve;
     AddKeys(curve, {{0, 1}});
@@ -47,7 +48,7 @@ TEST(KeyReducer, NeedsAStretchOfTime)
     EXPECT_EQ(curve.KeyGetCount(), 3);
 }
 
-TEST(KeyReducer, ASteepLineKeepsItsEnds)
+TEST(KeyReducer, ReducesSteepLineToTwoKeys)
 {
     KFCurve curve;
     for (int i = 0; i <= 20; ++i) AddKeys(curve, {{i, 2000.0f * float(i)}}, KFCURVE_INTERP_LINEAR);
@@ -56,7 +57,7 @@ TEST(KeyReducer, ASteepLineKeepsItsEnds)
     EXPECT_NEAR(curve.Evaluate(Seconds(19.5)), 39000, 0.1);
 }
 
-TEST(KeyReducer, KeepsKeysThatAreNoNumbers)
+TEST(KeyReducer, KeepsKeysIfLastValueIsNaN)
 {
     KFCurve curve;
     AddKeys(curve, {{0, 0}, {1, 50}, {2, 0}, {3, NAN}}, KFCURVE_INTERP_LINEAR);
@@ -64,23 +65,25 @@ TEST(KeyReducer, KeepsKeysThatAreNoNumbers)
     EXPECT_EQ(curve.KeyGetCount(), 4);
 }
 
-TEST(KeyReducer, ChoosesTheKeysOfAPlainSubdivision)
+TEST(KeyReducer, KeepsSameKeysAsSimpleReferenceImplementation)
 {
     CurveMaker maker(3);
     for (int run = 0; run < 90; ++run) {
         KFCurve curve;
         if (run % 3 == 0) AddRandomKeys(maker, curve, 300);
-        // Steps between few values, so that many keys are missed alike, and a smooth wave.
+        // Steps between three values, so that a segment often differs equally from several keys.
         for (int i = 0; run % 3 == 1 && i < 300; ++i)
             AddKeys(curve, {{i, float(maker.GetOneOf({0, 5, 10}))}}, KFCURVE_INTERP_CONSTANT);
+        // A smooth wave.
         for (int i = 0; run % 3 == 2 && i < 900; ++i)
             AddKeys(curve, {{i, float(50 * std::sin(i / (run + 1.0)))}});
-        // As near to each other as frames are.
+        // Moves the keys as close together as frames.
         for (int i = 0; i < curve.KeyGetCount(); ++i)
             curve.KeySetTime(i, Seconds(curve.KeyGetTime(i).GetSecondDouble() / 30));
 
         const int last = curve.KeyGetCount() - 1;
         const double precision = maker.Get(0.01, 6);
+        // Starts with the first and the last key. `Subdivide` adds the other keys that are necessary.
         KFCurve expected;
         expected.ResizeKeyBuffer(2);
         expected.KeySet(0, curve.KeyGetTime(0), curve.KeyGetValue(0), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER,
@@ -96,7 +99,7 @@ TEST(KeyReducer, ChoosesTheKeysOfAPlainSubdivision)
     }
 }
 
-TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
+TEST(KeyReducer, ChangesValuesByAtMostPrecisionWithinTimeSpan)
 {
     CurveMaker maker(4);
     for (int run = 0; run < 400; ++run) {
@@ -110,28 +113,32 @@ TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
         ASSERT_TRUE(reducer.Apply(curve));
         for (int i = 0; i < old.KeyGetCount(); ++i)
             EXPECT_NEAR(curve.Evaluate(old.KeyGetTime(i)), old.KeyGetValue(i), 5.0001) << run;
+        // Between the keys, the difference can be slightly larger.
         EXPECT_LT(GetLargestDifference(curve, old, old.KeyGetTime(0), old.KeyGetTime(old.KeyGetCount() - 1)),
                   6)
             << run;
+        // Outside the time span, the curve keeps its shape.
         const KTime first = old.KeyGetTime(reducer.GetStartKey(old));
         const KTime last = old.KeyGetTime(old.KeyFindPlace(stop).GetFirstKeyFrom());
         EXPECT_LT(GetChangeOutside(curve, old, {first, last}), 1) << run;
     }
 }
 
-TEST(KeyReducer, WhatRestsForLongStaysWhereItIs)
+TEST(KeyReducer, LongConstantPartStaysWithinPrecision)
 {
     KFCurve old;
+    // The value is 0 from 1 to 31 seconds.
     AddKeys(old, {{0, -90}, {1, 0}, {1.03, 0}, {30.97, 0}, {31, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     for (int frame = 1; frame <= 60; ++frame)
         AddKeys(old, {{31 + frame / 30.0, 1.5f * float(frame)}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     KFCurve curve(old);
     ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
+    // The default precision is 1.
     EXPECT_LT(GetLargestDifference(curve, old, Seconds(0), Seconds(33), 3300), 1.1);
     EXPECT_LT(curve.KeyGetCount(), 12);
 }
 
-TEST(KeyReducer, RotationsThroughQuaternionsKeepTheirWay)
+TEST(KeyReducer, ReducedQuaternionRotationStaysWithinPrecision)
 {
     CurveMaker maker(6);
     for (int run = 0; run < 24; ++run) {
@@ -141,7 +148,7 @@ TEST(KeyReducer, RotationsThroughQuaternionsKeepTheirWay)
         node->SetUseQuaternion(true);
         const double framesApart = run % 4 ? 1 : 20;
         for (int i = 0; i < 3; ++i) {
-            // One of them is still now and then.
+            // In some runs, one of the three angles is constant.
             const double size = run % 5 == i ? 0 : maker.Get(10, 80), speed = maker.Get(0.02, 0.1);
             for (int key = 0; key <= 90; ++key)
                 AddKeys(
@@ -164,7 +171,7 @@ TEST(KeyReducer, RotationsThroughQuaternionsKeepTheirWay)
     }
 }
 
-TEST(KeyReducer, SynchronisesAfterwardsOnRequest)
+TEST(KeyReducer, SetKeySyncSynchronizesKeyTimesOfCurves)
 {
     CurveMaker maker(5);
     for (const bool asNode : {true, false}) {

@@ -10,7 +10,7 @@
 using namespace zemsdk_vq_infra;
 using Filter = KFCurveFilterKeySync;
 
-TEST(KeySync, GivesTheKeysThatInsertingOneByOneGives)
+TEST(KeySync, CreatesSameKeysAsKeyInsert)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 600; ++round) {
@@ -43,6 +43,7 @@ TEST(KeySync, GivesTheKeysThatInsertingOneByOneGives)
         KFCurve* group[] = {&curves[0], &curves[1], &curves[2]};
         ASSERT_TRUE(filter.Apply(group, 3));
         for (int i = 0; i < 3; ++i) {
+            // Inserts the key times of all curves one by one.
             KFCurve wanted(old[i]);
             for (const KTime time : times) wanted.KeySetValue(wanted.KeyInsert(time), old[i].Evaluate(time));
             ASSERT_TRUE(HaveSameKeys(curves[i], wanted)) << round << ", curve " << i;
@@ -53,9 +54,9 @@ TEST(KeySync, GivesTheKeysThatInsertingOneByOneGives)
     }
 }
 
-TEST(KeySync, TellsKeysApartThatAreOneTickFromEachOther)
+TEST(KeySync, KeysOneTickApartStaySeparate)
 {
-    const int64_t far = int64_t(1) << 60;
+    const int64_t far = int64_t(1) << 60;  // A double can't distinguish such times.
     KFCurve a, b;
     for (const int64_t ticks : {-KTime::kInfiniteTicks, far, far + 2}) a.KeyAdd(KTime(ticks));
     for (const int64_t ticks : {far + 1, KTime::kInfiniteTicks}) b.KeyAdd(KTime(ticks));
@@ -65,10 +66,10 @@ TEST(KeySync, TellsKeysApartThatAreOneTickFromEachOther)
     EXPECT_EQ(GetKeyTicks(a), GetKeyTicks(b));
 }
 
-TEST(KeySync, NodeSkipsChildrenWithoutACurveAndSendsOneEvent)
+TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
-    node->Get(1)->FCurveSet(nullptr);
+    node->Get(1)->FCurveSet(nullptr);  // Channels without a curve are skipped.
     KFCurve &x = *node->Get(0)->FCurveGet(), &z = *node->Get(2)->FCurveGet();
     AddKeys(x, {{0, 0}, {10, 4}}, KFCURVE_INTERP_LINEAR);
     AddKeys(z, {{5, 7}});
@@ -94,7 +95,7 @@ TEST(KeySync, NodeSkipsChildrenWithoutACurveAndSendsOneEvent)
     EXPECT_EQ(filter.GetLastErrorID(), Filter::eUnsynchedKeys);
 }
 
-TEST(KeySync, GroupHasTwoToTwentyCurves)
+TEST(KeySync, AcceptsOnlyTwoToTwentyCurves)
 {
     const std::pair<int, int> cases[] = {
         {0, Filter::eLeftUnchanged}, {1, Filter::eLeftUnchanged}, {20, -1}, {21, Filter::eTooManyCurves}};

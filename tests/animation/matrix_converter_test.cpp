@@ -17,7 +17,8 @@ using Eigen::Affine3d;
 
 constexpr KTime kFrame(KTime::kSecondTicks / 30);
 
-/// One side of a conversion, worked out for columns: the last factor applies first.
+/// The fixed matrices and the rotation order of the source or the destination of a conversion. They are for
+/// column vectors, so the last factor of a product is applied first.
 struct Side {
     std::map<int, Affine3d> matrices;
     int order = 0;
@@ -81,7 +82,7 @@ Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
 
 }  // namespace
 
-TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
+TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 144; ++round) {
@@ -107,6 +108,7 @@ TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
         }
         TransformNode now(old);
         if (maker.Get(0, 1) < 0.3) {
+            // The values of the curves without keys are converted too.
             ASSERT_TRUE(converter.Apply(now.curves, 9));
             EXPECT_LT(GetDistance(dest.GetTotal(now.GetDefaults()), source.GetTotal(old.GetDefaults())),
                       1e-4);
@@ -117,21 +119,23 @@ TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
         const std::vector<int64_t> ticks = GetKeyTicks(*now.curves[0]);
         ASSERT_GT(ticks.size(), 5u);
         EXPECT_EQ(std::adjacent_find(ticks.begin(), ticks.end(), std::greater_equal<>()), ticks.end());
+        // At each new key, the node has the same transform as before.
         for (const int64_t time : ticks)
             ASSERT_LT(GetDistance(dest.GetTotal(now.At(time)), source.GetTotal(old.At(time))), 1e-4) << time;
     }
 }
 
-TEST(MatrixConverter, PlacesTheFirstAndTheLastKey)
+TEST(MatrixConverter, OptionsMoveFirstKeyToMultipleOfPeriodAndLastKeyToEnd)
 {
-    // In tenths of a second, which is the period.
+    // All times are in tenths of a second. A tenth is also the sampling period. With `onMultiple`, the first
+    // key is moved back to a multiple of the period. Without `exactEnd`, the last key is after the end.
     const struct {
         double first, last;
         bool onMultiple, exactEnd;
         std::vector<double> times;
     } cases[] = {
         {0, 2, true, true, {0, 1, 2}},
-        {0, 2.01, true, true, {0, 1, 2.01}},
+        {0, 2.01, true, true, {0, 1, 2.01}},  // No key at 2, so close to the end.
         {0, 2.5, true, true, {0, 1, 2, 2.5}},
         {0, 2, true, false, {0, 1, 2, 3}},
         {0, 1.99, true, false, {0, 1, 2, 3}},
@@ -156,7 +160,7 @@ TEST(MatrixConverter, PlacesTheFirstAndTheLastKey)
     }
 }
 
-TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
+TEST(MatrixConverter, KeepsShapeOfCurvesBetweenSamples)
 {
     const struct {
         uint32_t interpolation, mode;
@@ -169,7 +173,8 @@ TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        // The Y angle passes 90 degrees, beyond which a matrix gives the other triple.
+        // The Y angle passes 90 degrees. Beyond this, a matrix is converted to other angles for the same
+        // rotation.
         TransformNode old;
         for (const int channel : {0, 4}) {
             old.curves[channel]->ResizeKeyBuffer(2);
@@ -188,8 +193,9 @@ TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
     }
 }
 
-TEST(MatrixConverter, KeepsFlatMirroredAndNearlyLockedPoses)
+TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
 {
+    // Translation, rotation and scaling.
     const Values poses[] = {
         {1, 2, 3, 10, 20, 30, 0, 2, 3},  {1, 2, 3, 10, 20, 30, 0, 0, 3},    {1, 2, 3, 10, 20, 30, 0, 0, 0},
         {1, 2, 3, 10, 20, 30, -1, 2, 3}, {1, 2, 3, 10, 89.95, 30, 1, 2, 3}, {1, 2, 3, 10, 90, 30, 1, 2, 3},
@@ -209,7 +215,7 @@ TEST(MatrixConverter, KeepsFlatMirroredAndNearlyLockedPoses)
     }
 }
 
-TEST(MatrixConverter, AHiddenNodeKeepsItsRotation)
+TEST(MatrixConverter, KeepsRotationWhenScalingReachesZero)
 {
     TransformNode t;
     t.curves[3]->SetValue(40);
@@ -218,8 +224,9 @@ TEST(MatrixConverter, AHiddenNodeKeepsItsRotation)
     EXPECT_EQ(GetKeyValues(*t.curves[3]), std::vector<float>(31, 40.0f));
 }
 
-TEST(MatrixConverter, PivotsAndOffsetsSwitchTheTranslationOn)
+TEST(MatrixConverter, PivotsAndScalingOffsetEnableResampleTranslation)
 {
+    // The ids of `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`.
     for (const int id : {3, 8, 11, 12}) {
         const Side side{{{id, Affine3d(Eigen::Translation3d(1, 0, 0))}}, 0};
         for (Converter converter : {MakeConverter(side, {}), MakeConverter({}, side)}) {
@@ -233,7 +240,7 @@ TEST(MatrixConverter, PivotsAndOffsetsSwitchTheTranslationOn)
     }
 }
 
-TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
+TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
 {
     for (const bool converts : {false, true}) {
         TransformNode t;
@@ -245,18 +252,21 @@ TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
 
         Converter converter;
         converter.SetDestRotateOrder(converts ? 10 : 0);
+        // So close to the identity that no conversion is necessary.
         converter.SetSourceMatrix(Converter::eAfterAll, KgeTVector(5e-7, 0, 0));
         EXPECT_EQ(converter.Apply(*t.node), converts);
         EXPECT_EQ(converter.GetLastErrorID(), converts ? -1 : Converter::eLeftUnchanged);
         EXPECT_EQ(rotation.GetRotationOrder(), converts ? 10 : 2);
         EXPECT_EQ(t.curves[3]->KeyGetCount(), 31);
+        // The unroll filter has replaced -170 degrees with 190.
         EXPECT_NEAR(t.At(Seconds(1))[3] - t.At(Seconds(0))[3], 20, 1e-3);
+        // The key reducer has removed the keys of the constant translation.
         EXPECT_LE(t.curves[0]->KeyGetCount(), 1);
         EXPECT_EQ(t.At(Seconds(1))[0], 5);
     }
 }
 
-TEST(MatrixConverter, ResetTakesEveryMatrixOutOfTheConversion)
+TEST(MatrixConverter, ResetRemovesSourceMatrix)
 {
     const KgeAMatrix move(KgeTVector(1, 0, 0));
     Converter converter;
@@ -265,10 +275,11 @@ TEST(MatrixConverter, ResetTakesEveryMatrixOutOfTheConversion)
     converter.SetDestMatrix(Converter::eAfterAll, move);
     TransformNode t;
     ASSERT_TRUE(converter.Apply(*t.node));
+    // Only the destination has a matrix now, so the translation compensates for it.
     EXPECT_EQ(t.GetDefaults(), (Values{-1, 0, 0, 0, 0, 0, 1, 1, 1}));
 }
 
-TEST(MatrixConverter, RefusalsChangeNothing)
+TEST(MatrixConverter, FailedConversionLeavesCurvesUnchanged)
 {
     TransformNode old;
     AddKeys(*old.curves[3], {{0, 170.0f}, {1, -170.0f}});
@@ -284,9 +295,10 @@ TEST(MatrixConverter, RefusalsChangeNothing)
     };
     expectRefusal(converter.Apply(*t.curves[3]), 2, "MatrixConverter, invalid apply method.");
     expectRefusal(converter.Apply(t.curves, 8), 3, "Matrix Converter, You need 9 curves.");
-    converter.SetResamplingPeriod(KTime(1));
+    converter.SetResamplingPeriod(KTime(1));  // Too many samples.
     expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");
     converter.SetResamplingPeriod(kFrame);
+    // Too many samples again, because of an infinite time span.
     t.curves[0]->KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 0);
     t.curves[0]->KeyAppendFast(KFCURVE_INFINITE_TIME, 1);
     expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");

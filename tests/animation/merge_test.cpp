@@ -11,7 +11,7 @@ namespace {
 constexpr int64_t kStep = KTime::kSecondTicks / 120;
 constexpr uint32_t kHold = KFCURVE_CONST_HOLD, kNext = KFCURVE_CONST_NEXT;
 
-/// Times, in steps of 1/120 second, with constant modes.
+/// The times of keys, in steps of 1/120 second, with their constant modes.
 using Steps = std::vector<std::pair<double, uint32_t>>;
 
 KTime ToTime(double steps)
@@ -26,8 +26,10 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 
 }  // namespace
 
-TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
+TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
+    // Each key has a time in steps of 1/120 second. `kHold` keeps its value until the next key, and `kNext`
+    // shows the value of the next key.
     const struct {
         const char* name;
         Steps base, layer;
@@ -36,8 +38,10 @@ TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
     } cases[] = {
         {"all next", {{0, kNext}, {120, kNext}}, {{0, kNext}, {120, kNext}}, 0, {{0, kNext}, {120, kNext}}},
         {"hold", {{0, kHold}}, {{60, kHold}}, 0, {{0, kHold}, {60, kHold}}},
+        // A single key can't hold its value and show the next one, so a second key follows.
         {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
         {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
+        // The second key is halfway to the next key, which is only one step later.
         {"dense",
          {{0, kNext}, {2, kHold}},
          {{1, kHold}},
@@ -62,13 +66,16 @@ TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
         for (int i = 0; i < curve.KeyGetCount(); ++i)
             steps.emplace_back(double(curve.KeyGetTime(i).Get()) / kStep, curve.KeyGetConstantMode(i));
         EXPECT_EQ(steps, c.merged) << c.name;
+        // The merged curve has the same values as the layers.
         for (double at = c.start + 1.1; at < 200; at += 0.25)
             EXPECT_EQ(Evaluate(*merged, at / 120), Evaluate(*source, at / 120)) << c.name << at;
     }
 }
 
-TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
+TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 {
+    // The length of the curves in steps of 1/120 second, and the value of the reference in the middle, where
+    // the curve itself is 0.
     const struct {
         const char* name;
         double steps;
@@ -78,8 +85,8 @@ TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
     } cases[] = {
         {"far", 120, 10, false, true},
         {"all channels", 120, 10, true, true},
-        {"near", 120, 0.2f, true, false},
-        {"short", 2, 10, true, false},
+        {"near", 120, 0.2f, true, false},  // Within the tolerance of 0.25.
+        {"short", 2, 10, true, false},     // Keys would be only one step apart.
     };
     for (const auto& c : cases) {
         KDataType* type = KDataTypeLclTranslation::DataType;
@@ -99,13 +106,14 @@ TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
     }
 }
 
-TEST(IncreaseFidelity, ALongCurveGetsTheKeysOfAShortOne)
+TEST(IncreaseFidelity, LongAndShortCurvesGetSameKeys)
 {
     for (const int subdivisions : {2, 3}) {
         KDataType* type = KDataTypeLclTranslation::DataType;
         const NodePtr longNode = MakeNode(type), reference = MakeNode(type);
         CurveMaker maker(3);
         for (int i = 0; i < 3; ++i) {
+            // Long curves get their keys from another algorithm.
             for (int key = 0; key < 600; ++key) {
                 maker.AddAnyKey(*longNode->Get(i)->FCurveGet(), true);
                 maker.AddKey(*reference->Get(i)->FCurveGet(), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);

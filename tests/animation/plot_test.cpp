@@ -23,7 +23,8 @@ void AddKeysToTree(KFCurveNode& node, CurveMaker& maker, float scale)
     for (int i = 0; i < node.GetCount(); ++i) AddKeysToTree(*node.Get(i), maker, scale);
 }
 
-/// Nodes of every layer type, rotation order and odd shape, with random keys in the layers 0, 2 and 5.
+/// Returns nodes of all layer types and rotation orders, and nodes with unusual channels. Their layers 0, 2
+/// and 5 have random keys.
 std::vector<NodePtr> MakeLayeredNodes(unsigned seed)
 {
     std::vector<NodePtr> nodes;
@@ -36,8 +37,8 @@ std::vector<NodePtr> MakeLayeredNodes(unsigned seed)
     add(KDataTypeLclScaling::DataType);
     for (const int order : kEulerOrders) add(KDataTypeLclRotation::DataType).SetRotationOrder(order);
     nodes.push_back(MakeQuaternionNode());
-    // What only files hold: a curve beside the channels, a channel without one or with channels, and
-    // rotations of one number.
+    // Only files can contain such nodes: a rotation that has a curve itself, a channel without a curve, a
+    // channel with channels, and rotations that are a single number.
     add(KDataTypeLclRotation::DataType).FCurveSet(KFCurveCreate());
     add(KDataTypeLclRotation::DataType).Get(1)->FCurveSet(nullptr);
     add(KDataTypeLclRotation::DataType).Get(0)->Add(MakeNode(KDataTypeLclTranslation::DataType).release());
@@ -75,7 +76,7 @@ void SetLine(KFCurve& curve, const std::vector<std::pair<double, float>>& keys)
     AddKeys(curve, keys, KFCURVE_INTERP_LINEAR, 0);
 }
 
-/// A number whose layers 0, 1 and 2 rise from 0 to 10, 100 and 1000 in ten seconds.
+/// Returns a number with three layers, whose values rise from 0 to 10, 100 and 1000 in ten seconds.
 NodePtr MakeRamps()
 {
     NodePtr node = MakeNode(KDataTypeNumber::DataType);
@@ -102,7 +103,7 @@ KArrayTemplate<int> MakeIds(const std::vector<int>& ids)
 
 }  // namespace
 
-TEST(Plot, ShowsWhatTheLayersShowedAtEverySample)
+TEST(Plot, KeepsValuesOfCombinedLayersAtEverySample)
 {
     KSmartPlotOptions everySample;
     everySample.mSmartPlot = everySample.mKeepEverySample = true;
@@ -121,13 +122,13 @@ TEST(Plot, ShowsWhatTheLayersShowedAtEverySample)
     }
 }
 
-TEST(Plot, ATargetLayerMakesAllLayersShowTheDesiredNode)
+TEST(Plot, CombinedLayersHaveValuesOfDesiredNode)
 {
     for (const int target : {0, 2, 3, 5}) {
         const auto nodes = MakeLayeredNodes(1), desired = MakeLayeredNodes(2);
         for (size_t i = 0; i < nodes.size(); ++i) {
             KFCurveNode& node = *nodes[i];
-            // A curve beside a rotation is the base layer's alone.
+            // If a rotation has a curve itself, only the base layer uses this curve.
             if (node.FCurveGet() && node.GetCount() > 0 && target > 0) continue;
             desired[i]->LayerSet(nullptr);
             KFCurve_PlotInLayers(&node, nullptr, target, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(5),
@@ -138,8 +139,9 @@ TEST(Plot, ATargetLayerMakesAllLayersShowTheDesiredNode)
     }
 }
 
-TEST(Plot, AScalingThatOtherLayersMakeZeroIsOne)
+TEST(Plot, ScalingOfTargetLayerIsOneIfOtherLayersScaleToZero)
 {
+    // The target layer multiplies these values, which should become 8.
     const NodePtr node = MakeNode(KDataTypeLclScaling::DataType, {0, 2, 4});
     const NodePtr desired = MakeNode(KDataTypeLclScaling::DataType, {8, 8, 8});
     node->CreateLayerAt(1);
@@ -148,7 +150,7 @@ TEST(Plot, AScalingThatOtherLayersMakeZeroIsOne)
     EXPECT_EQ(EvaluateLayer(*node, 0, 1), (Numbers{1, 4, 2}));
 }
 
-TEST(Plot, AnglesGoOnPastHalfATurn)
+TEST(Plot, AnglesContinueBeyond360Degrees)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     for (const int id : {0, 1})
@@ -158,7 +160,7 @@ TEST(Plot, AnglesGoOnPastHalfATurn)
     EXPECT_THAT(EvaluateLayer(*node, 2, 0), Pointwise(DoubleNear(1e-3), Numbers{0, 700, 0}));
 }
 
-TEST(Plot, SamplesReachOnePastTheStop)
+TEST(Plot, AddsOneSampleAfterStop)
 {
     const KTime end = KFCURVE_INFINITE_TIME;
     const struct {
@@ -166,10 +168,10 @@ TEST(Plot, SamplesReachOnePastTheStop)
         int keyCount;
     } cases[] = {
         {Seconds(0), Seconds(1), Seconds(0.5), 4},
-        {Seconds(0), Seconds(1), KTime(-5), 32},
+        {Seconds(0), Seconds(1), KTime(-5), 32},  // The default period of 1/30 second.
         {Seconds(1), Seconds(0), Seconds(0.5), 0},
-        {end - Seconds(1.25), end, Seconds(0.5), 4},
-        // Too many: the two old keys stay.
+        {end - Seconds(1.25), end, Seconds(0.5), 4},  // The last sample is at the infinite time.
+        // Too many samples, so the node keeps its two keys.
         {Seconds(0), Seconds(1), KTime(1), 2},
         {KFCURVE_MINUS_INFINITE_TIME, end, Seconds(1), 2},
     };
@@ -180,7 +182,7 @@ TEST(Plot, SamplesReachOnePastTheStop)
     }
 }
 
-TEST(Plot, LayersWithoutKeysKeepTheirValue)
+TEST(Plot, CombinesValuesOfLayersWithoutKeys)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     node->GetCorrectLayer(1, true)->SetValue(Numbers{10, 10, 10}.data());
@@ -190,7 +192,7 @@ TEST(Plot, LayersWithoutKeysKeepTheirValue)
     EXPECT_EQ(EvaluateLayer(*node, 0, 0), (Numbers{11, 12, 13}));
 }
 
-TEST(Plot, FlagsSayWhatBecomesOfTheLayers)
+TEST(Plot, FlagsSelectWhetherLayersAreZeroedRemovedOrReplaced)
 {
     constexpr unsigned kRemove = KFCURVE_PLOT_REMOVE_LAYERS, kZero = KFCURVE_PLOT_ZERO_LAYERS,
                        kMerge = KFCURVE_PLOT_MERGE_SPAN, kReplace = KFCURVE_PLOT_REPLACE_TARGET;
@@ -199,17 +201,19 @@ TEST(Plot, FlagsSayWhatBecomesOfTheLayers)
         int target;
         unsigned flags;
         double result;
-        Numbers inside, outside;  // The layers of the chain at 3 and at 10 seconds.
+        // The values of all layers at 3 seconds, within the plotted span, and at 10 seconds.
+        Numbers inside, outside;
     } cases[] = {
-        {{}, 0, kRemove, 333, {3, 30, 300}, {10, 100, 1000}},
+        {{}, 0, kRemove, 333, {3, 30, 300}, {10, 100, 1000}},  // Ignored without layer ids.
         {{}, 1, kZero | kMerge, 333, {0, 333, 0}, {10, 100, 1000}},
         {{}, 1, kZero | kRemove | kReplace, 333, {0, 333, 0}, {10, 555, 1000}},
-        {{}, 3, kReplace, 333, {3, 30, 300}, {10, 100, 1000}},
-        {{-1, 0, 2, 7}, 0, kZero, 303, {0, 30, 0}, {10, 100, 1000}},
+        {{}, 3, kReplace, 333, {3, 30, 300}, {10, 100, 1000}},        // There is no layer 3.
+        {{-1, 0, 2, 7}, 0, kZero, 303, {0, 30, 0}, {10, 100, 1000}},  // Ignores unknown ids.
         {{0, 1}, 1, kRemove | kMerge, 33, {0, 33, 300}, {0, 100, 1000}},
         {{1, 2}, 2, kRemove | kReplace, 330, {3, 330}, {10, 550}},
     };
     for (const auto& c : cases) {
+        // The layers rise by 1, 10 and 100 per second.
         const NodePtr node = MakeRamps(), result = MakeNode(KDataTypeNumber::DataType);
         auto ids = MakeIds(c.ids);
         KFCurve_PlotInLayers(node.get(), c.ids.empty() ? nullptr : &ids, c.target, c.flags, Seconds(2),
@@ -225,14 +229,14 @@ TEST(Plot, FlagsSayWhatBecomesOfTheLayers)
     }
 }
 
-TEST(Plot, FollowsTheTimeWarpIfAskedAndKeepsTheColour)
+TEST(Plot, AppliesTimeWarpIfRequestedAndKeepsColor)
 {
     for (const bool useTimeWarp : {false, true}) {
         const NodePtr node = MakeRamps();
         const float color[] = {0.5f, 0, 1};
         node->SetColor(color);
         node->TimeWarpSet(MakeNode(KDataTypeNumber::DataType).release());
-        SetLine(*node->TimeWarpGet()->FCurveGet(), {{0, 0}, {5, 10}});
+        SetLine(*node->TimeWarpGet()->FCurveGet(), {{0, 0}, {5, 10}});  // Doubles the speed.
         KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(5),
                              Seconds(1), nullptr, nullptr, useTimeWarp);
         EXPECT_NEAR(EvaluateLayer(*node, 2, 0)[0], useTimeWarp ? 444 : 222, 1e-3);
@@ -240,15 +244,16 @@ TEST(Plot, FollowsTheTimeWarpIfAskedAndKeepsTheColour)
     }
 }
 
-TEST(SmartPlot, SamplesAroundTheKeysOfTheLayersAndKeepsThose)
+TEST(SmartPlot, SamplesAtAndAroundKeysOfLayers)
 {
     constexpr double kStep = 1.0 / 120;
+    // By default, the result has only the keys of the layers.
     const struct {
         bool keepEverySample;
         Numbers seconds;
     } cases[] = {{true, {0, 0.3 - kStep, 0.3, 0.3 + kStep, 1, 2}}, {false, {0, 0.3}}};
     for (const auto& c : cases) {
-        // More than a few channels, and keys before the start, change nothing in that.
+        // A node with many channels, and with keys before the start.
         const NodePtr node = MakeNode(KDataTypeMatrix::DataType);
         SetLine(*node->Get(9)->FCurveGet(), {{-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}, {0, 1}});
         SetLine(*node->GetCorrectLayer(1, true)->Get(9)->FCurveGet(), {{0.3, 2}});
@@ -258,11 +263,12 @@ TEST(SmartPlot, SamplesAroundTheKeysOfTheLayersAndKeepsThose)
         KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(1),
                              Seconds(1), nullptr, nullptr, false, &options);
         EXPECT_THAT(GetKeySeconds(*node->Get(9)), Pointwise(DoubleNear(1e-9), c.seconds));
+        // By default, a channel without keys gets only a key at the start.
         EXPECT_EQ(node->Get(0)->KeyGetCount(), c.keepEverySample ? 6 : 1);
     }
 }
 
-TEST(SmartPlot, RefinesUntilTheKeysGiveTheShape)
+TEST(SmartPlot, AddsKeysUntilResultMatchesLayers)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_MULTIPLY);
@@ -279,7 +285,7 @@ TEST(SmartPlot, RefinesUntilTheKeysGiveTheShape)
             << time;
 }
 
-TEST(SmartPlot, StepsStaySteps)
+TEST(SmartPlot, KeepsConstantInterpolationOfLayers)
 {
     const NodePtr node = MakeRamps();
     for (const int id : {0, 1, 2})
@@ -290,10 +296,10 @@ TEST(SmartPlot, StepsStaySteps)
                          KFCURVE_INFINITE_TIME, Seconds(1), nullptr, nullptr, false, &options);
     EXPECT_EQ(GetKeySeconds(*node), (Numbers{0, 10}));
     EXPECT_EQ(EvaluateLayer(*node, 9, 0), Numbers{0});
-    EXPECT_EQ(EvaluateLayer(*node, 10, 0), Numbers{1110});
+    EXPECT_EQ(EvaluateLayer(*node, 10, 0), Numbers{1110});  // 10 + 100 + 1000.
 }
 
-TEST(SmartPlot, StepsAreRightUpToBothEndsOfASpan)
+TEST(SmartPlot, MatchesLayersWithConstantInterpolationInWholeTimeSpan)
 {
     KSmartPlotOptions options;
     options.mSmartPlot = true;
@@ -318,14 +324,16 @@ TEST(SmartPlot, StepsAreRightUpToBothEndsOfASpan)
     }
 }
 
-TEST(SmartPlot, FollowsMotionThatHasNoKeyInTheSpan)
+TEST(SmartPlot, FollowsChangesBetweenKeysOfLayers)
 {
+    // The cause of the changes.
     enum ESource { eLaterKeys, eDesiredNode, eTimeWarp };
     const struct {
         ESource source;
         Numbers values;  // At 0, 2 and 4 seconds.
     } cases[] = {{eLaterKeys, {0, 222, 444}}, {eDesiredNode, {0, 7, 0}}, {eTimeWarp, {0, 0, 1110}}};
     for (const auto& c : cases) {
+        // The layers have keys only at 0 and 10 seconds.
         const NodePtr node = MakeRamps(), desired = MakeNode(KDataTypeNumber::DataType),
                       result = MakeNode(KDataTypeNumber::DataType);
         for (int id = 0; id < 3 && c.source != eLaterKeys; ++id)

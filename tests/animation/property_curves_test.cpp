@@ -4,7 +4,7 @@ using namespace zemsdk_vq_infra;
 
 using PropertyCurves = AnimatedScene;
 
-TEST_F(PropertyCurves, CurveNodesAreFoundByLayer)
+TEST_F(PropertyCurves, GetCurveNodeFindsNodeByLayerAndIndex)
 {
     KZemProperty property = MakeProperty("Color", DTColor3);
     EXPECT_EQ(property.GetCurveNode(layer), nullptr);
@@ -20,7 +20,7 @@ TEST_F(PropertyCurves, CurveNodesAreFoundByLayer)
     EXPECT_EQ(property.GetSrcObjectCount(), 3);
 }
 
-TEST_F(PropertyCurves, CurvesAreMadeOnceForEachChannelAndLayer)
+TEST_F(PropertyCurves, GetCurveCreatesOneCurvePerChannelAndLayer)
 {
     KZemProperty position = MakeProperty("Lcl Translation", DTLocalTranslation);
     KZemProperty weight = MakeProperty("Weight", DTDouble);
@@ -37,17 +37,17 @@ TEST_F(PropertyCurves, CurvesAreMadeOnceForEachChannelAndLayer)
             ++curves[curve];
         }
     }
-    // Without a channel the curve of the property itself is meant, which its name means too.
+    // Three in each layer: for "Weight", a null channel means the same as the name of the property.
     EXPECT_EQ(curves.size(), 6u);
     EXPECT_EQ(position.GetSrcObjectCount(), 2);
     EXPECT_EQ(weight.GetSrcObjectCount(), 2);
     EXPECT_EQ(position.GetCurve<KZemAnimCurveKFCurve>(layer, "Y"), nullptr);
-    // The node of a translation isn't named after it, and stays compound.
+    // A translation has only the channels "X", "Y" and "Z", and none for the property itself.
     EXPECT_EQ(position.GetCurve<KZemAnimCurveKFCurve>(layer, true), nullptr);
     EXPECT_TRUE(position.GetCurveNode(layer)->IsCompound());
 }
 
-TEST_F(PropertyCurves, NeedALayerAndAnAnimatableProperty)
+TEST_F(PropertyCurves, NeedLayerAndAnimatableProperty)
 {
     KZemProperty property = MakeProperty("Weight", DTDouble);
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
@@ -64,7 +64,7 @@ TEST_F(PropertyCurves, NeedALayerAndAnAnimatableProperty)
     }
 }
 
-TEST_F(PropertyCurves, ObjectsWithoutTakesHaveNoCurvesInTakes)
+TEST_F(PropertyCurves, SceneAndInvalidPropertiesHaveNoCurvesInTakes)
 {
     KZemProperty none;
     for (KZemProperty property : {KZemProperty::Create(scene, "Weight", DTDouble), none}) {

@@ -8,7 +8,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(ResampleFilter, RefusesBadPeriodsAndIntervals)
+TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
 {
     const KTime open = KFCURVE_MINUS_INFINITE_TIME, end = KFCURVE_INFINITE_TIME;
     const struct {
@@ -17,10 +17,10 @@ TEST(ResampleFilter, RefusesBadPeriodsAndIntervals)
         const char* error;
     } cases[] = {
         {true, KTime(0), open, end, "Bad Period"},
-        {true, KTime(1), open, end, "Bad Period"},
-        {true, Seconds(1), open + KTime(1), end - KTime(1), "Bad Period"},
+        {true, KTime(1), open, end, "Bad Period"},                          // Too many samples.
+        {true, Seconds(1), open + KTime(1), end - KTime(1), "Bad Period"},  // Too many samples.
         {false, Seconds(1), open, end, "Bad Interval"},
-        {true, Seconds(1), Seconds(2), end, "Bad Interval"},
+        {true, Seconds(1), Seconds(2), end, "Bad Interval"},  // Starts at the last key.
     };
     for (const auto& c : cases) {
         KFCurve curve;
@@ -36,8 +36,9 @@ TEST(ResampleFilter, RefusesBadPeriodsAndIntervals)
     }
 }
 
-TEST(ResampleFilter, KeysOnFrameMoveAStartBeyondTheFirstPeriod)
+TEST(ResampleFilter, KeysOnFrameMovesStartToMultipleOfPeriod)
 {
+    // Starts before the first period aren't moved.
     const struct {
         int64_t start;
         std::vector<int64_t> ticks;
@@ -55,7 +56,7 @@ TEST(ResampleFilter, KeysOnFrameMoveAStartBeyondTheFirstPeriod)
     }
 }
 
-TEST(ResampleFilter, TakesAFrameAndKeepsKindsOnlyInIntelligentMode)
+TEST(ResampleFilter, KeepsInterpolationOnlyInIntelligentMode)
 {
     for (const bool intelligent : {false, true}) {
         KFCurve curve;
@@ -64,17 +65,17 @@ TEST(ResampleFilter, TakesAFrameAndKeepsKindsOnlyInIntelligentMode)
         KFCurveFilterResample filter;
         filter.SetIntelligentMode(intelligent);
         ASSERT_TRUE(filter.Apply(curve));
-        ASSERT_EQ(curve.KeyGetCount(), 31);
+        ASSERT_EQ(curve.KeyGetCount(), 31);  // The default period is one frame, 1/30 second.
         EXPECT_EQ(curve.KeyGetInterpolation(7), intelligent ? KFCURVE_INTERP_LINEAR : KFCURVE_INTERP_CUBIC);
         EXPECT_EQ(curve.GetPostExtrapolation(), KFCURVE_EXTRAP_MIRROR);
     }
 }
 
-TEST(ResampleFilter, SamplesAreExactAndTheRestStays)
+TEST(ResampleFilter, KeepsValuesAtSamplesAndOutsideTimeSpan)
 {
     CurveMaker maker(1);
     for (int run = 0; run < 1200; ++run) {
-        // Auto values are too coarse for the slopes of the smallest curves.
+        // Very small curves test that slopes below 1e-5 aren't lost.
         const float scale = run % 5 == 0 ? 1e-6f : run % 5 == 1 ? 1000.0f : 1.0f;
         KFCurve old = MakeRandomCurve(maker, 10, run % 3 ? eEveryKind : eMostlyTCB);
         KFCurveFilterScale scaler;
@@ -92,11 +93,12 @@ TEST(ResampleFilter, SamplesAreExactAndTheRestStays)
         for (KTime time = start; time < stop; time += period)
             ASSERT_EQ(curve.Evaluate(time), old.Evaluate(time)) << run;
         EXPECT_EQ(curve.Evaluate(stop), old.Evaluate(stop)) << run;
+        // Outside the time span, the curve keeps its shape.
         EXPECT_LT(GetChangeOutside(curve, old, {start, stop}, 20 * scale), 1) << run;
     }
 }
 
-TEST(ResampleFilter, SamplesOfARotationLieOnThePathOfItsQuaternions)
+TEST(ResampleFilter, SamplesOfRotationFollowQuaternionInterpolation)
 {
     const KTime open = KFCURVE_MINUS_INFINITE_TIME, end = KFCURVE_INFINITE_TIME;
     for (const int order : kEulerOrders) {

@@ -56,8 +56,8 @@ double GetDegreesBetween(const NodePtr& a, const NodePtr& b, KTime time)
     return Eigen::AngleAxisd(getRotation(a) * getRotation(b).transpose()).angle() * 180 / EIGEN_PI;
 }
 
-// The same rotation at every key that the node had and all along outside the span, and nothing left to do for
-// a second run.
+// Applies a filter to random rotations. Checks that the rotation stays the same at all old keys and outside
+// the time span of the filter, and that a second run changes nothing.
 void CheckOnRandomCurves(KFCurveFilter& filter)
 {
     CurveMaker maker(6);
@@ -80,7 +80,8 @@ void CheckOnRandomCurves(KFCurveFilter& filter)
         const NodePtr again(node->Clone());
         ASSERT_TRUE(filter.Apply(*again));
 
-        // The filters begin and end at keys, of whichever channel.
+        // The filters start and stop at the last keys at or before their times. The keys of all three curves
+        // count.
         std::vector<KTime> times;
         for (int axis = 0; axis < 3; ++axis) {
             for (const int64_t ticks : GetKeyTicks(GetCurve(old, axis))) times.emplace_back(ticks);
@@ -112,7 +113,7 @@ void CheckOnRandomCurves(KFCurveFilter& filter)
 
 }  // namespace
 
-TEST(Unroll, TakesTheNearestTriple)
+TEST(Unroll, SelectsAnglesNearestToPreviousKey)
 {
     const struct {
         int order;
@@ -121,10 +122,15 @@ TEST(Unroll, TakesTheNearestTriple)
     } cases[] = {
         {0, 0, 9, {{170, 0, 0}, {-170, 0, 0}}, {{170, 0, 0}, {190, 0, 0}}},
         {0, 0, 9, {{0, 0, 361}, {0, 0, 2}}, {{0, 0, 1}, {0, 0, 2}}},
+        // Starts at the second key, which stays unchanged.
         {0, 1, 9, {{0, 0, 0}, {0, 0, 361}, {0, 0, 2}}, {{0, 0, 0}, {0, 0, 361}, {0, 0, 362}}},
+        // Different angles for the same rotation.
         {0, 0, 9, {{0, 0, 0}, {180, 10, 180}}, {{0, 0, 0}, {0, 170, 0}}},
+        // Only one key in the time span.
         {0, 0, 0.5, {{0, 0, 361}, {0, 0, 2}}, {{0, 0, 361}, {0, 0, 2}}},
+        // Later keys move by the same angle as the last key in the time span.
         {0, 0, 1, {{170, 0, 0}, {-170, 0, 0}, {500, 0, 0}}, {{170, 0, 0}, {190, 0, 0}, {860, 0, 0}}},
+        // In the order XYX (1), only whole turns are removed. Spheric angles (12) stay unchanged.
         {1, 0, 9, {{0, 0, 0}, {170, 370, 170}}, {{0, 0, 0}, {170, 10, 170}}},
         {12, 0, 9, {{170, 0, 0}, {-170, 0, 0}}, {{170, 0, 0}, {-170, 0, 0}}},
     };
@@ -133,7 +139,7 @@ TEST(Unroll, TakesTheNearestTriple)
             const NodePtr node = MakeRotation(c.before, c.order);
             KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
             KFCurveFilterUnroll filter;
-            filter.SetRotationOrder(asNode ? 4 : c.order);
+            filter.SetRotationOrder(asNode ? 4 : c.order);  // A node has its own order.
             filter.SetStartTime(Seconds(c.start));
             filter.SetStopTime(Seconds(c.stop));
             EXPECT_TRUE(asNode ? filter.Apply(*node) : filter.Apply(curves, 3));
@@ -142,8 +148,9 @@ TEST(Unroll, TakesTheNearestTriple)
     }
 }
 
-TEST(Unroll, TheOtherTripleTurnsTheMiddleSlopes)
+TEST(Unroll, ReplacingAnglesNegatesSlopesOfMiddleAngle)
 {
+    // (180, 80, 180) becomes (0, 100, 0), which is the same rotation.
     const NodePtr node = MakeRotation({{0, 60, 0}, {180, 80, 180}, {180, 60, 180}}, 0, 1, KFCURVE_TAN_USER);
     GetCurve(node, 1).KeySetLeftDerivative(1, -20);
     ASSERT_TRUE(KFCurveFilterUnroll().Apply(*node));
@@ -152,12 +159,14 @@ TEST(Unroll, TheOtherTripleTurnsTheMiddleSlopes)
     EXPECT_EQ(GetCurve(node, 1).KeyGetRightDerivative(1), 20);
 }
 
-TEST(Unroll, ADetourIsNoReferenceWithTheTestForPath)
+TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
 {
+    // The quality is 100 for equal angles, and about 1 if interpolated angles follow the shortest path.
     EXPECT_EQ(KFCurveFilterUnroll::InterpolationQualityFactor({1, 2, 3}, {1, 2, 3}), 100);
     EXPECT_NEAR(KFCurveFilterUnroll::InterpolationQualityFactor({0, 0, 10}, {0, 0, 70}), 1, 1e-9);
     for (const bool test : {false, true}) {
-        // Near the lock the first and the third angle almost undo each other.
+        // Near gimbal lock, the X and the Z rotation almost cancel each other out. So interpolated angles
+        // between the first two keys take a detour, which means a low quality.
         const NodePtr node = MakeRotation({{0, 85, 0}, {80, 85, 80}, {130, 85, 130}});
         KFCurveFilterUnroll filter;
         filter.SetTestForPath(test);
@@ -166,19 +175,23 @@ TEST(Unroll, ADetourIsNoReferenceWithTheTestForPath)
     }
 }
 
-TEST(Unroll, KeepsEveryRotation)
+TEST(Unroll, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterUnroll filter;
+    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
+    // change nothing.
     CheckOnRandomCurves(filter);
 }
 
-TEST(GimbalKiller, KeepsEveryRotation)
+TEST(GimbalKiller, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterGimbleKiller filter;
+    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
+    // change nothing.
     CheckOnRandomCurves(filter);
 }
 
-TEST(GimbalKiller, FillsInTheShortestRotation)
+TEST(GimbalKiller, AddsAutomaticKeysBetweenDistantAngles)
 {
     const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1, KFCURVE_TAN_USER);
     KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
@@ -186,6 +199,7 @@ TEST(GimbalKiller, FillsInTheShortestRotation)
     z.KeySetLeftDerivative(1, 900);
     ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(curves, 3));
     ASSERT_EQ(z.KeyGetCount(), 16);
+    // 1/16 of the way is the first step of less than 8.7 degrees.
     EXPECT_EQ(z.KeyGetTime(1), Seconds(0.0625));
     EXPECT_NEAR(z.KeyGetValue(1), 5.1552, 1e-4);
     EXPECT_NEAR(z.KeyGetTime(14).GetSecondDouble(), 0.926871, 1e-6);
@@ -193,7 +207,7 @@ TEST(GimbalKiller, FillsInTheShortestRotation)
     for (int key = 1; key < 16; ++key) EXPECT_TRUE(z.IsKeyInterpolationPureCubicAuto(key)) << key;
 }
 
-TEST(GimbalKiller, InsertedKeysLieOnTheShortestRotationInEveryOrder)
+TEST(GimbalKiller, AddedKeysFollowShortestRotationInAllOrders)
 {
     for (const int order : kEulerOrders) {
         const NodePtr old = MakeRotation({{10, 70, -40}, {150, -20, 95}}, order), node(old->Clone());
@@ -210,7 +224,7 @@ TEST(GimbalKiller, InsertedKeysLieOnTheShortestRotationInEveryOrder)
     }
 }
 
-TEST(GimbalKiller, NearKeysAreNotSplit)
+TEST(GimbalKiller, AddsNoKeysIfAnglesOrTimesAreClose)
 {
     for (const NodePtr& node :
          {MakeRotation({{0, 0, 0}, {0, 0, 8}}), MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1 / 1300.0)}) {
@@ -220,7 +234,7 @@ TEST(GimbalKiller, NearKeysAreNotSplit)
     }
 }
 
-TEST(RotationFilter, AnAngleThatIsNoNumberSpoilsNoOther)
+TEST(RotationFilter, NaNAndInfiniteAnglesDoNotAffectOtherKeys)
 {
     KFCurveFilterUnroll unroll;
     KFCurveFilterGimbleKiller killer;
@@ -235,7 +249,7 @@ TEST(RotationFilter, AnAngleThatIsNoNumberSpoilsNoOther)
     }
 }
 
-TEST(RotationFilter, RefusesWhatIsNoRotation)
+TEST(RotationFilter, FailsWithoutThreeRotationCurvesWithKeys)
 {
     const char* const noRotation = "Unroll Filter, Works only on rotation CurveNodes.";
     const struct {
@@ -246,6 +260,7 @@ TEST(RotationFilter, RefusesWhatIsNoRotation)
          "Gimble Killer. ioCurveNode does not have 3 childs."},
         {[](KFCurveNode& n) { n.SetLayerType(0); }, noRotation, "Gimble Killer. Not a Rotation node!"},
         {[](KFCurveNode& n) { n.Get(1)->FCurveSet(nullptr); }, noRotation, "Not 3 curve"},
+        // Without keys.
         {[](KFCurveNode& n) { n.Delete(); }, "Unroll Filter, No key to be filtered.", "No key"},
     };
     for (const auto& c : cases) {
@@ -261,6 +276,7 @@ TEST(RotationFilter, RefusesWhatIsNoRotation)
         EXPECT_TRUE(HaveSameKeys(GetCurve(node, 0), old));
     }
 
+    // Without `KFCurveFilterKeySync`, all curves must have keys at the same times.
     const NodePtr node = MakeRotation({{0, 0, 0}, {90, 0, 0}});
     GetCurve(node, 1).KeyRemove(1);
     KFCurveFilterGimbleKiller killer;
@@ -269,9 +285,10 @@ TEST(RotationFilter, RefusesWhatIsNoRotation)
     EXPECT_EQ(killer.GetLastErrorID(), KFCurveFilterGimbleKiller::eLeftUnchanged);
 }
 
-TEST(RotationFilter, TheSettingChoosesTheFilter)
+TEST(RotationFilter, SetRotationFilterToApplySelectsFilter)
 {
     const int setting = KFCURVE_GetRotationFilterToApply();
+    // No filter, the gimbal killer, the unroll filter, and an unknown value.
     for (const int filter : {0, 1, 2, 3}) {
         const NodePtr node = MakeRotation({{170, 0, 0}, {-170, 0, 0}});
         KFCURVE_SetRotationFilterToApply(filter);

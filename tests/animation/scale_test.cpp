@@ -6,7 +6,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(ScaleFilter, MultipliesTheCurveBetweenStartKeyAndStopKey)
+TEST(ScaleFilter, MultipliesKeysFromStartKeyToStopKey)
 {
     CurveMaker maker(2);
     for (int round = 0; round < 400; ++round) {
@@ -29,7 +29,7 @@ TEST(ScaleFilter, MultipliesTheCurveBetweenStartKeyAndStopKey)
             ASSERT_EQ(curve.KeyGetValue(i),
                       old.KeyGetValue(i) * (i >= first && i <= last ? float(scale) : 1));
 
-        // Automatic slopes at the ends of a span feel the keys outside it.
+        // At the ends of a span, automatic slopes also depend on the keys outside, so leave out these parts.
         const double from = curve.KeyGetTime(first + round % 2).GetSecondDouble();
         const double to = curve.KeyGetTime(last - round % 2).GetSecondDouble();
         for (double t = from; t < to; t += 0.07)
@@ -37,7 +37,7 @@ TEST(ScaleFilter, MultipliesTheCurveBetweenStartKeyAndStopKey)
     }
 }
 
-TEST(ScaleFilter, RefusesZeroAndOneAndScalesACurveWithoutKeys)
+TEST(ScaleFilter, FailsForScaleZeroOrOneAndScalesCurveWithoutKeys)
 {
     KFCurve curve;
     curve.SetValue(2);
@@ -50,6 +50,6 @@ TEST(ScaleFilter, RefusesZeroAndOneAndScalesACurveWithoutKeys)
     filter.SetScale(3);
     EXPECT_TRUE(filter.Apply(curve));
     EXPECT_EQ(curve.GetValue(), 6);
-    filter.Reset();
+    filter.Reset();  // Sets the scale to 0.
     EXPECT_FALSE(filter.Apply(curve));
 }

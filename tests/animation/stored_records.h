@@ -11,7 +11,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine.h"
 
-/// A scene file in memory with what `write` puts into its main section.
+/// Returns the bytes of a native file. `write` writes the records of its main section.
 inline std::string StoreRecords(bool binary, const std::function<void(zemsdk_vq_infra::KZem&)>& write)
 {
     zemsdk_vq_infra::KZem file;
@@ -25,7 +25,7 @@ inline std::string StoreRecords(bool binary, const std::function<void(zemsdk_vq_
     return bytes;
 }
 
-/// Opens such a file and returns the error text that `read` leaves.
+/// Opens a native file in memory, calls `read`, and returns the error text of the file afterwards.
 inline std::string ReadRecords(std::string bytes, const std::function<void(zemsdk_vq_infra::KZem&)>& read)
 {
     zemsdk_vq_infra::KZem file;
@@ -34,14 +34,14 @@ inline std::string ReadRecords(std::string bytes, const std::function<void(zemsd
     return file.GetLastErrorString();
 }
 
-/// An ASCII scene file around records that are written by hand.
+/// Returns an ASCII native file with these records.
 inline std::string MakeAsciiFile(const std::string& records)
 {
     return "; ZEM 6.1.0 project file\n" + records;
 }
 
-/// Writes values given as text into the open record: whole numbers as ticks, numbers with a point as doubles,
-/// anything else as characters.
+/// Writes comma-separated values into the open record: numbers with a decimal point as doubles, other numbers
+/// as times in ticks, and anything else as characters.
 inline void WriteValues(zemsdk_vq_infra::KZem& file, const std::string& values)
 {
     std::istringstream stream(values);

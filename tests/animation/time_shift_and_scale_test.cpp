@@ -7,7 +7,7 @@
 using namespace zemsdk_vq_infra;
 using Filter = KFCurveFilterTimeShiftAndScale;
 
-TEST(TimeShiftAndScale, CurveKeepsItsShapeWhateverTheSpan)
+TEST(TimeShiftAndScale, ShiftsAndScalesWholeCurveDespiteStopTime)
 {
     CurveMaker maker(3);
     for (int round = 0; round < 300; ++round) {
@@ -25,8 +25,9 @@ TEST(TimeShiftAndScale, CurveKeepsItsShapeWhateverTheSpan)
     }
 }
 
-TEST(TimeShiftAndScale, ShiftsBeforeItScalesAndRefusesToDoNothing)
+TEST(TimeShiftAndScale, ShiftsBeforeScalingAndFailsIfNothingChanges)
 {
+    // The key moves from 1 second to scale * (1 + shift). A scale of 0 or less has no effect.
     const struct {
         double shift, scale, time;
         int error;
@@ -43,18 +44,19 @@ TEST(TimeShiftAndScale, ShiftsBeforeItScalesAndRefusesToDoNothing)
         Filter filter;
         filter.SetShift(Seconds(c.shift));
         filter.SetScale(c.scale);
-        filter.Reset();
+        filter.Reset();  // Keeps the shift and the scale.
         EXPECT_EQ(filter.Apply(curve), c.error == -1);
         EXPECT_EQ(filter.GetLastErrorID(), c.error);
         EXPECT_EQ(curve.KeyGetTime(0).Get(), Seconds(c.time).Get());
 
+        // Without keys, the filter always fails.
         curve.KeyClear();
         EXPECT_FALSE(filter.Apply(curve));
         EXPECT_EQ(filter.GetLastErrorID(), c.error == -1 ? Filter::eNoKey : c.error);
     }
 }
 
-TEST(TimeShiftAndScale, KeysNeverComeToOneTick)
+TEST(TimeShiftAndScale, KeysKeepDifferentTimesWithExtremeScale)
 {
     for (const double scale : {1e-15, 1e15}) {
         KFCurve curve;

@@ -6,7 +6,7 @@
 
 #include "tests/animation/curve_node_helpers.h"
 
-/// The nine curves of a node.
+/// A curve node with channels for translation, rotation and scaling. `curves` contains their nine curves.
 struct TransformNode {
     using Values = std::array<double, 9>;
 

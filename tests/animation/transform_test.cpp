@@ -42,7 +42,7 @@ bool IsFinite(const double* m)
     return std::all_of(m, m + 16, [](double value) { return std::isfinite(value); });
 }
 
-/// A node below its parent, evaluated as scenes do.
+/// The local and global matrices of a node without a translation, calculated in the same way as in a scene.
 struct Node {
     Node(KQDTransform& transform, const Node* parent, const KgeRVector& angles, const KgeSVector& scale)
         : mScale(scale)
@@ -68,7 +68,7 @@ struct Node {
 
 }  // namespace
 
-TEST(RotationOrder, AnglesBroughtNearAReferenceStayTheSameRotation)
+TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
 {
     Values values;
     for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
@@ -85,9 +85,10 @@ TEST(RotationOrder, AnglesBroughtNearAReferenceStayTheSameRotation)
     }
 }
 
-TEST(Transform, LimitsKeepWhatIsOn)
+TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
 {
     KQDLimit limit;
+    // The minimum of Y is above its maximum, which then takes precedence.
     limit.SetMin(-1, 5, -1);
     limit.SetMax(1, 2, 1);
     const auto apply = [&](const KgeTVector& in) {
@@ -101,14 +102,15 @@ TEST(Transform, LimitsKeepWhatIsOn)
     limit.SetYMinEnable(true);
     limit.SetYMaxEnable(true);
     limit.SetZMaxEnable(true);
-    limit.SetActive(false);
+    limit.SetActive(false);  // Has no effect on `Apply`.
     EXPECT_THAT(apply({-9, 3, 9}), testing::ElementsAre(-1, 2, 1));
     EXPECT_THAT(apply({9, 3, -9}), testing::ElementsAre(9, 2, -9));
+    // Y is fixed, because its minimum isn't below its maximum.
     EXPECT_FALSE(limit.GetXCenterEnable());
     EXPECT_TRUE(limit.GetYCenterEnable());
 }
 
-TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
+TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -146,6 +148,7 @@ TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
                                          Eigen::Scaling(scale.x, scale.y, scale.z) * sPivot.inverse();
         EXPECT_CLOSE(Mapped(gx), expected.matrix(), 1e-9 * expected.matrix().cwiseAbs().maxCoeff());
 
+        // The translation and the angles can be calculated from the result.
         KgeTVector moveAgain;
         transform.LT2DoF(moveAgain, lt, lrm, lsm);
         for (int c = 0; c < 3; ++c) EXPECT_NEAR(moveAgain[c], move[c], 1e-9 * (1 + std::abs(lt[c])));
@@ -153,12 +156,12 @@ TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
         KgeRMatrix lrmAgain;
         transform.LRM2DoF(anglesAgain, lrm);
         transform.DoF2LRM(lrmAgain, anglesAgain);
-        // Near the lock of XYZ angles a tenth of a degree is given away.
+        // Near gimbal lock, XYZ angles may be less exact.
         EXPECT_CLOSE(Block(lrmAgain), Block(lrm), order.GetOrder() == eKgeXYZ ? 2e-3 : 1e-7);
     }
 }
 
-TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
+TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
 {
     KQDTransform transform;
     transform.SetPreRM({10, 20, 30});
@@ -169,6 +172,8 @@ TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
     const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
                                  XYZ(KgeRVector(40, 50, 60)).transpose();
 
+    // The rotation space consists of rotation order, pre-rotation and post-rotation. If `forLimitOnly` is
+    // true, it applies only to calculations for limits.
     const struct {
         bool active, forLimitOnly, forLimits;
         const Eigen::Matrix3d& expected;
@@ -191,14 +196,17 @@ TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
 
     KgeRMatrix post;
     transform.GetPostRM(post);
+    // `GetIAxis` and `GetKAxis` return rows of the post-rotation matrix. In the order ZYX, these are row 2
+    // and row 0.
     EXPECT_EQ(&transform.GetRotationSpace().GetIAxis()[0] - &transform.GetRotationSpace().GetKAxis()[0], 8);
     EXPECT_EQ(transform.GetRotationSpace().GetIAxis(), KgeTVector(post.m[2]));
 
+    // Angles of 0 remove the pre-rotation.
     transform.SetPreRM({0, 0, 0});
     EXPECT_FALSE(transform.HasPreRM());
 }
 
-TEST(Transform, ScalingIsInheritedByType)
+TEST(Transform, ScalingIsInheritedPerAxisFromParentOrFromGrandparent)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -226,6 +234,7 @@ TEST(Transform, ScalingIsInheritedByType)
             const Node& node;
         } cases[] = {{perAxis, first}, {asParent, second}, {asGrandparent, third}};
         for (const auto& c : cases) {
+            // Local scaling can be calculated from global scaling, and the other way round.
             KgeSMatrix lsm;
             c.transform.GSM2LSM(lsm, parent.mGSM, c.node.mGSM, c.node.mLRM, parent.mScale);
             EXPECT_CLOSE(Block(lsm), Block(c.node.mLSM), 1e-9);
@@ -248,7 +257,7 @@ TEST(Transform, ScalingIsInheritedByType)
     }
 }
 
-TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
+TEST(Transform, LocalScalingIsOneIfParentScalesAxisToZero)
 {
     Values values;
     for (int i = 0; i < 3000; ++i) {
@@ -270,7 +279,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
             transform.GX2GXInv(inverse, node.mGX);
             EXPECT_TRUE(IsFinite(inverse));
 
-            // Whatever vanished comes back as 1, the rest as it was.
+            // Where a global scale factor is 0, the local one can't be calculated, and is 1.
             KgeSMatrix lsm;
             KgeSVector ls, gs;
             transform.GSM2LSM(lsm, parent.mGSM, node.mGSM, node.mLRM, parent.mScale);
@@ -281,7 +290,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
                 EXPECT_NEAR(lsm.m[axis][axis], expected, 1e-6);
                 EXPECT_NEAR(ls[axis], gs[axis] != 0 ? own[axis] : 1, 1e-6);
             }
-            // The parent's own scaling isn't taken over.
+            // With this type, the node doesn't inherit its parent's own scaling.
             if (type == eQDInheritGrandparent) {
                 EXPECT_CLOSE(Block(node.mGSM), Block(node.mLSM), 1e-12);
             }
@@ -289,7 +298,7 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
     }
 }
 
-TEST(Transform, WhatIsTurnedInAThinParentHasItsInverse)
+TEST(Transform, InvertsMatrixOfRotatedNodeInVeryThinParent)
 {
     KQDTransform transform;
     transform.SetInheritType(eQDInheritParent);
@@ -300,7 +309,7 @@ TEST(Transform, WhatIsTurnedInAThinParentHasItsInverse)
     EXPECT_CLOSE(Block(inverse) * Block(node.mGX), Eigen::Matrix3d::Identity(), 1e-3);
 }
 
-TEST(Transform, AMirrorComesApartAndTogether)
+TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
 {
     const KQDTransform transform;
     Values values;
@@ -317,7 +326,7 @@ TEST(Transform, AMirrorComesApartAndTogether)
     }
 }
 
-TEST(Transform, AnUnknownInheritTypeChangesNothing)
+TEST(Transform, UnknownInheritTypeLeavesResultsUnchanged)
 {
     KQDTransform transform;
     transform.SetInheritType(kQDInheritType(3));
@@ -337,12 +346,13 @@ TEST(Transform, AnUnknownInheritTypeChangesNothing)
     EXPECT_EQ(Mapped(matrix), Mapped(KgeAMatrix(KgeTVector(7, 7, 7))));
 }
 
-TEST(Transform, BlendedAnglesTakeTheShorterWay)
+TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)
 {
     KQDTransform transform;
     KgeRVector out;
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_NEAR(std::abs(out.z), 180, 1e-9);
+    // Now adds half of both angles.
     transform.GetRotationLimit().SetActive(true);
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_EQ(out.z, 0);
