@@ -33,7 +33,7 @@ std::vector<std::string> GetNames(const KZemCameraSwitcher& switcher)
 
 }  // namespace
 
-TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
+TEST_F(Camera, NewAndResetCamerasHaveTheSameDefaults)
 {
     Cam* reset = Cam::Create(manager, "reset");
     reset->FieldOfView.Set(90);
@@ -56,7 +56,7 @@ TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
     }
 }
 
-TEST_F(Camera, MembersFindTheirPropertiesWhenTheClassHasChanged)
+TEST_F(Camera, PropertyMembersWorkAfterClassPropertiesWereReplaced)
 {
     Cam::Create(manager, "second");
     KZemProperty defaults = camera->GetClassRootProperty();
@@ -91,7 +91,7 @@ TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
     }
 }
 
-TEST_F(Camera, AFormatIsToldInTheAspectModeThatItFinds)
+TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 {
     const struct {
         Cam::ECameraAspectRatioMode before;
@@ -117,8 +117,9 @@ TEST_F(Camera, AFormatIsToldInTheAspectModeThatItFinds)
     }
 }
 
-TEST_F(Camera, AFormatWithoutAPresetOrAnotherPixelRatioIsCustom)
+TEST_F(Camera, FormatBecomesCustomWithoutPresetOrWithNewPixelRatio)
 {
+    // None of these formats has a preset.
     for (const int format : {0, 9, 11, -1}) {
         camera->SetFormat(Cam::eHD);
         camera->SetFormat(Cam::ECameraFormat(format));
@@ -130,15 +131,16 @@ TEST_F(Camera, AFormatWithoutAPresetOrAnotherPixelRatioIsCustom)
     EXPECT_EQ(camera->GetFormat(), Cam::eHD);
     camera->SetPixelRatio(100);
     EXPECT_EQ(camera->GetFormat(), Cam::eCustomFormat);
-    EXPECT_EQ(camera->GetPixelRatio(), 20);
+    EXPECT_EQ(camera->GetPixelRatio(), 20);  // The maximum.
 }
 
-TEST_F(Camera, EachAspectModeHasItsLeastSizes)
+TEST_F(Camera, SetAspectEnforcesMinimumSizesOfEachMode)
 {
     const struct {
         int mode;
         double width, height;
     } cases[] = {
+        // The last mode is unknown, and doesn't change the size.
         {0, 0, 0}, {1, 0.001, 1}, {2, 1, 1}, {3, 1, 0.001}, {4, 0.001, 1}, {7, 640, 480},
     };
     for (const auto& c : cases) {
@@ -153,38 +155,38 @@ TEST_F(Camera, EachAspectModeHasItsLeastSizes)
     }
 }
 
-TEST_F(Camera, AChangeOfTheFilmBackLeavesItsPreset)
+TEST_F(Camera, ChangingTheFilmBackMakesApertureFormatCustom)
 {
     camera->SetApertureFormat(Cam::e35mmAnamorphic);
-    camera->SetSqueezeRatio(2);
+    camera->SetSqueezeRatio(2);  // The format already has this ratio.
     EXPECT_EQ(camera->GetApertureFormat(), Cam::e35mmAnamorphic);
     EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.732);
 
     camera->SetApertureHeight(0);
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
-    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);
+    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);  // 0.0001 is the minimum height.
 
     camera->SetApertureFormat(Cam::eIMax);
-    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));
+    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));  // No such format.
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
     EXPECT_EQ(camera->GetApertureWidth(), 2.772);
 }
 
-TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
+TEST_F(Camera, FocalLengthAndFieldOfViewDependOnApertureMode)
 {
     camera->SetSqueezeRatio(2);
     const struct {
         Cam::ECameraApertureMode mode;
         double inches;
     } cases[] = {
-        {Cam::eVertical, 0.612},
-        {Cam::eHorizontal, 1.632},
+        {Cam::eVertical, 0.612},    // The height of the film.
+        {Cam::eHorizontal, 1.632},  // The width of the film, multiplied by the squeeze ratio.
         {Cam::eHorizontalAndVertical, 1.632},
         {Cam::eFocalLength, 1.632},
     };
     for (const auto& c : cases) {
         camera->SetApertureMode(c.mode);
-        // At a right angle the lens is half the aperture away from the film.
+        // At 90 degrees, the focal length is half the size of the film. Half an inch is 12.7 mm.
         EXPECT_NEAR(camera->ComputeFocalLength(90), c.inches * 12.7, 1e-12) << c.mode;
         EXPECT_NEAR(camera->ComputeFieldOfView(c.inches * 12.7), 90, 1e-12) << c.mode;
     }
@@ -192,7 +194,7 @@ TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
     EXPECT_EQ(camera->ComputeFieldOfView(0), 0);
 }
 
-TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
+TEST_F(Camera, DeepCloneKeepsValuesAndReferenceCloneFollowsOriginal)
 {
     camera->SetFormat(Cam::eHD);
     camera->SetNearPlane(2);
@@ -225,18 +227,20 @@ TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
     EXPECT_EQ(reference->NearPlane.GetMinLimit(), 0.001);
 }
 
-TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
+TEST_F(Camera, SetBackgroundFileNameUpdatesTextureThatShowsOldBackground)
 {
+    // The old background, the image of the texture, the new background, and the new image of the texture. The
+    // last value is null if the texture is disconnected.
     const struct {
         const char *former, *shown, *name, *shownThen;
     } cases[] = {
-        // As files leave it.
+        // After reading a file, only the texture contains the name.
         {"", "sea.png", "sky.png", "sky.png"},
         {"", "sea.png", "", "sea.png"},
         {"sea.png", "sea.png", "sky.png", "sky.png"},
         {"maps/sea.png", "maps/sea.png", "sky.png", "sky.png"},
         {"sea.png", "sea.png", "", nullptr},
-        // The host's own.
+        // The texture shows another image, so it keeps that image.
         {"sea.png", "own.png", "sky.png", "own.png"},
         {"sea.png", "own.png", "", "own.png"},
     };
@@ -253,7 +257,7 @@ TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
     }
 }
 
-TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
+TEST_F(Camera, SetBackgroundFileNameDoesNotAffectOtherCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     for (const bool isVideoAlone : {false, true}) {
@@ -276,7 +280,7 @@ TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
     }
 }
 
-TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
+TEST_F(Camera, GetForegroundTextureReturnsFirstConnectedTexture)
 {
     KZemTexture* first = KZemTexture::Create(manager, "first");
     KZemTexture* second = KZemTexture::Create(manager, "second");
@@ -289,7 +293,7 @@ TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
     EXPECT_EQ(camera->GetForegroundTexture(), second);
 }
 
-TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
+TEST_F(CameraSwitcher, StoresCopiesOfCameraNames)
 {
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
     char name[] = "A";
@@ -307,12 +311,13 @@ TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
     EXPECT_EQ(GetNames(*switcher), std::vector<std::string>{"C"});
 }
 
-TEST_F(CameraSwitcher, ClonesHaveTheNamesAndStayOutOfTheContainer)
+TEST_F(CameraSwitcher, ClonesHaveCameraNamesButAreNotConnectedToContainer)
 {
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
     switcher->AddCameraName("A");
     switcher->SetDefaultCameraIndex(3);
     KZemObject* container = KZemObject::Create(manager, "container");
+    // Deep clones have the default index, 1.
     const struct {
         KZemObject::ECloneType type;
         int index;
