@@ -83,8 +83,8 @@ protected:
 
 TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
 {
-    // The camera is 400 units from the interest. An orbit over 20 pixels rotates it by 10 degrees. A dolly or
-    // a pan moves it by one unit for each pixel, but a dolly stops at the near plane.
+    // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
+    // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
     const double s = 400 * std::sin(M_PI / 18);
     const double c = 400 * std::cos(M_PI / 18);
     const struct {
@@ -150,7 +150,7 @@ TEST_F(CameraManipulator, ViewAfterDragsIsIndependentOfParentAndPivots)
         addToRig();
         camera->InterestPosition.Set({100, 50, 0});
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-        // Each rig moves the camera, so move the camera back to (100, 250, 300).
+        // Some rigs move the camera, so always start at (100, 250, 300).
         const KZemVector4 eye = GetView().GetT(), way = KZemVector4(100, 250, 300) - eye;
         const KZemXMatrix inverse = parent->GetGlobalFromDefaultTake().Inverse();
         const KZemVector4 local = inverse.MultT(way) - inverse.GetT();

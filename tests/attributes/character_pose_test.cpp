@@ -46,9 +46,10 @@ protected:
     KZemNode* head = KZemNode::Create(hips, "head");
 };
 
-TEST_F(CharacterPoseTest, AnswersForTheSlotsThatItHasUntilItIsReset)
+TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
 {
-    ExpectPosed(*pose);
+    ExpectPosed(*pose);  // Checks the slot of the head.
+    // The slot of the neck has a template name and an offset, but no node.
     KZemXMatrix matrix;
     EXPECT_TRUE(pose->GetOffset(eCharacterNeck, matrix));
     EXPECT_FALSE(pose->GetGlobalPosition(eCharacterNeck, matrix));
@@ -62,7 +63,7 @@ TEST_F(CharacterPoseTest, AnswersForTheSlotsThatItHasUntilItIsReset)
     EXPECT_FALSE(pose->GetOffset(eCharacterHead, matrix));
 }
 
-TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
+TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
 {
     KZemCharacter* character = pose->GetCharacter();
     character->mHipsTOffset.Set({1, 2, 3});
@@ -70,6 +71,7 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     character->GetControlSet().SetEffector(eHeadEffector, {head, false, true});
     character->GetControlSet().SetControlSetLink(eCharacterHips,
                                                  {KZemNode::Create(manager, "stranger"), "kept"});
+    // Self-assignment doesn't duplicate the nodes.
     *pose = *std::as_const(pose);
     EXPECT_EQ(pose->GetRootNode()->GetChildCount(true), 2);
 
@@ -77,7 +79,7 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     pose->Destroy();
     ExpectPosed(*clone);
     character = clone->GetCharacter();
-    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));
+    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));  // The slot had no node.
     EXPECT_EQ(character->mHipsTOffset.Get()[2], 3);
     EXPECT_TRUE(character->mMirrorMode.Get());
 
@@ -87,11 +89,12 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     character->GetControlSet().GetControlSetLink(eCharacterHips, &link);
     EXPECT_EQ(effector.EffectorNode, clone->GetRootNode()->FindChild("head"));
     EXPECT_TRUE(effector.TActive && !effector.Show);
+    // The original node isn't in the scene of the pose, so the clone only has the template name.
     EXPECT_EQ(link.LinkNode, nullptr);
     EXPECT_STREQ(link.TemplateName.Buffer(), "kept");
 }
 
-TEST_F(CharacterPoseTest, ACloneTakesNothingAwayFromItsSource)
+TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
 {
     hips->SetTarget(KZemNode::Create(pose->GetRootNode(), "target"));
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(manager, "rig");
@@ -108,8 +111,9 @@ TEST_F(CharacterPoseTest, ACloneTakesNothingAwayFromItsSource)
     ExpectPosed(*pose);
 }
 
-TEST_F(CharacterPoseTest, OutlivesItsSceneAsWhenTheManagerCloses)
+TEST_F(CharacterPoseTest, ResetCreatesNewSceneAfterPoseSceneWasDestroyed)
 {
+    // The manager destroys this pose at the end of the test.
     KZemScene::Create(manager, "scene")->CreateCharacterPose("member");
     pose->GetPoseScene()->Destroy(true);
     EXPECT_EQ(pose->GetRootNode(), nullptr);

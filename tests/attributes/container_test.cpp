@@ -18,7 +18,7 @@ static std::string ListExtended(const KZemContainerTemplate& source)
     return list;
 }
 
-TEST_F(Container, KnowsItsTemplateWhileThatLives)
+TEST_F(Container, GetContainerTemplateReturnsNullAfterTemplateIsDestroyed)
 {
     KZemContainer* container = KZemContainer::Create(manager, "rig");
     EXPECT_EQ(container->CreateProperty("viewName", DTDouble, ""), container->ViewName);
@@ -31,16 +31,17 @@ TEST_F(Container, KnowsItsTemplateWhileThatLives)
     EXPECT_EQ(container->GetContainerTemplate(), nullptr);
 }
 
-TEST_F(Container, TakesItsTemplateAlong)
+TEST_F(Container, DestroyingContainerDestroysItsTemplate)
 {
     KZemContainer::Create(manager, "goes with the manager");
     KZemContainer::Create(manager, "rig")->Destroy();
-    EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);
+    EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);  // The template of the first container.
 }
 
-TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
+TEST_F(Container, LastExtendingTemplateCountsAndInvalidFilesAreIgnored)
 {
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
+    // The list contains "old" before the file is read.
     const struct {
         std::string text;
         const char* list;
@@ -67,6 +68,7 @@ TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
         source->ParseTemplateFile();
         EXPECT_EQ(ListExtended(*source), c.list) << c.text;
     }
+    // A missing file and a folder.
     for (const char* name : {"missing", "."}) {
         source->SetTemplatePath((folder / name).c_str());
         source->ParseTemplateFile();

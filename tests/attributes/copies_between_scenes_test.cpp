@@ -1,4 +1,4 @@
-// What is copied into another scene, and what stays in the first.
+// Copies of objects to another scene. The originals, and the objects that they use, stay in the first scene.
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/animation/curve_node.h"
@@ -39,7 +39,7 @@ protected:
         return node;
     }
 
-    /// Bound to the bone, with a material and a texture in its layer.
+    /// Adds a triangle with a material and a texture, and a skin that is linked to `bone`.
     KZemMesh* AddMesh()
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
@@ -81,7 +81,7 @@ protected:
 
 }  // namespace
 
-TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
+TEST_F(CopiesBetweenScenes, CloningKeepsAllObjectsInOriginalScene)
 {
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
     AddCharacter()->GetControlSet().ToPlug(plug);
@@ -116,11 +116,12 @@ TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
             EXPECT_EQ(bone->GetParent(), scene->GetRootNode());
         }
     }
+    // Destroying the copies doesn't destroy any originals.
     other->Destroy();
     EXPECT_EQ(scene->GetMemberCount(), memberCount);
 }
 
-TEST_F(CopiesBetweenScenes, AssignmentTakesNothingEither)
+TEST_F(CopiesBetweenScenes, AssignmentKeepsAllObjectsInOriginalScene)
 {
     KZemMesh* mesh = AddMesh();
     KZemCharacter* character = AddCharacter();
@@ -134,7 +135,7 @@ TEST_F(CopiesBetweenScenes, AssignmentTakesNothingEither)
     EXPECT_EQ(scene->GetMemberCount(), memberCount);
 }
 
-TEST_F(CopiesBetweenScenes, DocumentsShareNoMembers)
+TEST_F(CopiesBetweenScenes, DestroyingClonedSceneKeepsMembersOfOriginal)
 {
     const int memberCount = scene->GetMemberCount();
     KZemObject* clone = KCloneZemObject(scene, nullptr, KZemCloneManager::eConnectToOriginals, 0,
@@ -145,12 +146,13 @@ TEST_F(CopiesBetweenScenes, DocumentsShareNoMembers)
     EXPECT_EQ(bone->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, ATrimmedSurfaceBringsItsSurface)
+TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
 {
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
     surface->InitControlPoints(4);
     KZemTrimNurbsSurface* trim = KZemTrimNurbsSurface::Create(scene, "trim");
     trim->SetNurbsSurface(surface);
+    // A clone in the same scene shares the surface.
     EXPECT_EQ(trim->TypedClone(scene, KZemObject::eDeepClone)->GetNurbsSurface(), surface);
 
     KZemTrimNurbsSurface* added = trim->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -166,7 +168,7 @@ TEST_F(CopiesBetweenScenes, ATrimmedSurfaceBringsItsSurface)
     EXPECT_EQ(surface->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
+TEST_F(CopiesBetweenScenes, ObjectsClonedTogetherReferToEachOther)
 {
     KZemMesh* mesh = AddMesh();
     KZemNode* skin = mesh->GetNode();
@@ -215,7 +217,7 @@ TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
     EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
 }
 
-TEST_F(CopiesBetweenScenes, CutsAndReachesOfAGroupStayAnimated)
+TEST_F(CopiesBetweenScenes, ClonedAttributesKeepTheirAnimatedProperties)
 {
     KZemNode* eye = AddNode("eye", KZemCamera::Create(scene, ""));
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(scene, "");

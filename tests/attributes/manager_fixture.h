@@ -6,7 +6,7 @@
 #include "zemfilesdk/core/sdk_manager_p.h"
 
 /// Provides an SDK manager, and destroys it after the test. If a test destroys the manager itself, it must
-/// set `manager` to null or to a new one.
+/// set `manager` to null or to a new manager.
 class ManagerFixture : public testing::Test {
 protected:
     ~ManagerFixture() override
