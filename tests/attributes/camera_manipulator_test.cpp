@@ -81,7 +81,7 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
+TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStart)
 {
     // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
     // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
@@ -348,7 +348,7 @@ TEST_F(CameraManipulator, InitializeAlignsCameraAndInterestInZUpScene)
 
 TEST_F(CameraManipulator, FramingRotatesTheCameraButKeepsItsPosition)
 {
-    // Compares the position of the camera and the interest. Without meshes, nothing changes.
+    // `ExpectView` compares the position of the camera and the interest. Without meshes, both stay the same.
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {});
     for (double x : {50, 150}) {

@@ -38,7 +38,7 @@ TEST_F(Container, DestroyingContainerDestroysItsTemplate)
     EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);  // The template of the first container.
 }
 
-TEST_F(Container, LastExtendingTemplateCountsAndInvalidFilesAreIgnored)
+TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFiles)
 {
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
     // The list contains "old" before the file is read.

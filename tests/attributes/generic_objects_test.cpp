@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 using GenericObjects = ManagerFixture;
 
-TEST_F(GenericObjects, OnlyADeepCloneOfAnEnvironmentTakesAddedProperties)
+TEST_F(GenericObjects, OnlyEnvironmentsCopyCustomPropertiesToDeepClones)
 {
     const struct {
         KZemObject* object;
@@ -31,7 +31,7 @@ TEST_F(GenericObjects, OnlyADeepCloneOfAnEnvironmentTakesAddedProperties)
     EXPECT_FALSE(KZemEnvironment::Create(manager, "")->ProvidesLighting());
 }
 
-TEST_F(GenericObjects, SceneListsItsGenericNodes)
+TEST_F(GenericObjects, SceneAddsFindsAndRemovesGenericNodes)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemGenericNode* first = KZemGenericNode::Create(scene, "first");

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 using Shape = ManagerFixture;
 using ProceduralGeometry = ManagerFixture;
 
-TEST_F(Shape, OnlyADeepCloneHasThePoints)
+TEST_F(Shape, DeepCloneHasControlPointsButReferenceCloneHasNone)
 {
     KZemShape* shape = KZemShape::Create(manager, "smile");
     shape->SetControlPointAt(KZemVector4(1, 2, 3), 1);
@@ -22,7 +22,7 @@ TEST_F(Shape, OnlyADeepCloneHasThePoints)
     EXPECT_EQ(clone->GetControlPoints()[1], KZemVector4(1, 2, 3));
 }
 
-TEST_F(ProceduralGeometry, ClonesHaveDeformersAndShapesOfTheirOwn)
+TEST_F(ProceduralGeometry, ClonesHaveTheirOwnDeformersAndShapes)
 {
     KZemProceduralGeometry* geometry = KZemProceduralGeometry::Create(manager, "g");
     geometry->AddDeformer(KZemSkin::Create(manager, "skin"));

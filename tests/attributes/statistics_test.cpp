@@ -26,7 +26,7 @@ std::string List(const KZemStatistics& statistics)
 
 }  // namespace
 
-TEST(Statistics, AnIndexOutsideLeavesTheArgumentsAlone)
+TEST(Statistics, GetItemPairFailsForInvalidIndexAndKeepsArguments)
 {
     Counts counts = {{"Model", 3}};
     KString name = "kept";
@@ -37,7 +37,7 @@ TEST(Statistics, AnIndexOutsideLeavesTheArgumentsAlone)
     EXPECT_EQ(count, 7);
 }
 
-TEST(Statistics, CopiesReplaceTheItemsAndOutliveTheirSource)
+TEST(Statistics, CopiesKeepItemsAfterOriginalIsReset)
 {
     Counts source = {{"Model", 3}, {"Model", 2}};
     Counts longer = {{"a", 1}, {"b", 2}, {"c", 3}};

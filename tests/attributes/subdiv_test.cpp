@@ -22,15 +22,15 @@ protected:
 
 }  // namespace
 
-TEST_F(Subdiv, LevelsKeepTheirMeshesWhileTheyExist)
+TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
 {
     SetLevelCount(3);
     subdiv->SetBaseMesh(base);
     subdiv->SetSubdivLevelMesh(2, finest);
     subdiv->SetSubdivLevelMesh(1, middle);
-    subdiv->SetSubdivLevelMesh(3, base);
+    subdiv->SetSubdivLevelMesh(3, base);  // There is no such level.
     EXPECT_EQ(subdiv->GetCurrentLevel(), 1);
-    EXPECT_EQ(subdiv->GetMesh(0), nullptr);
+    EXPECT_EQ(subdiv->GetMesh(0), nullptr);  // Only `GetBaseMesh` returns the base mesh.
     EXPECT_EQ(subdiv->GetFinestMesh(), finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), base);
     subdiv->SetFinestMesh(finest);
@@ -46,7 +46,7 @@ TEST_F(Subdiv, LevelsKeepTheirMeshesWhileTheyExist)
     EXPECT_EQ(subdiv->GetMesh(1), nullptr);
 }
 
-TEST_F(Subdiv, TakesNoMeshesWithoutLevels)
+TEST_F(Subdiv, SettingMeshesFailsWithoutLevels)
 {
     SetLevelCount(-2);
     EXPECT_EQ(subdiv->GetLevelCount(), 0);
@@ -55,7 +55,7 @@ TEST_F(Subdiv, TakesNoMeshesWithoutLevels)
     EXPECT_EQ(subdiv->GetCurrentMesh(), nullptr);
 }
 
-TEST_F(Subdiv, HangsOnANodeAndHasNoClones)
+TEST_F(Subdiv, CanBeNodeAttributeButCannotBeCloned)
 {
     KZemNode* node = KZemNode::Create(manager, "node");
     node->SetNodeAttribute(base);
