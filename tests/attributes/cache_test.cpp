@@ -15,24 +15,25 @@ TEST_F(Cache, FileFunctionsFailBecauseCacheFilesAreUnsupported)
     EXPECT_EQ(cache->TypedClone(nullptr, KZemObject::eReferenceClone)->GetLastErrorID(), -1);
 
     cache->GetError().ClearLastError();
-    // The getters for the file settings return no data, but don't record the error.
+    // The getters for the file name and format leave the strings unchanged, and don't record the error.
     KString relative = "a", absolute = "b";
     cache->GetCacheFileName(relative, absolute);
     EXPECT_STREQ((relative + absolute).Buffer(), "ab");
     EXPECT_EQ(cache->GetCacheFileFormat(), 0);
     EXPECT_EQ(cache->GetLastErrorID(), -1);
+    // Functions that need the content of the file record the error.
     EXPECT_EQ(cache->GetChannelCount(), -1);
     EXPECT_EQ(cache->GetLastErrorID(), KZemCache::eUnsupportedArchitecture);
 }
 
-TEST_F(Cache, VertexCacheDeformerSharesItsSingleCacheWithItsClone)
+TEST_F(Cache, VertexCacheDeformerHasOneCacheAndSharesItWithDeepClone)
 {
     auto* deformer = KZemVertexCacheDeformer::Create(manager, "");
     EXPECT_TRUE(deformer->IsActive());
     KZemCache::Create(deformer, "first");
     KZemCache::Create(deformer, "second");
     KZemCache* cache = KZemCache::Create(manager, "third");
-    deformer->SetCache(cache);    // Replaces the other two.
+    deformer->SetCache(cache);    // Replaces the first two caches.
     deformer->SetCache(nullptr);  // Does nothing.
     deformer->SetActive(false);
     deformer->SetCacheChannel("cloth");

@@ -81,10 +81,11 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStart)
+TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
 {
     // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
     // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
+    // `TurnTable` adds a rotation around the interest. `Roll` rotates the horizontal part of a pan.
     const double s = 400 * std::sin(M_PI / 18);
     const double c = 400 * std::cos(M_PI / 18);
     const struct {
@@ -116,9 +117,10 @@ TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStart)
     }
 }
 
-TEST_F(CameraManipulator, ViewAfterDragsIsIndependentOfParentAndPivots)
+TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
+    // Each function adds to the transforms of the previous ones. The first one provides the expected views.
     const std::function<void()> rigs[] = {
         [] {},
         [&] {
@@ -187,6 +189,7 @@ TEST_F(CameraManipulator, ViewDoesNotJumpOnOrbitAfterAxisConversion)
         axes.ConvertScene(scene);
         const KZemXMatrix before = GetView();
         Drag(Manipulator::eOrbit, 1, 0);  // Half a degree.
+        // The axes of the view hardly change.
         for (int row = 0; row < 3; ++row)
             EXPECT_GT(before.GetRow(row).DotProduct(GetView().GetRow(row)), 0.999) << row;
     }
@@ -202,6 +205,7 @@ TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
         KZemXMatrix views[2];
         for (const bool isMirrored : {false, true}) {
             ResetCamera();
+            // `DirectX` is left-handed. Convert the scene back to compare the views.
             if (isMirrored) KZemAxisSystem::DirectX.ConvertScene(scene);
             Drag(action, 30, -20);
             if (isMirrored) KZemAxisSystem::ToviYUp.ConvertScene(scene);
@@ -212,7 +216,7 @@ TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
     }
 }
 
-TEST_F(CameraManipulator, InterestIsGlobalPositionOfTarget)
+TEST_F(CameraManipulator, PanDistanceDependsOnGlobalPositionOfTarget)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
     parent->SetDefaultT({0, 100, 0});
@@ -231,6 +235,7 @@ TEST_F(CameraManipulator, PanAndOrbitWorkWhenCameraLooksStraightDown)
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
     const KZemXMatrix above = GetView();
     EXPECT_LT(above.GetRow(0).Distance({0, -1, 0}), 1e-9);
+    // A pan moves the camera along its right axis (row 2) and its up axis (row 1).
     Drag(Manipulator::ePan, 10, 20);
     EXPECT_LT(GetView().GetT().Distance(above.GetT() - above.GetRow(2) * 10 + above.GetRow(1) * 20), 1e-6);
 
@@ -257,7 +262,7 @@ TEST_F(CameraManipulator, OrbitDoesNotFlipMirroredCameraThatLooksStraightDown)
     EXPECT_GT(above.GetRow(1).DotProduct(GetView().GetRow(1)), 0.999);
 }
 
-TEST_F(CameraManipulator, CameraCanBeParentOrChildOfItsTarget)
+TEST_F(CameraManipulator, DragsWorkIfCameraIsParentOrChildOfItsTarget)
 {
     for (const auto& [upper, lower] : {std::pair(node, target), {target, node}}) {
         scene->GetRootNode()->AddChild(upper);
@@ -269,6 +274,7 @@ TEST_F(CameraManipulator, CameraCanBeParentOrChildOfItsTarget)
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         Drag(Manipulator::eOrbit, 20, 10);
         Drag(Manipulator::eDolly, 20, 0);
+        // An orbit and a dolly don't move the target.
         EXPECT_LT(interest.Distance(getTarget()), 1e-9);
 
         // A pan over 40 pixels moves both by a tenth of their distance.
@@ -333,22 +339,24 @@ TEST_F(CameraManipulator, DragContinuesFromNewViewAfterFrameAll)
     EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
 }
 
-TEST_F(CameraManipulator, InitializeAlignsCameraAndInterestInZUpScene)
+TEST_F(CameraManipulator, InitializeAlignsCameraOrInterestInZUpScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     node->mLclTranslation.Set({0, -50, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-    // The camera looks along its X axis with Y up, and the interest is at the origin.
+    // The camera looks along its X axis, and its Y axis points up. So this point is one unit above the
+    // interest, which is at the origin.
     EXPECT_TRUE(GetTransform().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
 
     node->mLclRotation.Set({0, 0, 180});  // Looks along -X.
     manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
-    ExpectView({0, -50, 0}, {-50, -50, 0});
+    ExpectView({0, -50, 0}, {-50, -50, 0});  // The positions of the camera and of the interest.
 }
 
-TEST_F(CameraManipulator, FramingRotatesTheCameraButKeepsItsPosition)
+TEST_F(CameraManipulator, FramingRotatesCameraTowardMeshesButKeepsItsPosition)
 {
-    // `ExpectView` compares the position of the camera and the interest. Without meshes, both stay the same.
+    // `ExpectView` compares the positions of the camera and of the interest. Without meshes, both stay the
+    // same.
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {});
     for (double x : {50, 150}) {
@@ -360,6 +368,7 @@ TEST_F(CameraManipulator, FramingRotatesTheCameraButKeepsItsPosition)
         holder->SetDefaultT({x, 0, 0});
         holder->SetSelected(x == 50);
     }
+    // The centers of the meshes are (50, 2, 0) and (150, 2, 0).
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {100, 2, 0});
     manipulator->FrameSelected();
@@ -403,6 +412,7 @@ TEST_F(CameraManipulator, FramingDoesNotMoveTargetsWithMeshesBonesOrChildren)
             ResetCamera();
             manipulator->FrameAll();
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
+            // `eMoveInterestInFront` moves the same targets.
             ResetCamera();
             manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
@@ -426,7 +436,7 @@ TEST_F(CameraManipulator, FrameAllIsExactForMeshesFarFromTheOrigin)
         parent->AddChild(holder);
     }
     manipulator->FrameAll();
-    // Relative to the parent, the center of the meshes is (50, 2.5, 8).
+    // Relative to the parent, which has a scaling of 2, the center of the meshes is (50, 2.5, 8).
     EXPECT_LT(KZemVector4(camera->InterestPosition.Get()).Distance({-541193100, 5, 16}), 1e-4);
 }
 
@@ -453,6 +463,7 @@ TEST_F(CameraManipulator, DragFunctionsReturnFalseIfCameraCannotBeMoved)
 
     camera->Destroy();
     EXPECT_FALSE(manipulator->ManipNotify(1, 1));
+    // Cameras without a node or a scene can't be moved.
     for (const KZemCamera* loose :
          {KZemCamera::Create(scene, "no node"), KZemCamera::Create(manager, "no scene")}) {
         manipulator->Initialize(*loose, Manipulator::eMoveInterestInFront);

@@ -31,6 +31,7 @@ TEST_F(CameraProjection, ComputeWorldToScreenMatchesPinholeCamera)
     // Both in centimeters.
     const double focalLength = camera->FocalLength.Get() / 10;
     const double filmWidth = camera->FilmWidth.Get() * 2.54;
+    // In the coordinate system of the camera, X is the depth, Y points up and Z points to the right.
     const KZemMatrix toScreen = camera->ComputeWorldToScreen(640, 480, worldToCamera);
     for (const auto& [depth, screenDepth] :
          {std::pair(camera->GetNearPlane(), -1), {camera->GetFarPlane(), 1}}) {
@@ -77,6 +78,7 @@ TEST_F(CameraProjection, InvalidSettingsResultInIdentityMatrix)
         const char* property;
         double value;
     } cases[] = {
+        // 0 is `ePerspective`, and 1 is `eOrthogonal`.
         {0, "NearPlane", camera->GetFarPlane()},
         {0, "NearPlane", 0},
         {0, "FocalLength", 0},
@@ -96,9 +98,11 @@ TEST_F(CameraProjection, InvalidSettingsResultInIdentityMatrix)
     EXPECT_TRUE(camera->ComputePerspective(640, 0, false) == KZemMatrix());
 }
 
-TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButTouchingBoxesAreNot)
+TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButBoxesTouchingTheEdgeAreNot)
 {
     // X is the depth of a point, and Z and Y are its screen coordinates, from -1 to 1.
+    // Each case checks the point `low`, and the box from `low` to `high`. A box that only touches the far
+    // plane is in view.
     KZemMatrix toScreen;
     toScreen.SetRow(0, {0, 0, 1, 0});
     toScreen.SetRow(2, {1, 0, 0, 0});

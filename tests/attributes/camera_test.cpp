@@ -66,6 +66,7 @@ TEST_F(Camera, PropertyMembersWorkAfterClassPropertiesWereReplaced)
     KZemTypedProperty<double>(KZemProperty::Create(defaults, "OrthoZoom", DTDouble)).Set(3);
     EXPECT_EQ(Cam::Create(manager, "finds the new one")->OrthoZoom.Get(), 3);
 
+    // The members also find the properties of a new SDK manager.
     manager->Destroy();
     manager = KZemSdkManager::Create();
     Cam::Create(manager, "first again");
@@ -93,6 +94,7 @@ TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
 
 TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 {
+    // Depending on the mode, the width and the height are in pixels, or one of them is a ratio.
     const struct {
         Cam::ECameraAspectRatioMode before;
         Cam::ECameraFormat format;
@@ -117,7 +119,7 @@ TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
     }
 }
 
-TEST_F(Camera, FormatBecomesCustomWithoutPresetOrWithNewPixelRatio)
+TEST_F(Camera, FormatBecomesCustomIfItHasNoPresetOrPixelRatioChanges)
 {
     // None of these formats has a preset.
     for (const int format : {0, 9, 11, -1}) {
@@ -222,6 +224,7 @@ TEST_F(Camera, DeepCloneKeepsValuesAndReferenceCloneFollowsOriginal)
     EXPECT_EQ(deep->FocalLength.GetKFCurve(nullptr, "Zoom")->GetValue(), 17);
     EXPECT_STREQ(deep->GetBackgroundFileName(), "plate.tif");
     EXPECT_EQ(reference->GetNearPlane(), 3);
+    // The reference clone keeps the values when its original is destroyed.
     camera->Destroy();
     EXPECT_EQ(reference->FieldOfView.Get(), 90);
     EXPECT_EQ(reference->NearPlane.GetMinLimit(), 0.001);
@@ -260,6 +263,7 @@ TEST_F(Camera, SetBackgroundFileNameUpdatesTextureThatShowsOldBackground)
 TEST_F(Camera, SetBackgroundFileNameDoesNotAffectOtherCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
+    // The cameras share a texture, or have separate textures with the same video.
     for (const bool isVideoAlone : {false, true}) {
         SCOPED_TRACE(isVideoAlone);
         KZemVideo* video = KZemVideo::Create(scene, "sea");
@@ -274,6 +278,7 @@ TEST_F(Camera, SetBackgroundFileNameDoesNotAffectOtherCameras)
             each->BackgroundTexture.ConnectSrcObject(texture);
         }
         cameras[0]->SetBackgroundFileName("sky.png");
+        // The first camera disconnects its texture, and the shared image stays the same.
         EXPECT_FALSE(cameras[0]->BackgroundTexture.GetSrcObject());
         EXPECT_EQ(cameras[1]->BackgroundTexture.GetSrcObject(), texture);
         EXPECT_STREQ(texture->GetFileName(), "sea.png");
@@ -302,7 +307,7 @@ TEST_F(CameraSwitcher, StoresCopiesOfCameraNames)
         switcher->AddCameraName(name);
     }
     const KZemCameraSwitcher& same = *switcher;
-    *switcher = same;
+    *switcher = same;  // Self-assignment changes nothing.
     EXPECT_EQ(GetNames(*switcher), (std::vector<std::string>{"A", "B", "A"}));
     EXPECT_EQ(switcher->GetCameraName(3), nullptr);
     EXPECT_EQ(switcher->GetCameraName(~0u), nullptr);

@@ -48,7 +48,7 @@ protected:
 
 TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
 {
-    ExpectPosed(*pose);  // Checks the slot of the head.
+    ExpectPosed(*pose);  // The getters return the data of the head.
     // The slot of the neck has a template name and an offset, but no node.
     KZemXMatrix matrix;
     EXPECT_TRUE(pose->GetOffset(eCharacterNeck, matrix));
@@ -59,6 +59,7 @@ TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
     EXPECT_STREQ(pose->GetCharacter()->GetName(), "PoseCharacter");
     EXPECT_EQ(pose->GetRootNode()->GetChildCount(), 0);
     EXPECT_FALSE(pose->GetOffset(eCharacterHead, matrix));
+    // Without a character, the getters return false, too.
     pose->GetCharacter()->Destroy();
     EXPECT_FALSE(pose->GetOffset(eCharacterHead, matrix));
 }
@@ -102,6 +103,7 @@ TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
     pose->GetCharacter()->SetInput(eCharacterInputControlSet, plug);
 
     KZemCharacterPose* clone = pose->TypedClone(nullptr, KZemObject::eDeepClone);
+    // The clone has its own nodes, but the same input.
     KZemNode* root = clone->GetRootNode();
     EXPECT_EQ(root->FindChild("hips")->GetTarget(), root->FindChild("target"));
     EXPECT_EQ(clone->GetCharacter()->GetInputObject(), plug);
@@ -113,7 +115,7 @@ TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
 
 TEST_F(CharacterPoseTest, ResetCreatesNewSceneAfterPoseSceneWasDestroyed)
 {
-    // The manager destroys this pose at the end of the test.
+    // At the end of the test, the SDK manager destroys this pose and its scene. This must not crash.
     KZemScene::Create(manager, "scene")->CreateCharacterPose("member");
     pose->GetPoseScene()->Destroy(true);
     EXPECT_EQ(pose->GetRootNode(), nullptr);

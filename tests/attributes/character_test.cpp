@@ -112,10 +112,12 @@ TEST_F(CharacterTest, SolverParameterNamesMapToCharacterProperties)
     char *value = nullptr, *mode = nullptr, *solver = nullptr;
     kCharacterPropertyUnit unit = eCharacterUnitNone;
     int index = 0;
+    // The reverse lookup finds properties with values, but not those with modes, such as "ForceActorSpace".
     character->GetWPJPropertyFromKZemCharacterProperty(solver, unit, "ForceActorSpace");
     EXPECT_EQ(solver, nullptr);
     character->GetWPJPropertyFromKZemCharacterProperty(solver, unit, "HipsTOffset");
     EXPECT_STREQ(solver, "HipsTOffsetX");
+    // The character has the properties of all solver parameters.
     for (int row = 0; row < character->GetPropertyInfoCount(); ++row) {
         character->GetPropertyInfo(value, mode, unit, index, solver, row);
         for (const char* name : {value, mode})
@@ -188,7 +190,7 @@ TEST_F(CharacterTest, CharactersAndPlugsTolerateDestroyedProperties)
     EXPECT_TRUE(set.GetEffector(eHipsEffector));
 }
 
-TEST_F(CharacterTest, ConnectedPlugOrCharacterBecomesInput)
+TEST_F(CharacterTest, ConnectedControlSetPlugOrCharacterBecomesInput)
 {
     EXPECT_EQ(character->GetInputType(), eCharacterInputNone);
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
@@ -231,7 +233,7 @@ TEST_F(CharacterTest, DeepCloneHasSameNodesInItsSlots)
     EXPECT_EQ(b->GetCharacterLinkCount(), 0);
 }
 
-TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfPlug)
+TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfItsPlug)
 {
     set.SetType(KZemControlSet::eIkOnly);
     set.SetUseAxis(false);
@@ -239,12 +241,14 @@ TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfPlug)
     set.SetControlSetLink(eCharacterReference, {a, "root"});
     set.SetEffectorAux(eHeadEffector, a, eEffectorSetAux3);
     set.SetEffectorAux(eHeadEffector, b, eEffectorSetAux14);
+    // These ids don't refer to auxiliary nodes.
     EXPECT_FALSE(set.SetEffectorAux(eHeadEffector, b, eEffectorSetDefault));
     EXPECT_FALSE(set.SetEffectorAux(eHeadEffector, b, eEffectorSetIdCount));
 
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
     set.ToPlug(plug);
     KZemControlSetPlug* clone = plug->TypedClone(scene, KZemObject::eDeepClone);
+    // Changing and destroying the original plug doesn't affect the clone.
     set.Reset();
     set.SetUseAxis(true);
     set.ToPlug(plug);
@@ -311,7 +315,7 @@ TEST(CharacterManagers, ManagersWithLinkedObjectsCanBeDestroyedInAnyOrder)
     }
 }
 
-TEST_F(CharacterTest, SceneCreatesAndDestroysCharactersByIndex)
+TEST_F(CharacterTest, SceneCreatesAndDestroysCharactersPlugsAndPosesByIndex)
 {
     EXPECT_EQ(scene->CreateCharacter("second"), 1);
     EXPECT_EQ(scene->CreateControlSetPlug("rig"), 0);

@@ -58,7 +58,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Cluster, ControlPointIndicesAndWeightsHaveTheSameCount)
+TEST_F(Cluster, SetControlPointIWCountResizesIndicesAndWeights)
 {
     cluster->SetControlPointIWCount(0);
     EXPECT_EQ(cluster->GetControlPointIndices(), nullptr);
@@ -69,7 +69,7 @@ TEST_F(Cluster, ControlPointIndicesAndWeightsHaveTheSameCount)
     cluster->SetControlPointIWCount(1);
     cluster->SetControlPointIWCount(3);
     EXPECT_EQ(GetPoints(*cluster), (Points{{5, 0.5}, {0, 0.0}, {0, 0.0}}));
-    cluster->SetControlPointIWCount(-4);
+    cluster->SetControlPointIWCount(-4);  // Removes all control points.
     cluster->AddControlPointIndex(2, 1.0);
     EXPECT_EQ(GetPoints(*cluster), (Points{{2, 1.0}}));
 }
@@ -107,6 +107,7 @@ TEST_F(Cluster, GetLinkReturnsFirstNodeAndGetAssociateModelReturnsLast)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
     KZemNode* b = KZemNode::Create(manager, "b");
+    // The setters ignore null.
     for (KZemNode* node : {a, b, static_cast<KZemNode*>(nullptr)}) {
         cluster->SetLink(node);
         cluster->SetAssociateModel(node);
@@ -130,6 +131,7 @@ TEST_F(Cluster, ClonesKeepTheirDataWhenOriginalIsReset)
     EXPECT_EQ(cluster->TypedClone(nullptr, KZemObject::eNoClone), nullptr);
     const KZemCluster* reference = cluster->TypedClone(nullptr, KZemObject::eReferenceClone);
     const KZemCluster* deep = cluster->TypedClone(nullptr, KZemObject::eDeepClone);
+    // Only deep clones have the associate model.
     EXPECT_EQ(reference->GetAssociateModel(), nullptr);
     EXPECT_EQ(deep->GetAssociateModel(), model);
 

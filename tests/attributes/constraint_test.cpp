@@ -43,7 +43,7 @@ TYPED_TEST(WeightedConstraint, ReturnsSourcesInOrderWithTheirLatestWeights)
 {
     auto& constraint = *this->constraint;
     constraint.AddConstraintSource(this->arm, 30);
-    constraint.AddConstraintSource(nullptr, 1);
+    constraint.AddConstraintSource(nullptr, 1);  // Ignored.
     constraint.AddConstraintSource(this->leg, -5);
 
     EXPECT_EQ(constraint.GetConstraintSourceCount(), 2);
@@ -56,6 +56,7 @@ TYPED_TEST(WeightedConstraint, ReturnsSourcesInOrderWithTheirLatestWeights)
     EXPECT_EQ(constraint.GetSourceWeight(this->leg), -5);
     EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);  // Not a source.
     EXPECT_EQ(constraint.GetSourceWeight(nullptr), 100);
+    // Each constraint has its own properties for the weights.
     EXPECT_TRUE(constraint.FindProperty("Arm.Weight").GetFlag(ZemPropertyFlags::eFlagAnimatable));
     EXPECT_FALSE(TypeParam::Create(this->scene, "other")->FindProperty("Arm.Weight").IsValid());
 
@@ -69,7 +70,7 @@ TYPED_TEST(WeightedConstraint, HasOneConstrainedObjectAndSurvivesItsDestruction)
     auto& constraint = *this->constraint;
     constraint.SetConstrainedObject(this->arm);
     constraint.SetConstrainedObject(this->prop);
-    constraint.SetConstrainedObject(nullptr);
+    constraint.SetConstrainedObject(nullptr);  // Ignored.
     EXPECT_EQ(constraint.GetConstrainedObject(), this->prop);
     this->prop->Destroy();
     ASSERT_EQ(this->template CountLiving<KZemConstraint>(), 1);
@@ -170,7 +171,7 @@ TEST_F(Constraint, ReconnectedSourceHasItsPreviousWeightAndCurve)
     const auto countKeys = [&] { return getWeight().GetKFCurveNode(true)->FCurveGet()->KeyGetCount(); };
     getWeight().GetKFCurveNode(true)->FCurveGet()->KeyAdd(KTime(0));
     EXPECT_FALSE(position->RemoveConstraintSource(nullptr));
-    EXPECT_TRUE(position->RemoveConstraintSource(leg));
+    EXPECT_TRUE(position->RemoveConstraintSource(leg));  // Not a source, but also no error.
     EXPECT_EQ(position->GetConstraintSourceCount(), 1);
     EXPECT_TRUE(position->RemoveConstraintSource(arm));
     EXPECT_EQ(position->GetConstraintSourceCount(), 0);
@@ -252,6 +253,7 @@ TEST_F(Constraint, SourcesThatSwapNamesKeepTheirWeightsAndOffsets)
     EXPECT_EQ(parent->GetTranslationOffset(arm), KZemVector4(10, 0, 0, 1));
     EXPECT_EQ(parent->GetTranslationOffset(leg), KZemVector4(20, 0, 0, 1));
 
+    // `CopySource` copies the weight, the offsets and their curves to a source of another constraint.
     KZemProperty weight = parent->FindProperty(parent->GetSourcePropertyName(leg, ".Weight"));
     KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
     curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
@@ -265,7 +267,7 @@ TEST_F(Constraint, SourcesThatSwapNamesKeepTheirWeightsAndOffsets)
     EXPECT_EQ(copy->KeyGetCount(), 1);
 }
 
-TEST_F(Constraint, AddConstraintSourceDiscardsOldPropertyWithSameName)
+TEST_F(Constraint, AddConstraintSourceDiscardsOldWeightWithSameName)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     // A file can contain the weight of a former source.
@@ -336,6 +338,7 @@ TEST_F(Constraint, SourcesWithSameNameShareTheWeightFromOldFiles)
     // Old files contain only one weight for all sources with the same name.
     KZemTypedProperty<double> weight = KZemProperty::Create(position, "Arm.Weight", DTDouble);
     weight.Set(40);
+    // Readers connect the sources before they restore the original names.
     for (KZemNode* node : {arm, leg}) {
         node->SetName("Arm in the file");
         position->Source.ConnectSrcObject(node);
@@ -415,6 +418,7 @@ TEST_F(Constraint, IsNodeSingleChainIKEffectorReturnsTrueOnlyForEffector)
     chain->SetEndJointObject(leg);
     chain->AddPoleVectorObject(leg, 30);
     chain->SetEffectorObject(prop);
+    // `SetFirstJointObject` has replaced the first joint.
     EXPECT_EQ(chain->GetFirstJointObject(), arm);
     EXPECT_EQ(chain->GetEndJointObject(), leg);
     EXPECT_EQ(chain->GetConstraintPoleVectorCount(), 1);
@@ -425,6 +429,7 @@ TEST_F(Constraint, IsNodeSingleChainIKEffectorReturnsTrueOnlyForEffector)
         EXPECT_EQ(KZemConstraintUtils::IsNodeSingleChainIKEffector(node), node == prop);
     }
 
+    // Null removes the effector and the end joint.
     chain->SetEffectorObject(nullptr);
     chain->SetEndJointObject(nullptr);
     EXPECT_FALSE(KZemConstraintUtils::IsNodeSingleChainIKEffector(prop));

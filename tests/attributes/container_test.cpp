@@ -21,8 +21,10 @@ static std::string ListExtended(const KZemContainerTemplate& source)
 TEST_F(Container, GetContainerTemplateReturnsNullAfterTemplateIsDestroyed)
 {
     KZemContainer* container = KZemContainer::Create(manager, "rig");
+    // The container already has this property.
     EXPECT_EQ(container->CreateProperty("viewName", DTDouble, ""), container->ViewName);
     KZemContainerTemplate* source = container->GetContainerTemplate();
+    // The setters ignore empty and null strings.
     EXPECT_FALSE(source->SetTemplateName(""));
     EXPECT_FALSE(source->SetTemplatePath(nullptr));
     EXPECT_STREQ(source->GetTemplateName(), "rig");
@@ -41,7 +43,8 @@ TEST_F(Container, DestroyingContainerDestroysItsTemplate)
 TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFiles)
 {
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
-    // The list contains "old" before the file is read.
+    // The text of a file, and the names in `ExtendTemplates` after reading it. Before, the list contains
+    // "old".
     const struct {
         std::string text;
         const char* list;
@@ -74,5 +77,6 @@ TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFil
         source->ParseTemplateFile();
         EXPECT_EQ(ListExtended(*source), "old;");
     }
+    // Invalid files don't cause any output.
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }

@@ -93,6 +93,7 @@ TEST_F(CopiesBetweenScenes, CloningKeepsAllObjectsInOriginalScene)
     const int memberCount = scene->GetMemberCount();
 
     using Copy = KZemObject* (*)(KZemObject*, KZemScene*);
+    // Three ways to copy an object to another scene.
     const Copy copies[] = {
         [](KZemObject* original, KZemScene* target) {
             return original->Clone(target, KZemObject::eDeepClone);
@@ -168,7 +169,7 @@ TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
     EXPECT_EQ(surface->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, ObjectsClonedTogetherReferToEachOther)
+TEST_F(CopiesBetweenScenes, ClonesCreatedTogetherReferToEachOther)
 {
     KZemMesh* mesh = AddMesh();
     KZemNode* skin = mesh->GetNode();
@@ -217,7 +218,7 @@ TEST_F(CopiesBetweenScenes, ObjectsClonedTogetherReferToEachOther)
     EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
 }
 
-TEST_F(CopiesBetweenScenes, ClonedAttributesKeepTheirAnimatedProperties)
+TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
 {
     KZemNode* eye = AddNode("eye", KZemCamera::Create(scene, ""));
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(scene, "");
@@ -248,6 +249,7 @@ TEST_F(CopiesBetweenScenes, ClonedAttributesKeepTheirAnimatedProperties)
         const KFCurve* curve = property.GetKFCurve(nullptr, "cut");
         EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << property.GetName().Buffer();
     }
+    // The cloned switcher refers to the cloned camera.
     KZemNode* newEye = KZemCheckedCast<KZemNode>(group.Find(eye)->GetValue().mClone);
     other->GetRootNode()->AddChild(newEye);
     EXPECT_EQ(cuts->FindCameras(*other), std::vector<KZemNode*>{newEye});

@@ -27,6 +27,7 @@ TEST_F(GenericObjects, OnlyEnvironmentsCopyCustomPropertiesToDeepClones)
         EXPECT_TRUE(KZemGet<bool>(reference->FindProperty("ProvidesLighting"))) << deep->GetName();
         EXPECT_EQ(c.object->Clone(nullptr, KZemObject::eNoClone), nullptr);
     }
+    // `ProvidesLighting` returns the value of this property, or false if there is none.
     EXPECT_TRUE(KZemCheckedCast<KZemEnvironment>(cases[0].object)->ProvidesLighting());
     EXPECT_FALSE(KZemEnvironment::Create(manager, "")->ProvidesLighting());
 }

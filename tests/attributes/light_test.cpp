@@ -62,7 +62,7 @@ TEST_F(Light, DeepCloneHasAllValuesButNoShadowTexture)
 
     EXPECT_EQ(clone->GetLightType(), KZemLight::eSpotLight);
     EXPECT_EQ(clone->LightType.GetEnumCount(), 3);
-    EXPECT_EQ(clone->GetShadowColor(), KZemColor(0.1, 0.2, 0.3, 1));
+    EXPECT_EQ(clone->GetShadowColor(), KZemColor(0.1, 0.2, 0.3, 1));  // Alpha is always 1.
     EXPECT_EQ(clone->FarAttenuationEnd.Get(), 70);
     EXPECT_EQ(clone->Intensity.GetKFCurve(nullptr, "Dim")->GetValue(), 17);
     EXPECT_EQ(KZemGet<int>(clone->FindProperty("Group")), 4);

@@ -17,7 +17,7 @@ using OpticalReference = ManagerFixture;
 
 }  // namespace
 
-TEST_F(Marker, SetTypeDeterminesWhetherOcclusionAndIKReachExist)
+TEST_F(Marker, OnlyOpticalMarkersHaveOcclusionAndOnlyIKEffectorsHaveReach)
 {
     KZemNode* node = KZemNode::Create(manager, "node");
     node->SetNodeAttribute(marker);
@@ -71,6 +71,7 @@ TEST_F(Marker, ClonesOfOpticalMarkersHaveOcclusionProperty)
     marker->SetLook(KZemMarker::eSphere);
     marker->SetSize(7);
     marker->SetDefaultColor(KZemColor(0, 1, 0, 1));
+    // Deep clones have neither the name nor the occlusion value.
     const struct {
         KZemObject::ECloneType type;
         const char* name;

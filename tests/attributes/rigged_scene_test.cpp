@@ -174,7 +174,7 @@ TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
     }
 }
 
-TEST_F(RiggedScene, ObjectsClonedTogetherAreConnectedOnlyToClones)
+TEST_F(RiggedScene, SourcesOfClonesAreClonesOfTheOriginalSources)
 {
     scene = KZemScene::Create(manager, "scene");
     for (KZemObject* top :
@@ -204,6 +204,7 @@ TEST_F(RiggedScene, ObjectsClonedTogetherAreConnectedOnlyToClones)
                 }
             }
         }
+        // The slot of a cloned character contains the cloned joint, with the same offset.
         if (const auto* character = KZemCheckedCast<KZemCharacter>(set.Find(top)->GetValue().mClone)) {
             KZemCharacterLink link;
             ASSERT_TRUE(character->GetCharacterLink(eCharacterHips, &link));

@@ -31,6 +31,7 @@ TEST_F(ProceduralGeometry, ClonesHaveTheirOwnDeformersAndShapes)
     KZemObject* container = KZemObject::Create(manager, "container");
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemProceduralGeometry* clone = geometry->TypedClone(container, type);
+        // Only deep clones have the take "Talk".
         EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
         ASSERT_TRUE(container->IsConnectedSrcObject(clone));
         EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);

@@ -31,7 +31,7 @@ bool SavesColor(const KZemSkeleton& skeleton)
 
 }  // namespace
 
-TEST_F(Skeleton, SkeletonTypeDeterminesWhetherLengthAndColorCanBeSet)
+TEST_F(Skeleton, LengthCanBeSetForLimbsAndColorForLimbsAndLimbNodes)
 {
     const struct {
         int type;
@@ -64,7 +64,7 @@ TEST_F(Skeleton, SkeletonTypeDeterminesWhetherLengthAndColorCanBeSet)
     }
 }
 
-TEST_F(Skeleton, ClonesCopyValuesAndIsSetFlags)
+TEST_F(Skeleton, ClonesCopyValuesAndWhetherTheyWereSet)
 {
     skeleton->SetSkeletonType(KZemSkeleton::eLimb);
     skeleton->LimbLength.Set(5);  // Unlike `SetLimbLength`, this doesn't set the flag.

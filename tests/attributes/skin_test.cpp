@@ -97,7 +97,8 @@ TEST_F(Skin, DeepCloneHasClustersButReferenceCloneHasNone)
     const Rig rig(document);
     rig.skin->SetDeformAccuracy(20);
     rig.skin->SetMultiLayer(true);
-    *rig.skin = std::as_const(*rig.skin);
+    *rig.skin = std::as_const(*rig.skin);  // Self-assignment changes nothing.
+    // With `eNoClone`, `Clone` also returns a skin without clusters.
     for (const auto type : {KZemObject::eNoClone, KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemSkin* clone = rig.skin->TypedClone(document, type);
         EXPECT_EQ(clone->GetDocument(), document);
@@ -149,7 +150,7 @@ TEST_F(Skin, SkinClonedWithItsBonesIsLinkedOnlyToNewBones)
     }
 }
 
-TEST_F(Skin, ClustersKeepTheirOrderIfOnlyOneIsInCloneSet)
+TEST_F(Skin, ClonedSkinKeepsClusterOrderIfOnlyOneClusterIsInCloneSet)
 {
     const Rig rig(document);
     rig.geometry->DisconnectSrcObject(rig.skin);
@@ -203,7 +204,7 @@ TEST_F(Skin, PartsCanBeDestroyedInAnyOrderWithoutLeaks)
             }
         }
         for (KZemNode* bone : {rig.bones[0], rig.bones[1]}) {
-            EXPECT_EQ(bone->GetDstObjectCount(), 1);
+            EXPECT_EQ(bone->GetDstObjectCount(), 1);  // Only the document.
             bone->Destroy();
         }
         ASSERT_EQ(CountLiving<KZemObject>(), before);

@@ -36,6 +36,7 @@ TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
     subdiv->SetFinestMesh(finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), finest);
 
+    // The current mesh is that of the last level, or the base mesh if the last level is empty.
     SetLevelCount(2);
     EXPECT_EQ(subdiv->GetCurrentMesh(), middle);
     SetLevelCount(INT_MAX);

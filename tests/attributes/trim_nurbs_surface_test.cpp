@@ -122,6 +122,7 @@ TEST_F(Boundary, IsPointInControlHullMatchesWindingNumber)
         for (KZemVector2& corner : polygon) corner.Set(random() % 9, random() % 9);
         polygon.push_back(polygon.front());
         const auto cut = polygon.begin() + 2;
+        // The boundary consists of one or two curves.
         const KZemBoundary* boundary =
             round % 2 ? MakeBoundary({polygon})
                       : MakeBoundary({Points(polygon.begin(), cut + 1), Points(cut, polygon.end())});
@@ -129,6 +130,7 @@ TEST_F(Boundary, IsPointInControlHullMatchesWindingNumber)
             for (double y = -1; y < 10; ++y) {
                 const auto winding = WindingNumber(polygon, {x, y});
                 if (!winding) continue;  // The point is on an edge.
+                // Points with an odd winding number are inside.
                 ASSERT_EQ(boundary->IsPointInControlHull({x, y, 0}), *winding % 2 != 0)
                     << round << ": " << x << ", " << y;
             }
@@ -155,7 +157,7 @@ TEST_F(Boundary, ComputePointInBoundaryReturnsInnerPointNearStart)
     }
 }
 
-TEST_F(Boundary, LineSegmentIntersectIsIndependentOfOrder)
+TEST_F(Boundary, LineSegmentIntersectFindsIntersectionsInEitherOrder)
 {
     const struct {
         KZemVector4 a, b, c, d;
@@ -180,12 +182,14 @@ TEST_F(Boundary, IsValidRequiresClosedLoopOfTwoDimensionalCurves)
     EXPECT_TRUE(MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 0}}})->IsValid(true));
     EXPECT_FALSE(MakeBoundary({Points(), Points()})->IsValid(true));
 
+    // With `false`, gaps between the curves are allowed.
     KZemBoundary* gap = MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 1}}});
     EXPECT_FALSE(gap->IsValid(true));
     EXPECT_TRUE(gap->IsValid(false));
     // This curve no longer passes through its first control point, so the gap isn't checked.
     gap->GetCurve(0)->GetKnotVector()[0] = -1;
     EXPECT_TRUE(gap->IsValid(true));
+    // A single open curve isn't a loop.
     gap->GetCurve(1)->Destroy();
     EXPECT_FALSE(gap->IsValid(false));
 
@@ -194,13 +198,13 @@ TEST_F(Boundary, IsValidRequiresClosedLoopOfTwoDimensionalCurves)
     EXPECT_FALSE(spatial->IsValid(false));
 }
 
-TEST_F(TrimNurbsSurface, AddBoundaryAssignsBoundariesToRegions)
+TEST_F(TrimNurbsSurface, AddBoundaryAddsToCurrentRegion)
 {
-    AddRegions({2, 3});
+    AddRegions({2, 3});  // Two regions, with 2 and 3 boundaries.
     EXPECT_FALSE(trim->AddBoundary(nullptr));
-    EXPECT_FALSE(trim->AddBoundary(trim->GetBoundary(0, 0)));
-    // The number of boundaries in each region. Larger indices continue in the next region.
+    EXPECT_FALSE(trim->AddBoundary(trim->GetBoundary(0, 0)));  // Already in a region.
     EXPECT_EQ(GetRegions(*trim), Counts({2, 3}));
+    // Indices after the end of a region continue in the next region.
     EXPECT_EQ(trim->GetBoundary(0, 1), trim->GetBoundary(2, 0));
     EXPECT_EQ(trim->GetBoundary(3, 1), nullptr);
     EXPECT_EQ(trim->GetBoundary(-1, 0), nullptr);
@@ -220,6 +224,7 @@ TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
     KZemBoundary* boundaries[3];
     for (KZemBoundary*& boundary : boundaries) boundary = KZemBoundary::Create(trim, "");
     EXPECT_EQ(GetRegions(*trim), Counts());
+    // Each step adds a boundary. `regions` contains the number of boundaries in each region afterwards.
     const struct {
         int index;
         bool opensRegion;
@@ -259,7 +264,7 @@ TEST_F(TrimNurbsSurface, RemovingBoundaryKeepsOthersInTheirRegions)
     }
 }
 
-TEST_F(TrimNurbsSurface, RebuildRegionsUsesOuterBoundaryProperty)
+TEST_F(TrimNurbsSurface, RebuildRegionsStartsRegionAtEachOuterBoundary)
 {
     for (bool isOuter : {false, false, true, false}) {
         KZemTypedProperty<bool>(KZemBoundary::Create(trim, "")->FindProperty("OuterBoundary")).Set(isOuter);
@@ -271,15 +276,17 @@ TEST_F(TrimNurbsSurface, RebuildRegionsUsesOuterBoundaryProperty)
 
 TEST_F(TrimNurbsSurface, IsValidRequiresSurfaceAndCounterClockwiseOuterBoundary)
 {
-    EXPECT_TRUE(trim->IsValid(true));
+    EXPECT_TRUE(trim->IsValid(true));  // There are no regions to check.
     AddRegions({2});
     EXPECT_FALSE(trim->IsValid(true));
     trim->SetNurbsSurface(surface);
     EXPECT_TRUE(trim->IsValid(true));
+    // The outer boundary of the second region is clockwise. The first region is still valid.
     trim->EndTrimRegion();
     trim->AddBoundary(MakeBoundary({Reversed(kSquare)}));
     EXPECT_FALSE(trim->IsValid(true));
     EXPECT_TRUE(trim->IsValid(0, true));
+    // A hole without curves makes the first region invalid.
     trim->GetBoundary(1, 0)->ClearCurves();
     EXPECT_FALSE(trim->IsValid(0, true));
 }

@@ -53,6 +53,7 @@ TEST(WeightedMapping, AddStoresRelationInBothSetsOrNeither)
     for (const auto& [from, to] : {std::pair(0, 2), {2, 0}, {0, 3}, {-1, 0}, {0, -1}, {0, 1}}) {
         mapping.Add(from, to, to * 0.25);
     }
+    // Each element has a list of related elements with their weights.
     EXPECT_EQ(Read(mapping, kSource), (Side{{{2, 0.5}, {1, 0.25}}, {}}));
     EXPECT_EQ(Read(mapping, kDestination), (Side{{}, {{0, 0.25}}, {{0, 0.5}}}));
     EXPECT_EQ(mapping.GetRelationIndex(kSource, 0, 1), 1);
@@ -113,7 +114,7 @@ TEST_F(GeometryWeightedMap, SetValuesReturnsOldMappingAndClonesGetCopies)
     auto* values = new KZemWeightedMapping(1, 1);
     values->Add(0, 0, 0.5);
     EXPECT_EQ(map->SetValues(values), nullptr);
-    EXPECT_EQ(map->SetValues(values), nullptr);
+    EXPECT_EQ(map->SetValues(values), nullptr);  // Already the current mapping.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemGeometryWeightedMap* clone = map->TypedClone(nullptr, type);
         ASSERT_NE(clone->GetValues(), values);

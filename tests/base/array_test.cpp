@@ -86,6 +86,8 @@ TEST(Array, InsertAtInsertsBeforeIndexOrAppendsAtEnd)
 
 TEST(Array, SizeFunctionsSetCapacityAndFillNewItemsWithZeros)
 {
+    // `start` and `count` are the numbers of items before and after the change. The first `kept` items keep
+    // their values, and the others are 0.
     const struct {
         const char* name;
         int start;
@@ -142,7 +144,7 @@ TEST(Array, FindFunctionsCompareItemsWithEqualityOperator)
 TEST(Array, RemovesItemsAndCombinesArrays)
 {
     KArrayTemplate<int> array = Make({3, 1, 3, 3});
-    EXPECT_TRUE(array.RemoveIt(3));
+    EXPECT_TRUE(array.RemoveIt(3));  // Removes only the first equal item.
     EXPECT_FALSE(array.RemoveIt(8));
     EXPECT_THAT(Items(array), ElementsAre(1, 3, 3));
     EXPECT_EQ(array.RemoveAt(0), 1);
@@ -153,6 +155,7 @@ TEST(Array, RemovesItemsAndCombinesArrays)
     EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5));
     array.AddArrayNoDuplicate(Make({1, 1, 5, 2}));
     EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5, 1, 2));
+    // For each item of the other array, removes the first equal item.
     array.RemoveArray(Make({5, 5, 5, 1}));
     EXPECT_THAT(Items(array), ElementsAre(3, 3, 2));
 }
