@@ -7,31 +7,34 @@ using namespace zemsdk_vq_infra;
 
 using Cache = ManagerFixture;
 
-TEST_F(Cache, RefusesItsFileAndSaysWhy)
+TEST_F(Cache, FileFunctionsFailBecauseCacheFilesAreUnsupported)
 {
+    // Even a new cache has the error, but a reference clone doesn't.
     KZemCache* cache = KZemCache::Create(manager, "");
     EXPECT_STREQ(cache->GetLastErrorString(), "Point cache data is not supported on this architecture");
     EXPECT_EQ(cache->TypedClone(nullptr, KZemObject::eReferenceClone)->GetLastErrorID(), -1);
 
     cache->GetError().ClearLastError();
+    // The getters for the file name and format leave the strings unchanged, and don't record the error.
     KString relative = "a", absolute = "b";
     cache->GetCacheFileName(relative, absolute);
     EXPECT_STREQ((relative + absolute).Buffer(), "ab");
     EXPECT_EQ(cache->GetCacheFileFormat(), 0);
     EXPECT_EQ(cache->GetLastErrorID(), -1);
+    // Functions that need the content of the file record the error.
     EXPECT_EQ(cache->GetChannelCount(), -1);
     EXPECT_EQ(cache->GetLastErrorID(), KZemCache::eUnsupportedArchitecture);
 }
 
-TEST_F(Cache, DeformerHasOneAndSharesItWithItsClone)
+TEST_F(Cache, VertexCacheDeformerHasOneCacheAndSharesItWithDeepClone)
 {
     auto* deformer = KZemVertexCacheDeformer::Create(manager, "");
     EXPECT_TRUE(deformer->IsActive());
     KZemCache::Create(deformer, "first");
     KZemCache::Create(deformer, "second");
     KZemCache* cache = KZemCache::Create(manager, "third");
-    deformer->SetCache(cache);
-    deformer->SetCache(nullptr);
+    deformer->SetCache(cache);    // Replaces the first two caches.
+    deformer->SetCache(nullptr);  // Does nothing.
     deformer->SetActive(false);
     deformer->SetCacheChannel("cloth");
     EXPECT_EQ(deformer->GetSrcObjectCount(), 1);

@@ -54,7 +54,7 @@ protected:
         return GetTransform().MultT({interest.Distance(node->mLclTranslation.Get()), 0, 0}) == interest;
     }
 
-    /// What the camera sees: its place in the world with axes of length 1.
+    /// Returns the global matrix of the camera's node, with axes of length 1.
     KZemXMatrix GetView() const
     {
         KZemXMatrix view = node->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
@@ -81,8 +81,11 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraManipulator, DragsCountFromTheirStart)
+TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
 {
+    // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
+    // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
+    // `TurnTable` adds a rotation around the interest. `Roll` rotates the horizontal part of a pan.
     const double s = 400 * std::sin(M_PI / 18);
     const double c = 400 * std::cos(M_PI / 18);
     const struct {
@@ -105,18 +108,19 @@ TEST_F(CameraManipulator, DragsCountFromTheirStart)
         camera->Roll.Set(drag.roll);
         camera->TurnTable.Set(drag.turnTable);
         ASSERT_TRUE(manipulator->ManipBegin(drag.action, 100, 200));
-        EXPECT_TRUE(manipulator->ManipNotify(77, 133));
+        EXPECT_TRUE(manipulator->ManipNotify(77, 133));  // Has no effect on the final position.
         EXPECT_TRUE(manipulator->ManipNotify(100 + drag.dx, 200 + drag.dy));
         manipulator->ManipEnd();
-        EXPECT_TRUE(manipulator->ManipNotify(5, 5));
+        EXPECT_TRUE(manipulator->ManipNotify(5, 5));  // Does nothing after the end of the drag.
         ExpectView(drag.eye, drag.interest);
         EXPECT_TRUE(drag.action != Manipulator::eOrbit || LooksAtInterest());
     }
 }
 
-TEST_F(CameraManipulator, TheViewIsTheSameWhateverCarriesTheCamera)
+TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
+    // Each function adds to the transforms of the previous ones. The first one provides the expected views.
     const std::function<void()> rigs[] = {
         [] {},
         [&] {
@@ -148,7 +152,7 @@ TEST_F(CameraManipulator, TheViewIsTheSameWhateverCarriesTheCamera)
         addToRig();
         camera->InterestPosition.Set({100, 50, 0});
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-        // Each rig has put it elsewhere.
+        // Some rigs move the camera, so always start at (100, 250, 300).
         const KZemVector4 eye = GetView().GetT(), way = KZemVector4(100, 250, 300) - eye;
         const KZemXMatrix inverse = parent->GetGlobalFromDefaultTake().Inverse();
         const KZemVector4 local = inverse.MultT(way) - inverse.GetT();
@@ -167,14 +171,14 @@ TEST_F(CameraManipulator, TheViewIsTheSameWhateverCarriesTheCamera)
             const KZemVector4 up = views[i].GetRow(1);
             EXPECT_LT(views[i].GetT().Distance(expected[i].GetT()), 1e-6) << i;
             EXPECT_LT(views[i].GetRow(0).Distance(expected[i].GetRow(0)), 1e-9) << i;
-            // Under uneven scaling it needn't be at a right angle to the view.
+            // Non-uniform scaling can tilt the up axis forward or backward, but not sideways.
             EXPECT_GT(up.DotProduct(expected[i].GetRow(1)), 0) << i;
             EXPECT_NEAR(up.DotProduct(expected[i].GetRow(2)), 0, 1e-9) << i;
         }
     }
 }
 
-TEST_F(CameraManipulator, AConversionOfTheSceneLeavesTheView)
+TEST_F(CameraManipulator, ViewDoesNotJumpOnOrbitAfterAxisConversion)
 {
     using Axes = KZemAxisSystem;
     node->SetTarget(nullptr);
@@ -184,13 +188,14 @@ TEST_F(CameraManipulator, AConversionOfTheSceneLeavesTheView)
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         axes.ConvertScene(scene);
         const KZemXMatrix before = GetView();
-        Drag(Manipulator::eOrbit, 1, 0);
+        Drag(Manipulator::eOrbit, 1, 0);  // Half a degree.
+        // The axes of the view hardly change.
         for (int row = 0; row < 3; ++row)
             EXPECT_GT(before.GetRow(row).DotProduct(GetView().GetRow(row)), 0.999) << row;
     }
 }
 
-TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
+TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
 {
     scene->GetRootNode()->AddChild(node);
     scene->GetRootNode()->AddChild(target);
@@ -200,6 +205,7 @@ TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
         KZemXMatrix views[2];
         for (const bool isMirrored : {false, true}) {
             ResetCamera();
+            // `DirectX` is left-handed. Convert the scene back to compare the views.
             if (isMirrored) KZemAxisSystem::DirectX.ConvertScene(scene);
             Drag(action, 30, -20);
             if (isMirrored) KZemAxisSystem::ToviYUp.ConvertScene(scene);
@@ -210,28 +216,30 @@ TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
     }
 }
 
-TEST_F(CameraManipulator, TheInterestIsWhereTheTargetStands)
+TEST_F(CameraManipulator, PanDistanceDependsOnGlobalPositionOfTarget)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
     parent->SetDefaultT({0, 100, 0});
     parent->AddChild(target);
     target->SetDefaultT({30, 0, 0});
     Drag(Manipulator::ePan, 0, 1);
+    // A pan over 400 pixels would move the target by its distance from the camera.
     const double distance = KZemVector4(30, 100, -400).Length();
     EXPECT_NEAR(KZemVector4(target->mLclTranslation.Get()).Distance({30, 0, 0}), distance / 400, 1e-9);
 }
 
-TEST_F(CameraManipulator, StraightAboveItsInterestItMovesByItsOwnAxes)
+TEST_F(CameraManipulator, PanAndOrbitWorkWhenCameraLooksStraightDown)
 {
     node->SetTarget(nullptr);
     node->mLclTranslation.Set({0, 400, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
     const KZemXMatrix above = GetView();
     EXPECT_LT(above.GetRow(0).Distance({0, -1, 0}), 1e-9);
+    // A pan moves the camera along its right axis (row 2) and its up axis (row 1).
     Drag(Manipulator::ePan, 10, 20);
     EXPECT_LT(GetView().GetT().Distance(above.GetT() - above.GetRow(2) * 10 + above.GetRow(1) * 20), 1e-6);
 
-    // Along the way the picture never jumps.
+    // Orbiting doesn't make the view jump: if the up axis flips, the roll changes by 180 degrees.
     for (const auto& [dx, dy] : {std::pair(1, 0), {0, 1}, {0, -1}, {0, -1}}) {
         const KZemXMatrix before = GetView();
         const double roll = camera->Roll.Get();
@@ -241,7 +249,7 @@ TEST_F(CameraManipulator, StraightAboveItsInterestItMovesByItsOwnAxes)
     }
 }
 
-TEST_F(CameraManipulator, AMirroredViewDoesNotJumpAtThePole)
+TEST_F(CameraManipulator, OrbitDoesNotFlipMirroredCameraThatLooksStraightDown)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
     parent->SetDefaultS({-1, 1, 1});
@@ -250,11 +258,11 @@ TEST_F(CameraManipulator, AMirroredViewDoesNotJumpAtThePole)
     node->mLclTranslation.Set({0, 400, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
     const KZemXMatrix above = GetView();
-    Drag(Manipulator::eOrbit, 1, 0);
+    Drag(Manipulator::eOrbit, 1, 0);  // Half a degree.
     EXPECT_GT(above.GetRow(1).DotProduct(GetView().GetRow(1)), 0.999);
 }
 
-TEST_F(CameraManipulator, TheCameraAndItsTargetMayHangOnEachOther)
+TEST_F(CameraManipulator, DragsWorkIfCameraIsParentOrChildOfItsTarget)
 {
     for (const auto& [upper, lower] : {std::pair(node, target), {target, node}}) {
         scene->GetRootNode()->AddChild(upper);
@@ -266,8 +274,10 @@ TEST_F(CameraManipulator, TheCameraAndItsTargetMayHangOnEachOther)
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         Drag(Manipulator::eOrbit, 20, 10);
         Drag(Manipulator::eDolly, 20, 0);
+        // An orbit and a dolly don't move the target.
         EXPECT_LT(interest.Distance(getTarget()), 1e-9);
 
+        // A pan over 40 pixels moves both by a tenth of their distance.
         const KZemXMatrix before = GetView();
         Drag(Manipulator::ePan, 40, 0);
         const KZemVector4 way = getTarget() - interest;
@@ -276,26 +286,27 @@ TEST_F(CameraManipulator, TheCameraAndItsTargetMayHangOnEachOther)
     }
 }
 
-TEST_F(CameraManipulator, RollIsTurnedOnceWhilePastThePole)
+TEST_F(CameraManipulator, OrbitOverThePoleChangesRollBy180Degrees)
 {
     camera->Roll.Set(15);
+    // The camera looks down at 45 degrees, so an orbit over 90 pixels reaches the pole above the interest.
     node->mLclTranslation.Set({0, 400, 400});
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
     for (const auto& [y, roll] : {std::pair(80, 15), {100, 195}, {110, 195}, {80, 15}}) {
         manipulator->ManipNotify(0, y);
         EXPECT_EQ(camera->Roll.Get(), roll) << y;
     }
-    // Half a turn sideways is none past the pole.
+    // A horizontal orbit by 180 degrees doesn't pass the pole.
     manipulator->ManipNotify(360, 0);
     EXPECT_EQ(camera->Roll.Get(), 15);
-    // And the way back over it takes the turn back.
+    // Passing the pole twice restores the roll.
     for (const double roll : {195, 15}) {
         Drag(Manipulator::eOrbit, 0, 180);
         EXPECT_EQ(camera->Roll.Get(), roll);
     }
 }
 
-TEST_F(CameraManipulator, AnotherCameraEndsTheDrag)
+TEST_F(CameraManipulator, InitializeWithAnotherCameraEndsTheDrag)
 {
     KZemCamera* other = KZemCamera::Create(scene, "other");
     KZemNode* otherNode = KZemNode::Create(scene, "other");
@@ -308,7 +319,7 @@ TEST_F(CameraManipulator, AnotherCameraEndsTheDrag)
     EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eNoAction);
 }
 
-TEST_F(CameraManipulator, ADragGoesOnFromWhatWasFramedMeanwhile)
+TEST_F(CameraManipulator, DragContinuesFromNewViewAfterFrameAll)
 {
     KZemNode* holder = KZemNode::Create(scene, "");
     holder->SetNodeAttribute(KZemMesh::Create(scene, ""));
@@ -316,32 +327,36 @@ TEST_F(CameraManipulator, ADragGoesOnFromWhatWasFramedMeanwhile)
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
     manipulator->ManipNotify(60, 0);
     const KZemVector4 eye = GetView().GetT();
-    // Nothing new about the camera.
+    // Initializing the same camera again doesn't affect the drag.
     manipulator->Initialize(*camera);
     manipulator->ManipNotify(60, 0);
     EXPECT_LT(eye.Distance(GetView().GetT()), 1e-9);
 
     manipulator->FrameAll();
     const KZemXMatrix framed = GetView();
-    manipulator->ManipNotify(61, 0);
+    manipulator->ManipNotify(61, 0);  // Another half a degree.
     EXPECT_GT(framed.GetRow(0).DotProduct(GetView().GetRow(0)), 0.999);
     EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
 }
 
-TEST_F(CameraManipulator, AlignsWithTheUpOfTheScene)
+TEST_F(CameraManipulator, InitializeAlignsCameraOrInterestInZUpScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     node->mLclTranslation.Set({0, -50, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+    // The camera looks along its X axis, and its Y axis points up. So this point is one unit above the
+    // interest, which is at the origin.
     EXPECT_TRUE(GetTransform().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
 
-    node->mLclRotation.Set({0, 0, 180});
+    node->mLclRotation.Set({0, 0, 180});  // Looks along -X.
     manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
-    ExpectView({0, -50, 0}, {-50, -50, 0});
+    ExpectView({0, -50, 0}, {-50, -50, 0});  // The positions of the camera and of the interest.
 }
 
-TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
+TEST_F(CameraManipulator, FramingRotatesCameraTowardMeshesButKeepsItsPosition)
 {
+    // `ExpectView` compares the positions of the camera and of the interest. Without meshes, both stay the
+    // same.
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {});
     for (double x : {50, 150}) {
@@ -353,6 +368,7 @@ TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
         holder->SetDefaultT({x, 0, 0});
         holder->SetSelected(x == 50);
     }
+    // The centers of the meshes are (50, 2, 0) and (150, 2, 0).
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {100, 2, 0});
     manipulator->FrameSelected();
@@ -360,7 +376,7 @@ TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
     EXPECT_TRUE(LooksAtInterest());
 }
 
-TEST_F(CameraManipulator, FramesEachMeshOfANode)
+TEST_F(CameraManipulator, FrameAllIncludesEveryMeshOfANode)
 {
     KZemNode* holder = KZemNode::Create(scene, "");
     for (double x : {50, 150}) {
@@ -369,10 +385,11 @@ TEST_F(CameraManipulator, FramesEachMeshOfANode)
         holder->AddNodeAttribute(mesh);
     }
     manipulator->FrameAll();
+    // The interest moves to the center of both meshes.
     ExpectView({0, 0, 400}, {100, 2, 0});
 }
 
-TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
+TEST_F(CameraManipulator, FramingDoesNotMoveTargetsWithMeshesBonesOrChildren)
 {
     KZemNode* box = KZemNode::Create(scene, "box");
     KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -395,6 +412,7 @@ TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
             ResetCamera();
             manipulator->FrameAll();
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
+            // `eMoveInterestInFront` moves the same targets.
             ResetCamera();
             manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
@@ -403,7 +421,7 @@ TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
     }
 }
 
-TEST_F(CameraManipulator, FramesWhatIsFarOutAndHangsOnOthers)
+TEST_F(CameraManipulator, FrameAllIsExactForMeshesFarFromTheOrigin)
 {
     KZemNode* parent = KZemNode::Create(scene, "");
     parent->SetDefaultS({2, 2, 2});
@@ -418,21 +436,24 @@ TEST_F(CameraManipulator, FramesWhatIsFarOutAndHangsOnOthers)
         parent->AddChild(holder);
     }
     manipulator->FrameAll();
+    // Relative to the parent, which has a scaling of 2, the center of the meshes is (50, 2.5, 8).
     EXPECT_LT(KZemVector4(camera->InterestPosition.Get()).Distance({-541193100, 5, 16}), 1e-4);
 }
 
-TEST_F(CameraManipulator, OnlyADeepCloneGoesOnWithTheDrag)
+TEST_F(CameraManipulator, DeepCloneContinuesTheDragButReferenceCloneDoesNot)
 {
     manipulator->ManipBegin(Manipulator::ePan, 0, 0);
     Manipulator* copy = manipulator->TypedClone(nullptr, KZemObject::eDeepClone);
     EXPECT_FALSE(manipulator->TypedClone(nullptr, KZemObject::eReferenceClone)->ManipNotify(10, 0));
     manipulator->Destroy();
     EXPECT_TRUE(copy->ManipNotify(10, 0));
+    // Both the camera and the interest have moved by 10 units.
     ExpectView({-10, 0, 400}, {-10, 0, 0});
 }
 
-TEST_F(CameraManipulator, RefusesCamerasThatItCannotMove)
+TEST_F(CameraManipulator, DragFunctionsReturnFalseIfCameraCannotBeMoved)
 {
+    // Orthogonal cameras can pan, but not orbit.
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
     camera->CameraProjectionType.Set(KZemCamera::eOrthogonal);
     EXPECT_FALSE(manipulator->ManipNotify(1, 1));
@@ -442,6 +463,7 @@ TEST_F(CameraManipulator, RefusesCamerasThatItCannotMove)
 
     camera->Destroy();
     EXPECT_FALSE(manipulator->ManipNotify(1, 1));
+    // Cameras without a node or a scene can't be moved.
     for (const KZemCamera* loose :
          {KZemCamera::Create(scene, "no node"), KZemCamera::Create(manager, "no scene")}) {
         manipulator->Initialize(*loose, Manipulator::eMoveInterestInFront);

@@ -26,10 +26,12 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraProjection, PointsLandWhereAPinholeThrowsThem)
+TEST_F(CameraProjection, ComputeWorldToScreenMatchesPinholeCamera)
 {
+    // Both in centimeters.
     const double focalLength = camera->FocalLength.Get() / 10;
     const double filmWidth = camera->FilmWidth.Get() * 2.54;
+    // In the coordinate system of the camera, X is the depth, Y points up and Z points to the right.
     const KZemMatrix toScreen = camera->ComputeWorldToScreen(640, 480, worldToCamera);
     for (const auto& [depth, screenDepth] :
          {std::pair(camera->GetNearPlane(), -1), {camera->GetFarPlane(), 1}}) {
@@ -38,10 +40,11 @@ TEST_F(CameraProjection, PointsLandWhereAPinholeThrowsThem)
         EXPECT_NEAR(screen.y, 2 * 2 * focalLength / (depth * filmWidth * 480 / 640), 1e-9);
         EXPECT_NEAR(screen.z, screenDepth, 1e-9);
     }
+    // The horizontal scale doesn't depend on the width of the viewport.
     EXPECT_NEAR(camera->ComputePerspective(0, 480, false).Get(0, 0), 2 * focalLength / filmWidth, 1e-9);
 }
 
-TEST_F(CameraProjection, FilmOffsetShiftsTheScreenAtAnyZoom)
+TEST_F(CameraProjection, FilmOffsetShiftsScreenRegardlessOfOrthoZoom)
 {
     camera->FilmOffset.Set({camera->FilmWidth.Get() / 4, -camera->FilmHeight.Get() / 2});
     camera->OrthoZoom.Set(2);
@@ -50,14 +53,16 @@ TEST_F(CameraProjection, FilmOffsetShiftsTheScreenAtAnyZoom)
         const KZemVector4 point(1, 2, -50);
         const KZemVector4 shift = camera->ComputePerspective(640, 480, true).MultNormalize(point) -
                                   camera->ComputePerspective(640, 480, false).MultNormalize(point);
+        // The screen is 2 units wide and high.
         EXPECT_TRUE(shift == KZemVector4(-0.5, 1, 0)) << type;
     }
+    // With a zoom of 2, the view of an orthogonal camera is twice as large as the film.
     const KZemVector4 corner(camera->FilmWidth.Get() * 2.54, camera->FilmHeight.Get() * 2.54,
                              -camera->GetFarPlane());
     EXPECT_TRUE(camera->ComputePerspective(640, 480, false).MultNormalize(corner) == KZemVector4(1, 1, 1));
 }
 
-TEST_F(CameraProjection, NothingIsStretchedWhateverTheShapeOfTheWindow)
+TEST_F(CameraProjection, ProjectionDoesNotStretchImageInWideViewport)
 {
     for (int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal}) {
         camera->CameraProjectionType.Set(type);
@@ -66,13 +71,14 @@ TEST_F(CameraProjection, NothingIsStretchedWhateverTheShapeOfTheWindow)
     }
 }
 
-TEST_F(CameraProjection, SettingsWithoutAViewGiveTheIdentity)
+TEST_F(CameraProjection, InvalidSettingsResultInIdentityMatrix)
 {
     const struct {
         int type;
         const char* property;
         double value;
     } cases[] = {
+        // 0 is `ePerspective`, and 1 is `eOrthogonal`.
         {0, "NearPlane", camera->GetFarPlane()},
         {0, "NearPlane", 0},
         {0, "FocalLength", 0},
@@ -80,7 +86,7 @@ TEST_F(CameraProjection, SettingsWithoutAViewGiveTheIdentity)
         {0, "FilmHeight", 0},
         {1, "FilmHeight", 0},
         {1, "OrthoZoom", 0},
-        {2, "Roll", 0},
+        {2, "Roll", 0},  // Unknown projection type.
     };
     for (const auto& c : cases) {
         camera->Reset();
@@ -92,8 +98,11 @@ TEST_F(CameraProjection, SettingsWithoutAViewGiveTheIdentity)
     EXPECT_TRUE(camera->ComputePerspective(640, 0, false) == KZemMatrix());
 }
 
-TEST_F(CameraProjection, TheEdgeOfTheScreenHoldsPointsButNoBoxes)
+TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButBoxesTouchingTheEdgeAreNot)
 {
+    // X is the depth of a point, and Z and Y are its screen coordinates, from -1 to 1.
+    // Each case checks the point `low`, and the box from `low` to `high`. A box that only touches the far
+    // plane is in view.
     KZemMatrix toScreen;
     toScreen.SetRow(0, {0, 0, 1, 0});
     toScreen.SetRow(2, {1, 0, 0, 0});
@@ -115,7 +124,7 @@ TEST_F(CameraProjection, TheEdgeOfTheScreenHoldsPointsButNoBoxes)
     }
 }
 
-TEST_F(CameraProjection, ABoxWithAVisiblePointIsInView)
+TEST_F(CameraProjection, BoundingBoxesWithVisiblePointsAreInView)
 {
     const KZemMatrix toScreen = camera->ComputeWorldToScreen(640, 480, worldToCamera);
     std::mt19937 random(1);
@@ -128,6 +137,7 @@ TEST_F(CameraProjection, ABoxWithAVisiblePointIsInView)
         const KZemVector4 low = draw(-60, 30);
         const KZemVector4 size = draw(0, 90);
         if (camera->IsBoundingBoxInView(toScreen, worldToCamera, MakeBox(low, low + size).data())) continue;
+        // The box is reported as outside the view, so none of its points is visible.
         ++culled;
         for (int i = 0; i < 1000; ++i) {
             ASSERT_FALSE(camera->IsPointInView(toScreen, worldToCamera, low + size * draw(0, 1))) << round;

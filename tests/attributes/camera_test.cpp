@@ -33,7 +33,7 @@ std::vector<std::string> GetNames(const KZemCameraSwitcher& switcher)
 
 }  // namespace
 
-TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
+TEST_F(Camera, NewAndResetCamerasHaveTheSameDefaults)
 {
     Cam* reset = Cam::Create(manager, "reset");
     reset->FieldOfView.Set(90);
@@ -56,7 +56,7 @@ TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
     }
 }
 
-TEST_F(Camera, MembersFindTheirPropertiesWhenTheClassHasChanged)
+TEST_F(Camera, PropertyMembersWorkAfterClassPropertiesWereReplaced)
 {
     Cam::Create(manager, "second");
     KZemProperty defaults = camera->GetClassRootProperty();
@@ -66,6 +66,7 @@ TEST_F(Camera, MembersFindTheirPropertiesWhenTheClassHasChanged)
     KZemTypedProperty<double>(KZemProperty::Create(defaults, "OrthoZoom", DTDouble)).Set(3);
     EXPECT_EQ(Cam::Create(manager, "finds the new one")->OrthoZoom.Get(), 3);
 
+    // The members also find the properties of a new SDK manager.
     manager->Destroy();
     manager = KZemSdkManager::Create();
     Cam::Create(manager, "first again");
@@ -91,8 +92,9 @@ TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
     }
 }
 
-TEST_F(Camera, AFormatIsToldInTheAspectModeThatItFinds)
+TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 {
+    // Depending on the mode, the width and the height are in pixels, or one of them is a ratio.
     const struct {
         Cam::ECameraAspectRatioMode before;
         Cam::ECameraFormat format;
@@ -117,8 +119,9 @@ TEST_F(Camera, AFormatIsToldInTheAspectModeThatItFinds)
     }
 }
 
-TEST_F(Camera, AFormatWithoutAPresetOrAnotherPixelRatioIsCustom)
+TEST_F(Camera, FormatBecomesCustomIfItHasNoPresetOrPixelRatioChanges)
 {
+    // None of these formats has a preset.
     for (const int format : {0, 9, 11, -1}) {
         camera->SetFormat(Cam::eHD);
         camera->SetFormat(Cam::ECameraFormat(format));
@@ -130,15 +133,16 @@ TEST_F(Camera, AFormatWithoutAPresetOrAnotherPixelRatioIsCustom)
     EXPECT_EQ(camera->GetFormat(), Cam::eHD);
     camera->SetPixelRatio(100);
     EXPECT_EQ(camera->GetFormat(), Cam::eCustomFormat);
-    EXPECT_EQ(camera->GetPixelRatio(), 20);
+    EXPECT_EQ(camera->GetPixelRatio(), 20);  // The maximum.
 }
 
-TEST_F(Camera, EachAspectModeHasItsLeastSizes)
+TEST_F(Camera, SetAspectEnforcesMinimumSizesOfEachMode)
 {
     const struct {
         int mode;
         double width, height;
     } cases[] = {
+        // The last mode is unknown, and doesn't change the size.
         {0, 0, 0}, {1, 0.001, 1}, {2, 1, 1}, {3, 1, 0.001}, {4, 0.001, 1}, {7, 640, 480},
     };
     for (const auto& c : cases) {
@@ -153,38 +157,38 @@ TEST_F(Camera, EachAspectModeHasItsLeastSizes)
     }
 }
 
-TEST_F(Camera, AChangeOfTheFilmBackLeavesItsPreset)
+TEST_F(Camera, ChangingTheFilmBackMakesApertureFormatCustom)
 {
     camera->SetApertureFormat(Cam::e35mmAnamorphic);
-    camera->SetSqueezeRatio(2);
+    camera->SetSqueezeRatio(2);  // The format already has this ratio.
     EXPECT_EQ(camera->GetApertureFormat(), Cam::e35mmAnamorphic);
     EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.732);
 
     camera->SetApertureHeight(0);
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
-    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);
+    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);  // 0.0001 is the minimum height.
 
     camera->SetApertureFormat(Cam::eIMax);
-    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));
+    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));  // No such format.
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
     EXPECT_EQ(camera->GetApertureWidth(), 2.772);
 }
 
-TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
+TEST_F(Camera, FocalLengthAndFieldOfViewDependOnApertureMode)
 {
     camera->SetSqueezeRatio(2);
     const struct {
         Cam::ECameraApertureMode mode;
         double inches;
     } cases[] = {
-        {Cam::eVertical, 0.612},
-        {Cam::eHorizontal, 1.632},
+        {Cam::eVertical, 0.612},    // The height of the film.
+        {Cam::eHorizontal, 1.632},  // The width of the film, multiplied by the squeeze ratio.
         {Cam::eHorizontalAndVertical, 1.632},
         {Cam::eFocalLength, 1.632},
     };
     for (const auto& c : cases) {
         camera->SetApertureMode(c.mode);
-        // At a right angle the lens is half the aperture away from the film.
+        // At 90 degrees, the focal length is half the size of the film. Half an inch is 12.7 mm.
         EXPECT_NEAR(camera->ComputeFocalLength(90), c.inches * 12.7, 1e-12) << c.mode;
         EXPECT_NEAR(camera->ComputeFieldOfView(c.inches * 12.7), 90, 1e-12) << c.mode;
     }
@@ -192,7 +196,7 @@ TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
     EXPECT_EQ(camera->ComputeFieldOfView(0), 0);
 }
 
-TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
+TEST_F(Camera, DeepCloneKeepsValuesAndReferenceCloneFollowsOriginal)
 {
     camera->SetFormat(Cam::eHD);
     camera->SetNearPlane(2);
@@ -220,23 +224,26 @@ TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
     EXPECT_EQ(deep->FocalLength.GetKFCurve(nullptr, "Zoom")->GetValue(), 17);
     EXPECT_STREQ(deep->GetBackgroundFileName(), "plate.tif");
     EXPECT_EQ(reference->GetNearPlane(), 3);
+    // The reference clone keeps the values when its original is destroyed.
     camera->Destroy();
     EXPECT_EQ(reference->FieldOfView.Get(), 90);
     EXPECT_EQ(reference->NearPlane.GetMinLimit(), 0.001);
 }
 
-TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
+TEST_F(Camera, SetBackgroundFileNameUpdatesTextureThatShowsOldBackground)
 {
+    // The old background, the image of the texture, the new background, and the new image of the texture. The
+    // last value is null if the texture is disconnected.
     const struct {
         const char *former, *shown, *name, *shownThen;
     } cases[] = {
-        // As files leave it.
+        // After reading a file, only the texture contains the name.
         {"", "sea.png", "sky.png", "sky.png"},
         {"", "sea.png", "", "sea.png"},
         {"sea.png", "sea.png", "sky.png", "sky.png"},
         {"maps/sea.png", "maps/sea.png", "sky.png", "sky.png"},
         {"sea.png", "sea.png", "", nullptr},
-        // The host's own.
+        // The texture shows another image, so it keeps that image.
         {"sea.png", "own.png", "sky.png", "own.png"},
         {"sea.png", "own.png", "", "own.png"},
     };
@@ -253,9 +260,10 @@ TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
     }
 }
 
-TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
+TEST_F(Camera, SetBackgroundFileNameDoesNotAffectOtherCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
+    // The cameras share a texture, or have separate textures with the same video.
     for (const bool isVideoAlone : {false, true}) {
         SCOPED_TRACE(isVideoAlone);
         KZemVideo* video = KZemVideo::Create(scene, "sea");
@@ -270,13 +278,14 @@ TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
             each->BackgroundTexture.ConnectSrcObject(texture);
         }
         cameras[0]->SetBackgroundFileName("sky.png");
+        // The first camera disconnects its texture, and the shared image stays the same.
         EXPECT_FALSE(cameras[0]->BackgroundTexture.GetSrcObject());
         EXPECT_EQ(cameras[1]->BackgroundTexture.GetSrcObject(), texture);
         EXPECT_STREQ(texture->GetFileName(), "sea.png");
     }
 }
 
-TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
+TEST_F(Camera, GetForegroundTextureReturnsFirstConnectedTexture)
 {
     KZemTexture* first = KZemTexture::Create(manager, "first");
     KZemTexture* second = KZemTexture::Create(manager, "second");
@@ -289,7 +298,7 @@ TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
     EXPECT_EQ(camera->GetForegroundTexture(), second);
 }
 
-TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
+TEST_F(CameraSwitcher, StoresCopiesOfCameraNames)
 {
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
     char name[] = "A";
@@ -298,7 +307,7 @@ TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
         switcher->AddCameraName(name);
     }
     const KZemCameraSwitcher& same = *switcher;
-    *switcher = same;
+    *switcher = same;  // Self-assignment changes nothing.
     EXPECT_EQ(GetNames(*switcher), (std::vector<std::string>{"A", "B", "A"}));
     EXPECT_EQ(switcher->GetCameraName(3), nullptr);
     EXPECT_EQ(switcher->GetCameraName(~0u), nullptr);
@@ -307,12 +316,13 @@ TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
     EXPECT_EQ(GetNames(*switcher), std::vector<std::string>{"C"});
 }
 
-TEST_F(CameraSwitcher, ClonesHaveTheNamesAndStayOutOfTheContainer)
+TEST_F(CameraSwitcher, ClonesHaveCameraNamesButAreNotConnectedToContainer)
 {
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
     switcher->AddCameraName("A");
     switcher->SetDefaultCameraIndex(3);
     KZemObject* container = KZemObject::Create(manager, "container");
+    // Deep clones have the default index, 1.
     const struct {
         KZemObject::ECloneType type;
         int index;

@@ -46,9 +46,10 @@ protected:
     KZemNode* head = KZemNode::Create(hips, "head");
 };
 
-TEST_F(CharacterPoseTest, AnswersForTheSlotsThatItHasUntilItIsReset)
+TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
 {
-    ExpectPosed(*pose);
+    ExpectPosed(*pose);  // The getters return the data of the head.
+    // The slot of the neck has a template name and an offset, but no node.
     KZemXMatrix matrix;
     EXPECT_TRUE(pose->GetOffset(eCharacterNeck, matrix));
     EXPECT_FALSE(pose->GetGlobalPosition(eCharacterNeck, matrix));
@@ -58,11 +59,12 @@ TEST_F(CharacterPoseTest, AnswersForTheSlotsThatItHasUntilItIsReset)
     EXPECT_STREQ(pose->GetCharacter()->GetName(), "PoseCharacter");
     EXPECT_EQ(pose->GetRootNode()->GetChildCount(), 0);
     EXPECT_FALSE(pose->GetOffset(eCharacterHead, matrix));
+    // Without a character, the getters return false, too.
     pose->GetCharacter()->Destroy();
     EXPECT_FALSE(pose->GetOffset(eCharacterHead, matrix));
 }
 
-TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
+TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
 {
     KZemCharacter* character = pose->GetCharacter();
     character->mHipsTOffset.Set({1, 2, 3});
@@ -70,6 +72,7 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     character->GetControlSet().SetEffector(eHeadEffector, {head, false, true});
     character->GetControlSet().SetControlSetLink(eCharacterHips,
                                                  {KZemNode::Create(manager, "stranger"), "kept"});
+    // Self-assignment doesn't duplicate the nodes.
     *pose = *std::as_const(pose);
     EXPECT_EQ(pose->GetRootNode()->GetChildCount(true), 2);
 
@@ -77,7 +80,7 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     pose->Destroy();
     ExpectPosed(*clone);
     character = clone->GetCharacter();
-    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));
+    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));  // The slot had no node.
     EXPECT_EQ(character->mHipsTOffset.Get()[2], 3);
     EXPECT_TRUE(character->mMirrorMode.Get());
 
@@ -87,11 +90,12 @@ TEST_F(CharacterPoseTest, ACloneStandsAloneInTheSamePose)
     character->GetControlSet().GetControlSetLink(eCharacterHips, &link);
     EXPECT_EQ(effector.EffectorNode, clone->GetRootNode()->FindChild("head"));
     EXPECT_TRUE(effector.TActive && !effector.Show);
+    // The original node isn't in the scene of the pose, so the clone only has the template name.
     EXPECT_EQ(link.LinkNode, nullptr);
     EXPECT_STREQ(link.TemplateName.Buffer(), "kept");
 }
 
-TEST_F(CharacterPoseTest, ACloneTakesNothingAwayFromItsSource)
+TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
 {
     hips->SetTarget(KZemNode::Create(pose->GetRootNode(), "target"));
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(manager, "rig");
@@ -99,6 +103,7 @@ TEST_F(CharacterPoseTest, ACloneTakesNothingAwayFromItsSource)
     pose->GetCharacter()->SetInput(eCharacterInputControlSet, plug);
 
     KZemCharacterPose* clone = pose->TypedClone(nullptr, KZemObject::eDeepClone);
+    // The clone has its own nodes, but the same input.
     KZemNode* root = clone->GetRootNode();
     EXPECT_EQ(root->FindChild("hips")->GetTarget(), root->FindChild("target"));
     EXPECT_EQ(clone->GetCharacter()->GetInputObject(), plug);
@@ -108,8 +113,9 @@ TEST_F(CharacterPoseTest, ACloneTakesNothingAwayFromItsSource)
     ExpectPosed(*pose);
 }
 
-TEST_F(CharacterPoseTest, OutlivesItsSceneAsWhenTheManagerCloses)
+TEST_F(CharacterPoseTest, ResetCreatesNewSceneAfterPoseSceneWasDestroyed)
 {
+    // At the end of the test, the SDK manager destroys this pose and its scene. This must not crash.
     KZemScene::Create(manager, "scene")->CreateCharacterPose("member");
     pose->GetPoseScene()->Destroy(true);
     EXPECT_EQ(pose->GetRootNode(), nullptr);

@@ -48,7 +48,7 @@ protected:
     KZemNode* b = KZemNode::Create(scene->GetRootNode(), "b");
 };
 
-TEST(CharacterSlots, GroupsNamesAndIdsLeadToEachOther)
+TEST(CharacterSlots, NamesIdsAndGroupsAreConsistent)
 {
     const int sizes[] = {15, 7, 9, 8, 1, 30, 30, 5, 12, 9, 30, 30, 4};
     for (int g = 0; g < eCharacterGroupCount; ++g) {
@@ -61,10 +61,12 @@ TEST(CharacterSlots, GroupsNamesAndIdsLeadToEachOther)
             ECharacterGroupId foundGroup = eCharacterGroup_Base;
             int index = -1;
             EXPECT_TRUE(KZemCharacter::GetCharacterNodeIdFromNodeName(name, named));
+            // With `true`, the function searches only the groups up to `foundGroup`.
             EXPECT_EQ(KZemCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index), g == 0);
             EXPECT_TRUE(KZemCharacter::FindCharacterGroupIndexByName(name, false, foundGroup, index));
             EXPECT_EQ(std::tuple(named, foundGroup, index), std::tuple(id, group, i));
             EXPECT_TRUE(KZemCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index));
+            // The first file version that contains the slot.
             EXPECT_EQ(KZemCharacter::GetCharacterGroupVersionByIndex(group, i), id < 90 ? 4000 : 4500);
         }
         EXPECT_EQ(KZemCharacter::GetCharacterGroupNameByIndex(group, sizes[g]), nullptr);
@@ -73,6 +75,7 @@ TEST(CharacterSlots, GroupsNamesAndIdsLeadToEachOther)
     ECharacterNodeId id = eCharacterHead;
     ECharacterGroupId group = eCharacterGroup_Neck;
     int index = 5;
+    // Names are case-sensitive, and "Reference" doesn't belong to a group.
     EXPECT_FALSE(KZemCharacter::GetCharacterNodeIdFromNodeName("hips", id));
     EXPECT_TRUE(KZemCharacter::GetCharacterNodeIdFromNodeName("Reference", id));
     EXPECT_EQ(id, 67);
@@ -80,7 +83,7 @@ TEST(CharacterSlots, GroupsNamesAndIdsLeadToEachOther)
     EXPECT_EQ(std::tuple(group, index), std::tuple(eCharacterGroup_Neck, 5));
 }
 
-TEST_F(CharacterTest, SolverNamesLeadToProperties)
+TEST_F(CharacterTest, SolverParameterNamesMapToCharacterProperties)
 {
     const struct {
         const char* solver;
@@ -93,6 +96,7 @@ TEST_F(CharacterTest, SolverNamesLeadToProperties)
         {"Mirror", "(null)", "MirrorMode", 0, 0},
         {"Orientation", "OrientationDamping", "OrientationDampingMode", 2, 0},
         {"ReachActorLeftAnkleRotationRotation", "ReachActorLeftAnkleRotation", "(null)", 1, 0},
+        // Not a parameter of the solver, so the arguments don't change.
         {"ReachActorLeftAnkleRotation", "kept", "kept", 4, 9},
     };
     for (const auto& c : cases) {
@@ -108,10 +112,12 @@ TEST_F(CharacterTest, SolverNamesLeadToProperties)
     char *value = nullptr, *mode = nullptr, *solver = nullptr;
     kCharacterPropertyUnit unit = eCharacterUnitNone;
     int index = 0;
+    // The reverse lookup finds properties with values, but not those with modes, such as "ForceActorSpace".
     character->GetWPJPropertyFromKZemCharacterProperty(solver, unit, "ForceActorSpace");
     EXPECT_EQ(solver, nullptr);
     character->GetWPJPropertyFromKZemCharacterProperty(solver, unit, "HipsTOffset");
     EXPECT_STREQ(solver, "HipsTOffsetX");
+    // The character has the properties of all solver parameters.
     for (int row = 0; row < character->GetPropertyInfoCount(); ++row) {
         character->GetPropertyInfo(value, mode, unit, index, solver, row);
         for (const char* name : {value, mode})
@@ -119,7 +125,7 @@ TEST_F(CharacterTest, SolverNamesLeadToProperties)
     }
 }
 
-TEST_F(CharacterTest, ConstructingAgainRestoresTheSettings)
+TEST_F(CharacterTest, ConstructRestoresDefaultSettingsAndKeepsSlots)
 {
     character->SetCharacterLink(eCharacterHips, LinkTo(a), true);
     character->mWeight.Set(3);
@@ -133,10 +139,10 @@ TEST_F(CharacterTest, ConstructingAgainRestoresTheSettings)
     EXPECT_EQ(character->FindProperty("HipsLink").GetSrcObject(), a);
     int count = 0;
     for (auto p = character->GetFirstProperty(); p.IsValid(); p = character->GetNextProperty(p)) ++count;
-    EXPECT_EQ(count, 191 + 199);
+    EXPECT_EQ(count, 191 + 199);  // 191 slots and 199 other properties.
 }
 
-TEST_F(CharacterTest, SlotsAndTheirPropertiesFollowEachOther)
+TEST_F(CharacterTest, SlotsStayInSyncWithTheirLinkProperties)
 {
     KZemProperty hips = character->FindProperty("HipsLink");
     hips.ConnectSrcObject(a);
@@ -149,7 +155,7 @@ TEST_F(CharacterTest, SlotsAndTheirPropertiesFollowEachOther)
     character->SetCharacterLink(eCharacterHips, *character->GetCharacterLinkPtr(eCharacterHips), true);
     EXPECT_EQ(hips.GetSrcObject(), a);
 
-    // Bound anew, it has nothing to do with its old node.
+    // After a reset and a new assignment, destroying the old node doesn't affect the slot.
     character->Reset();
     EXPECT_EQ(hips.GetSrcObjectCount(), 0);
     EXPECT_FALSE(character->GetCharacterLink(eCharacterHips, nullptr));
@@ -158,12 +164,13 @@ TEST_F(CharacterTest, SlotsAndTheirPropertiesFollowEachOther)
     EXPECT_EQ(hips.GetSrcObject(), b);
     EXPECT_EQ(NodeOf(character, eCharacterHips), b);
 
+    // The slot still has its template name.
     b->Destroy();
     EXPECT_TRUE(character->GetCharacterLink(eCharacterHips, nullptr));
     EXPECT_EQ(NodeOf(character, eCharacterHips), nullptr);
 }
 
-TEST_F(CharacterTest, SlotsForgetThePropertiesThatAHostDestroys)
+TEST_F(CharacterTest, CharactersAndPlugsTolerateDestroyedProperties)
 {
     character->SetCharacterLink(eCharacterHips, LinkTo(a), true);
     character->FindProperty("HipsLink").Destroy();
@@ -183,7 +190,7 @@ TEST_F(CharacterTest, SlotsForgetThePropertiesThatAHostDestroys)
     EXPECT_TRUE(set.GetEffector(eHipsEffector));
 }
 
-TEST_F(CharacterTest, WhatIsConnectedIntoItBecomesItsInput)
+TEST_F(CharacterTest, ConnectedControlSetPlugOrCharacterBecomesInput)
 {
     EXPECT_EQ(character->GetInputType(), eCharacterInputNone);
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
@@ -194,6 +201,7 @@ TEST_F(CharacterTest, WhatIsConnectedIntoItBecomesItsInput)
     EXPECT_TRUE(set.GetEffector(eHeadEffector, nullptr));
 
     KZemCharacter* other = KZemCharacter::Create(scene, "other");
+    // Both calls do nothing, because the object doesn't match the type.
     character->SetInput(eCharacterInputControlSet, other);
     character->SetInput(eCharacterInputNone, a);
     EXPECT_EQ(character->GetInputObject(), plug);
@@ -203,7 +211,7 @@ TEST_F(CharacterTest, WhatIsConnectedIntoItBecomesItsInput)
     EXPECT_EQ(other->GetInputObject(), nullptr);
 }
 
-TEST_F(CharacterTest, ACloneIsBoundToTheSameNodes)
+TEST_F(CharacterTest, DeepCloneHasSameNodesInItsSlots)
 {
     KZemCharacterLink link = LinkTo(a);
     link.RotationLimits.SetLimitMax({1, 2, 3});
@@ -219,12 +227,13 @@ TEST_F(CharacterTest, ACloneIsBoundToTheSameNodes)
     ASSERT_TRUE(clone->GetCharacterLink(eCharacterHead, &copy));
     EXPECT_EQ(copy.RotationLimits.GetLimitMax()[2], 3);
     EXPECT_EQ(clone->FindProperty("HeadLink").GetSrcObject(), a);
-    EXPECT_EQ(clone->mWeight.Get(), 100);
+    EXPECT_EQ(clone->mWeight.Get(), 100);  // Settings aren't copied.
+    // The clone has the first auxiliary node of the effector, but not the second one.
     EXPECT_EQ(a->GetCharacterLinkCount(), 2);
     EXPECT_EQ(b->GetCharacterLinkCount(), 0);
 }
 
-TEST_F(CharacterTest, AControlSetTravelsThroughAPlugAndItsClone)
+TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfItsPlug)
 {
     set.SetType(KZemControlSet::eIkOnly);
     set.SetUseAxis(false);
@@ -232,12 +241,14 @@ TEST_F(CharacterTest, AControlSetTravelsThroughAPlugAndItsClone)
     set.SetControlSetLink(eCharacterReference, {a, "root"});
     set.SetEffectorAux(eHeadEffector, a, eEffectorSetAux3);
     set.SetEffectorAux(eHeadEffector, b, eEffectorSetAux14);
+    // These ids don't refer to auxiliary nodes.
     EXPECT_FALSE(set.SetEffectorAux(eHeadEffector, b, eEffectorSetDefault));
     EXPECT_FALSE(set.SetEffectorAux(eHeadEffector, b, eEffectorSetIdCount));
 
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
     set.ToPlug(plug);
     KZemControlSetPlug* clone = plug->TypedClone(scene, KZemObject::eDeepClone);
+    // Changing and destroying the original plug doesn't affect the clone.
     set.Reset();
     set.SetUseAxis(true);
     set.ToPlug(plug);
@@ -252,16 +263,18 @@ TEST_F(CharacterTest, AControlSetTravelsThroughAPlugAndItsClone)
     set.GetControlSetLink(eCharacterReference, &link);
     set.GetEffector(eHeadEffector, &effector);
     set.GetEffectorAux(eHeadEffector, &auxiliary, eEffectorSetAux1);
+    // The effector had only auxiliary nodes. Plugs store the nodes without gaps, so `a` is now the effector.
     EXPECT_EQ(std::tuple(link.LinkNode, effector.EffectorNode, auxiliary), std::tuple(a, a, b));
     EXPECT_TRUE(link.TemplateName.IsEmpty());
 }
 
-TEST_F(CharacterTest, AControlSetComesBackFromACopy)
+TEST_F(CharacterTest, CopyOfControlSetCanBeAssignedToAnotherCharacter)
 {
     set.SetLock3DPick(true);
     set.SetEffectorAux(eHeadEffector, a, eEffectorSetAux14);
     KZemControlSet copy = set;
     EXPECT_EQ(copy.Owner, character);
+    // Nodes only count the links of characters, not those of copied control sets.
     copy.SetEffector(eHipsEffector, {b});
     EXPECT_EQ(std::pair(a->GetCharacterLinkCount(), b->GetCharacterLinkCount()), std::pair(1, 0));
 
@@ -276,7 +289,7 @@ TEST_F(CharacterTest, AControlSetComesBackFromACopy)
     EXPECT_FALSE(otherSet.GetEffector(eHipsEffector));
 }
 
-TEST(CharacterManagers, CloseInAnyOrder)
+TEST(CharacterManagers, ManagersWithLinkedObjectsCanBeDestroyedInAnyOrder)
 {
     for (int first = 0; first < 2; ++first) {
         KZemSdkManager* managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};
@@ -302,7 +315,7 @@ TEST(CharacterManagers, CloseInAnyOrder)
     }
 }
 
-TEST_F(CharacterTest, TheSceneCountsWhatItCreates)
+TEST_F(CharacterTest, SceneCreatesAndDestroysCharactersPlugsAndPosesByIndex)
 {
     EXPECT_EQ(scene->CreateCharacter("second"), 1);
     EXPECT_EQ(scene->CreateControlSetPlug("rig"), 0);
@@ -314,12 +327,12 @@ TEST_F(CharacterTest, TheSceneCountsWhatItCreates)
     scene->DestroyControlSetPlug(0);
     scene->DestroyCharacterPose(0);
     EXPECT_EQ(CountLiving<KZemControlSetPlug>(), 0);
-    EXPECT_EQ(CountLiving<KZemScene>(), 1);
+    EXPECT_EQ(CountLiving<KZemScene>(), 1);  // The pose has destroyed its own scene.
 }
 
-// Random binding.
+// Random assignments.
 
-/// Node, character, kind of link, id, index.
+/// An assignment: the node, the character, the type of link, the id and the index.
 using Record = std::tuple<KZemNode*, KZemCharacter*, int, int, int>;
 
 std::vector<Record> HeldByNodes(const std::vector<KZemNode*>& nodes)
@@ -362,7 +375,7 @@ std::vector<Record> HeldByCharacters(const std::vector<KZemCharacter*>& characte
     return records;
 }
 
-TEST_F(CharacterTest, NodesKnowWhereTheyAreBoundWhateverHappens)
+TEST_F(CharacterTest, NodesAndCharactersAgreeOnLinksAfterRandomChanges)
 {
     std::mt19937 random(7);
     const auto any = [&](auto& items) -> auto&

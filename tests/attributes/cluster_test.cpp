@@ -58,23 +58,23 @@ protected:
 
 }  // namespace
 
-TEST_F(Cluster, IndicesAndWeightsStayInStep)
+TEST_F(Cluster, SetControlPointIWCountResizesIndicesAndWeights)
 {
     cluster->SetControlPointIWCount(0);
     EXPECT_EQ(cluster->GetControlPointIndices(), nullptr);
     cluster->AddControlPointIndex(5, 0.5);
-    cluster->AddControlPointIndex(-1, 1.0);
+    cluster->AddControlPointIndex(-1, 1.0);  // Ignored.
     cluster->AddControlPointIndex(7, 0.25);
     EXPECT_EQ(GetPoints(*cluster), (Points{{5, 0.5}, {7, 0.25}}));
     cluster->SetControlPointIWCount(1);
     cluster->SetControlPointIWCount(3);
     EXPECT_EQ(GetPoints(*cluster), (Points{{5, 0.5}, {0, 0.0}, {0, 0.0}}));
-    cluster->SetControlPointIWCount(-4);
+    cluster->SetControlPointIWCount(-4);  // Removes all control points.
     cluster->AddControlPointIndex(2, 1.0);
     EXPECT_EQ(GetPoints(*cluster), (Points{{2, 1.0}}));
 }
 
-TEST_F(Cluster, ShearedMatricesComeBackBitForBit)
+TEST_F(Cluster, MatricesWithShearAreStoredExactly)
 {
     std::mt19937 random(1);
     const auto vector = [&](double low, double high) {
@@ -85,28 +85,29 @@ TEST_F(Cluster, ShearedMatricesComeBackBitForBit)
     for (int bone = 0; bone < 20; ++bone) {
         global *= KZemXMatrix(vector(-9, 9), vector(-180, 180), vector(0.5, 2));
         const auto& matrix = kMatrices[bone % 4];
-        // What stands in a fourth column, on either side, doesn't count.
+        // The setter ignores the fourth column, and the getter overwrites it.
         KZemXMatrix given = global;
         KZemXMatrix result;
         static_cast<double*>(given)[3] = static_cast<double*>(result)[15] = 7;
         (cluster->*matrix.set)(given);
         (cluster->*matrix.get)(result);
         EXPECT_EQ(std::memcmp(&result, &global, sizeof global), 0) << bone;
-        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);
+        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);  // Bone 3 sets the parent matrix.
     }
 }
 
-TEST_F(Cluster, UserDataAnswersToItsIdInAnyCase)
+TEST_F(Cluster, GetUserDataIgnoresCaseOfId)
 {
     cluster->SetUserData("ABC", "x");
     EXPECT_STREQ(cluster->GetUserData("abc"), "x");
     EXPECT_STREQ(cluster->GetUserData("ab"), "");
 }
 
-TEST_F(Cluster, TheFirstLinkAndTheLastAssociateModelCount)
+TEST_F(Cluster, GetLinkReturnsFirstNodeAndGetAssociateModelReturnsLast)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
     KZemNode* b = KZemNode::Create(manager, "b");
+    // The setters ignore null.
     for (KZemNode* node : {a, b, static_cast<KZemNode*>(nullptr)}) {
         cluster->SetLink(node);
         cluster->SetAssociateModel(node);
@@ -121,15 +122,16 @@ TEST_F(Cluster, TheFirstLinkAndTheLastAssociateModelCount)
     EXPECT_EQ(cluster->GetAssociateModel(), nullptr);
 }
 
-TEST_F(Cluster, CopiesHaveAllThatResetClears)
+TEST_F(Cluster, ClonesKeepTheirDataWhenOriginalIsReset)
 {
     KZemNode* link = KZemNode::Create(manager, "link");
     KZemNode* model = KZemNode::Create(manager, "model");
-    Fill(link, model);
+    Fill(link, model);  // Sets all data.
     *cluster = std::as_const(*cluster);
     EXPECT_EQ(cluster->TypedClone(nullptr, KZemObject::eNoClone), nullptr);
     const KZemCluster* reference = cluster->TypedClone(nullptr, KZemObject::eReferenceClone);
     const KZemCluster* deep = cluster->TypedClone(nullptr, KZemObject::eDeepClone);
+    // Only deep clones have the associate model.
     EXPECT_EQ(reference->GetAssociateModel(), nullptr);
     EXPECT_EQ(deep->GetAssociateModel(), model);
 
@@ -149,6 +151,7 @@ TEST_F(Cluster, CopiesHaveAllThatResetClears)
         EXPECT_EQ(clone->GetLinkMode(), KZemCluster::eTotal1);
         EXPECT_STREQ(clone->GetUserData("id"), "data");
         EXPECT_EQ(GetPoints(*clone), (Points{{5, 0.5}}));
+        // The X translations of the four matrices.
         EXPECT_EQ(GetShifts(*clone), (std::vector<double>{1, 2, 3, 4}));
         EXPECT_TRUE(clone->IsTransformParentSet());
     }

@@ -39,11 +39,11 @@ TYPED_TEST_SUITE(WeightedConstraint, WeightedClasses);
 
 }  // namespace
 
-TYPED_TEST(WeightedConstraint, KeepsItsSourcesInOrderWithTheirLastWeights)
+TYPED_TEST(WeightedConstraint, ReturnsSourcesInOrderWithTheirLatestWeights)
 {
     auto& constraint = *this->constraint;
     constraint.AddConstraintSource(this->arm, 30);
-    constraint.AddConstraintSource(nullptr, 1);
+    constraint.AddConstraintSource(nullptr, 1);  // Ignored.
     constraint.AddConstraintSource(this->leg, -5);
 
     EXPECT_EQ(constraint.GetConstraintSourceCount(), 2);
@@ -54,8 +54,9 @@ TYPED_TEST(WeightedConstraint, KeepsItsSourcesInOrderWithTheirLastWeights)
     constraint.AddConstraintSource(this->arm, 170);
     EXPECT_EQ(constraint.GetSourceWeight(this->arm), 170);
     EXPECT_EQ(constraint.GetSourceWeight(this->leg), -5);
-    EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);
+    EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);  // Not a source.
     EXPECT_EQ(constraint.GetSourceWeight(nullptr), 100);
+    // Each constraint has its own properties for the weights.
     EXPECT_TRUE(constraint.FindProperty("Arm.Weight").GetFlag(ZemPropertyFlags::eFlagAnimatable));
     EXPECT_FALSE(TypeParam::Create(this->scene, "other")->FindProperty("Arm.Weight").IsValid());
 
@@ -64,19 +65,19 @@ TYPED_TEST(WeightedConstraint, KeepsItsSourcesInOrderWithTheirLastWeights)
     EXPECT_EQ(constraint.GetConstraintSource(0), this->leg);
 }
 
-TYPED_TEST(WeightedConstraint, HasOneConstrainedObjectAndOutlivesIt)
+TYPED_TEST(WeightedConstraint, HasOneConstrainedObjectAndSurvivesItsDestruction)
 {
     auto& constraint = *this->constraint;
     constraint.SetConstrainedObject(this->arm);
     constraint.SetConstrainedObject(this->prop);
-    constraint.SetConstrainedObject(nullptr);
+    constraint.SetConstrainedObject(nullptr);  // Ignored.
     EXPECT_EQ(constraint.GetConstrainedObject(), this->prop);
     this->prop->Destroy();
     ASSERT_EQ(this->template CountLiving<KZemConstraint>(), 1);
     EXPECT_EQ(constraint.GetConstrainedObject(), nullptr);
 }
 
-TYPED_TEST(WeightedConstraint, CloneTakesTheValuesAndNoObjects)
+TYPED_TEST(WeightedConstraint, DeepCloneHasValuesButNoConnectedObjects)
 {
     auto& constraint = *this->constraint;
     constraint.SetActive(false);
@@ -96,7 +97,7 @@ TYPED_TEST(WeightedConstraint, CloneTakesTheValuesAndNoObjects)
     EXPECT_EQ(clone->GetSourceWeight(this->arm), 100);
 }
 
-TEST_F(Constraint, FileSubtypeLeadsToTheClassWithThatTypeName)
+TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
 {
     const char* const names[] = {"Position From Positions",
                                  "Rotation From Rotations",
@@ -104,7 +105,7 @@ TEST_F(Constraint, FileSubtypeLeadsToTheClassWithThatTypeName)
                                  "Parent-Child",
                                  "Single Chain IK",
                                  "Aim",
-                                 nullptr,
+                                 nullptr,  // `eCharacter`
                                  "Custom"};
     int type = 0;
     for (const char* name : names) {
@@ -118,6 +119,7 @@ TEST_F(Constraint, FileSubtypeLeadsToTheClassWithThatTypeName)
         EXPECT_EQ(constraint->GetTypeFlags().GetCount(), 1);
         EXPECT_EQ(constraint->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
 
+        // The clone copies the error of this call.
         EXPECT_FALSE(constraint->RemoveTakeNode(7));
         const KZemConstraint* clone = constraint->TypedClone(nullptr, KZemObject::eDeepClone);
         EXPECT_EQ(clone->GetConstraintType(), type);
@@ -125,7 +127,7 @@ TEST_F(Constraint, FileSubtypeLeadsToTheClassWithThatTypeName)
     }
 }
 
-TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
+TEST_F(Constraint, SetOffsetIgnoresFourthComponentAndClonesCopyOffset)
 {
     const struct {
         KZemConstraint* constraint;
@@ -146,7 +148,7 @@ TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
     EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
 }
 
-TEST_F(Constraint, ADuplicateHasNothingOfSourcesThatStayBehind)
+TEST_F(Constraint, CloneHasNoWeightsOfSourcesThatWereNotCloned)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     for (KZemNode* source : {arm, leg, prop}) position->AddConstraintSource(source, 40);
@@ -161,7 +163,7 @@ TEST_F(Constraint, ADuplicateHasNothingOfSourcesThatStayBehind)
     EXPECT_FALSE(copy.FindProperty("Prop.Weight").IsValid());
 }
 
-TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)
+TEST_F(Constraint, ReconnectedSourceHasItsPreviousWeightAndCurve)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     position->AddConstraintSource(arm, 40);
@@ -169,7 +171,7 @@ TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)
     const auto countKeys = [&] { return getWeight().GetKFCurveNode(true)->FCurveGet()->KeyGetCount(); };
     getWeight().GetKFCurveNode(true)->FCurveGet()->KeyAdd(KTime(0));
     EXPECT_FALSE(position->RemoveConstraintSource(nullptr));
-    EXPECT_TRUE(position->RemoveConstraintSource(leg));
+    EXPECT_TRUE(position->RemoveConstraintSource(leg));  // Not a source, but also no error.
     EXPECT_EQ(position->GetConstraintSourceCount(), 1);
     EXPECT_TRUE(position->RemoveConstraintSource(arm));
     EXPECT_EQ(position->GetConstraintSourceCount(), 0);
@@ -182,7 +184,7 @@ TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)
     EXPECT_EQ(countKeys(), 1);
     EXPECT_TRUE(position->GetFormerSourceNames().empty());
 
-    // Another source may take the name meanwhile.
+    // If another source gets the name in the meantime, the former source loses its weight.
     position->RemoveConstraintSource(arm);
     leg->SetName("Arm");
     position->Source.ConnectSrcObject(leg);
@@ -195,7 +197,7 @@ TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)
     EXPECT_FALSE(getWeight().IsValid());
 }
 
-TEST_F(Constraint, ANewObjectAtTheAddressOfADestroyedOneHasNothingOfIt)
+TEST_F(Constraint, ObjectAtAddressOfDestroyedSourceHasDefaultWeight)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     KZemNode* former = KZemNode::Create(scene, "former");
@@ -210,7 +212,7 @@ TEST_F(Constraint, ANewObjectAtTheAddressOfADestroyedOneHasNothingOfIt)
     EXPECT_FALSE(position->FindProperty("former.Weight").IsValid());
 }
 
-TEST_F(Constraint, NothingPilesUpOfSourcesThatAreDestroyedAfterTheyWereTakenOff)
+TEST_F(Constraint, NamesOfDestroyedFormerSourcesDoNotAccumulate)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     std::vector<KZemNode*> nodes;
@@ -223,6 +225,7 @@ TEST_F(Constraint, NothingPilesUpOfSourcesThatAreDestroyedAfterTheyWereTakenOff)
         EXPECT_EQ(position->GetSourceWeight(node), 40);
         node->Destroy();
     }
+    // Removing other sources also cleans up after the destroyed ones.
     for (int i = 0; i < 200; ++i) {
         position->AddConstraintSource(arm, 40);
         position->RemoveConstraintSource(arm);
@@ -233,7 +236,7 @@ TEST_F(Constraint, NothingPilesUpOfSourcesThatAreDestroyedAfterTheyWereTakenOff)
     EXPECT_EQ(position->GetSourceWeight(arm), 40);
 }
 
-TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
+TEST_F(Constraint, SourcesThatSwapNamesKeepTheirWeightsAndOffsets)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     for (KZemNode* node : {arm, leg, prop}) {
@@ -250,6 +253,7 @@ TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
     EXPECT_EQ(parent->GetTranslationOffset(arm), KZemVector4(10, 0, 0, 1));
     EXPECT_EQ(parent->GetTranslationOffset(leg), KZemVector4(20, 0, 0, 1));
 
+    // `CopySource` copies the weight, the offsets and their curves to a source of another constraint.
     KZemProperty weight = parent->FindProperty(parent->GetSourcePropertyName(leg, ".Weight"));
     KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
     curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
@@ -263,9 +267,10 @@ TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
     EXPECT_EQ(copy->KeyGetCount(), 1);
 }
 
-TEST_F(Constraint, ANewSourceGetsNothingThatAFileHasLeftUnderItsName)
+TEST_F(Constraint, AddConstraintSourceDiscardsOldWeightWithSameName)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
+    // A file can contain the weight of a former source.
     KZemProperty left = KZemProperty::Create(position, "Arm.Weight", DTDouble);
     left.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KFCurve* curve = left.GetKFCurveNode(true)->FCurveGet();
@@ -276,7 +281,7 @@ TEST_F(Constraint, ANewSourceGetsNothingThatAFileHasLeftUnderItsName)
     EXPECT_TRUE(!weight || weight->KeyGetCount() == 0);
 }
 
-TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
+TEST_F(Constraint, SourcesWhoseNamesDifferOnlyInCaseHaveSeparateWeightCurves)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     leg->SetName("arm");
@@ -291,15 +296,16 @@ TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
         ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
         EXPECT_EQ(curve->KeyGetValue(0), node == arm ? 30 : 40);
     }
-    // Other readers know the sources by their names.
+    // Other programs find the weights by the names of the sources.
     for (const char* name : {"Arm.Weight", "arm.Weight"})
         EXPECT_TRUE(position->FindProperty(name).IsValid()) << name;
 }
 
-TEST_F(Constraint, SourcesThatAFileHasNumberedInSpiteOfTheirLettersKeepTheirWeights)
+TEST_F(Constraint, NameSourcesAnewFindsWeightsWithNumberedNames)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     leg->SetName("arm");
+    // Some files add numbers to names that differ only in case.
     for (const auto& [name, value] : {std::pair("Arm.Weight", 10.0), std::pair("arm 2.Weight", 20.0)})
         KZemTypedProperty<double>(KZemProperty::Create(position, name, DTDouble)).Set(value);
     for (KZemNode* node : {arm, leg}) position->Source.ConnectSrcObject(node);
@@ -308,7 +314,7 @@ TEST_F(Constraint, SourcesThatAFileHasNumberedInSpiteOfTheirLettersKeepTheirWeig
     EXPECT_EQ(position->GetSourceWeight(leg), 20);
 }
 
-TEST_F(Constraint, ANamesakeGetsTheFirstNumberThatIsFree)
+TEST_F(Constraint, SourcesWithSameNameGetFirstFreeNumber)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     const auto add = [&](const char* name) {
@@ -326,11 +332,13 @@ TEST_F(Constraint, ANamesakeGetsTheFirstNumberThatIsFree)
     for (const char* name : {"Hand", "Hand 2", "Hand 4", "Hand 6"}) EXPECT_EQ(getName(add("Hand")), name);
 }
 
-TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)
+TEST_F(Constraint, SourcesWithSameNameShareTheWeightFromOldFiles)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
+    // Old files contain only one weight for all sources with the same name.
     KZemTypedProperty<double> weight = KZemProperty::Create(position, "Arm.Weight", DTDouble);
     weight.Set(40);
+    // Readers connect the sources before they restore the original names.
     for (KZemNode* node : {arm, leg}) {
         node->SetName("Arm in the file");
         position->Source.ConnectSrcObject(node);
@@ -340,7 +348,7 @@ TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)
     for (const KZemNode* node : {arm, leg}) EXPECT_EQ(position->GetSourceWeight(node), 40);
 }
 
-TEST_F(Constraint, WeightAndOffsetsStayWithARenamedSource)
+TEST_F(Constraint, RenamedSourceKeepsWeightAndOffsets)
 {
     const struct {
         const char* initial;
@@ -372,7 +380,7 @@ TEST_F(Constraint, WeightAndOffsetsStayWithARenamedSource)
     }
 }
 
-TEST_F(Constraint, ParentOffsetsBelongToAddedSourcesAndStartAnew)
+TEST_F(Constraint, AddConstraintSourceResetsOffsetsAndOtherObjectsHaveNone)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     parent->AddConstraintSource(arm, 50);
@@ -385,7 +393,7 @@ TEST_F(Constraint, ParentOffsetsBelongToAddedSourcesAndStartAnew)
     }
 }
 
-TEST_F(Constraint, AimKeepsItsUpDirection)
+TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndClonesKeepAimSettings)
 {
     auto* aim = KZemConstraintAim::Create(scene, "");
     aim->SetWorldUpObject(arm);
@@ -402,7 +410,7 @@ TEST_F(Constraint, AimKeepsItsUpDirection)
     EXPECT_EQ(KZemConstraintAim::Create(scene, "")->GetWorldUpType(), 0);
 }
 
-TEST_F(Constraint, OnlyTheEffectorOfAChainIsOne)
+TEST_F(Constraint, IsNodeSingleChainIKEffectorReturnsTrueOnlyForEffector)
 {
     auto* chain = KZemConstraintSingleChainIK::Create(scene, "");
     chain->SetFirstJointObject(leg);
@@ -410,6 +418,7 @@ TEST_F(Constraint, OnlyTheEffectorOfAChainIsOne)
     chain->SetEndJointObject(leg);
     chain->AddPoleVectorObject(leg, 30);
     chain->SetEffectorObject(prop);
+    // `SetFirstJointObject` has replaced the first joint.
     EXPECT_EQ(chain->GetFirstJointObject(), arm);
     EXPECT_EQ(chain->GetEndJointObject(), leg);
     EXPECT_EQ(chain->GetConstraintPoleVectorCount(), 1);
@@ -420,6 +429,7 @@ TEST_F(Constraint, OnlyTheEffectorOfAChainIsOne)
         EXPECT_EQ(KZemConstraintUtils::IsNodeSingleChainIKEffector(node), node == prop);
     }
 
+    // Null removes the effector and the end joint.
     chain->SetEffectorObject(nullptr);
     chain->SetEndJointObject(nullptr);
     EXPECT_FALSE(KZemConstraintUtils::IsNodeSingleChainIKEffector(prop));

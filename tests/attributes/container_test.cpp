@@ -18,11 +18,13 @@ static std::string ListExtended(const KZemContainerTemplate& source)
     return list;
 }
 
-TEST_F(Container, KnowsItsTemplateWhileThatLives)
+TEST_F(Container, GetContainerTemplateReturnsNullAfterTemplateIsDestroyed)
 {
     KZemContainer* container = KZemContainer::Create(manager, "rig");
+    // The container already has this property.
     EXPECT_EQ(container->CreateProperty("viewName", DTDouble, ""), container->ViewName);
     KZemContainerTemplate* source = container->GetContainerTemplate();
+    // The setters ignore empty and null strings.
     EXPECT_FALSE(source->SetTemplateName(""));
     EXPECT_FALSE(source->SetTemplatePath(nullptr));
     EXPECT_STREQ(source->GetTemplateName(), "rig");
@@ -31,16 +33,18 @@ TEST_F(Container, KnowsItsTemplateWhileThatLives)
     EXPECT_EQ(container->GetContainerTemplate(), nullptr);
 }
 
-TEST_F(Container, TakesItsTemplateAlong)
+TEST_F(Container, DestroyingContainerDestroysItsTemplate)
 {
     KZemContainer::Create(manager, "goes with the manager");
     KZemContainer::Create(manager, "rig")->Destroy();
-    EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);
+    EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);  // The template of the first container.
 }
 
-TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
+TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFiles)
 {
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
+    // The text of a file, and the names in `ExtendTemplates` after reading it. Before, the list contains
+    // "old".
     const struct {
         std::string text;
         const char* list;
@@ -67,10 +71,12 @@ TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
         source->ParseTemplateFile();
         EXPECT_EQ(ListExtended(*source), c.list) << c.text;
     }
+    // A missing file and a folder.
     for (const char* name : {"missing", "."}) {
         source->SetTemplatePath((folder / name).c_str());
         source->ParseTemplateFile();
         EXPECT_EQ(ListExtended(*source), "old;");
     }
+    // Invalid files don't cause any output.
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }

@@ -1,4 +1,4 @@
-// What is copied into another scene, and what stays in the first.
+// Copies of objects to another scene. The originals, and the objects that they use, stay in the first scene.
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/animation/curve_node.h"
@@ -39,7 +39,7 @@ protected:
         return node;
     }
 
-    /// Bound to the bone, with a material and a texture in its layer.
+    /// Adds a triangle with a material and a texture, and a skin that is linked to `bone`.
     KZemMesh* AddMesh()
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
@@ -81,7 +81,7 @@ protected:
 
 }  // namespace
 
-TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
+TEST_F(CopiesBetweenScenes, CloningKeepsAllObjectsInOriginalScene)
 {
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
     AddCharacter()->GetControlSet().ToPlug(plug);
@@ -93,6 +93,7 @@ TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
     const int memberCount = scene->GetMemberCount();
 
     using Copy = KZemObject* (*)(KZemObject*, KZemScene*);
+    // Three ways to copy an object to another scene.
     const Copy copies[] = {
         [](KZemObject* original, KZemScene* target) {
             return original->Clone(target, KZemObject::eDeepClone);
@@ -116,11 +117,12 @@ TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
             EXPECT_EQ(bone->GetParent(), scene->GetRootNode());
         }
     }
+    // Destroying the copies doesn't destroy any originals.
     other->Destroy();
     EXPECT_EQ(scene->GetMemberCount(), memberCount);
 }
 
-TEST_F(CopiesBetweenScenes, AssignmentTakesNothingEither)
+TEST_F(CopiesBetweenScenes, AssignmentKeepsAllObjectsInOriginalScene)
 {
     KZemMesh* mesh = AddMesh();
     KZemCharacter* character = AddCharacter();
@@ -134,7 +136,7 @@ TEST_F(CopiesBetweenScenes, AssignmentTakesNothingEither)
     EXPECT_EQ(scene->GetMemberCount(), memberCount);
 }
 
-TEST_F(CopiesBetweenScenes, DocumentsShareNoMembers)
+TEST_F(CopiesBetweenScenes, DestroyingClonedSceneKeepsMembersOfOriginal)
 {
     const int memberCount = scene->GetMemberCount();
     KZemObject* clone = KCloneZemObject(scene, nullptr, KZemCloneManager::eConnectToOriginals, 0,
@@ -145,12 +147,13 @@ TEST_F(CopiesBetweenScenes, DocumentsShareNoMembers)
     EXPECT_EQ(bone->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, ATrimmedSurfaceBringsItsSurface)
+TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
 {
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
     surface->InitControlPoints(4);
     KZemTrimNurbsSurface* trim = KZemTrimNurbsSurface::Create(scene, "trim");
     trim->SetNurbsSurface(surface);
+    // A clone in the same scene shares the surface.
     EXPECT_EQ(trim->TypedClone(scene, KZemObject::eDeepClone)->GetNurbsSurface(), surface);
 
     KZemTrimNurbsSurface* added = trim->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -166,7 +169,7 @@ TEST_F(CopiesBetweenScenes, ATrimmedSurfaceBringsItsSurface)
     EXPECT_EQ(surface->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
+TEST_F(CopiesBetweenScenes, ClonesCreatedTogetherReferToEachOther)
 {
     KZemMesh* mesh = AddMesh();
     KZemNode* skin = mesh->GetNode();
@@ -215,7 +218,7 @@ TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
     EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
 }
 
-TEST_F(CopiesBetweenScenes, CutsAndReachesOfAGroupStayAnimated)
+TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
 {
     KZemNode* eye = AddNode("eye", KZemCamera::Create(scene, ""));
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(scene, "");
@@ -246,6 +249,7 @@ TEST_F(CopiesBetweenScenes, CutsAndReachesOfAGroupStayAnimated)
         const KFCurve* curve = property.GetKFCurve(nullptr, "cut");
         EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << property.GetName().Buffer();
     }
+    // The cloned switcher refers to the cloned camera.
     KZemNode* newEye = KZemCheckedCast<KZemNode>(group.Find(eye)->GetValue().mClone);
     other->GetRootNode()->AddChild(newEye);
     EXPECT_EQ(cuts->FindCameras(*other), std::vector<KZemNode*>{newEye});

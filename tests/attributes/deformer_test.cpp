@@ -7,7 +7,7 @@ using namespace zemsdk_vq_infra;
 
 using Deformer = ManagerFixture;
 
-TEST_F(Deformer, TheBasesCannotBeCloned)
+TEST_F(Deformer, DeformerAndSubDeformerCannotBeCloned)
 {
     const KZemDeformer* deformer = KZemDeformer::Create(manager, "d");
     const KZemSubDeformer* subDeformer = KZemSubDeformer::Create(manager, "s");
@@ -19,7 +19,7 @@ TEST_F(Deformer, TheBasesCannotBeCloned)
     EXPECT_EQ(CountLiving<KZemObject>(), before);
 }
 
-TEST_F(Deformer, TakesRecordTheirFailuresInTheObject)
+TEST_F(Deformer, CreateTakeNodeRecordsErrorIfTakeExists)
 {
     const auto check = [](auto* object) {
         EXPECT_EQ(object->GetLastErrorID(), -1);
@@ -31,7 +31,7 @@ TEST_F(Deformer, TakesRecordTheirFailuresInTheObject)
     check(KZemSubDeformer::Create(manager, "s"));
 }
 
-TEST_F(Deformer, AssignmentTakesTheTakesTheErrorAndTheFlag)
+TEST_F(Deformer, AssignmentCopiesTakesErrorAndMultiLayerFlag)
 {
     KZemDeformer* source = KZemDeformer::Create(manager, "source");
     source->CreateTakeNode("Walk");
@@ -40,7 +40,7 @@ TEST_F(Deformer, AssignmentTakesTheTakesTheErrorAndTheFlag)
     KZemDeformer* copy = KZemDeformer::Create(manager, "copy");
     *copy = *source;
     source->Destroy();
-    EXPECT_STREQ(copy->GetTakeNodeName(1), "Walk");
+    EXPECT_STREQ(copy->GetTakeNodeName(1), "Walk");  // Take 0 is "Default".
     EXPECT_STREQ(copy->GetLastErrorString(), "Error");
     EXPECT_TRUE(copy->GetMultiLayer());
 }

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 using GenericObjects = ManagerFixture;
 
-TEST_F(GenericObjects, OnlyADeepCloneOfAnEnvironmentTakesAddedProperties)
+TEST_F(GenericObjects, OnlyEnvironmentsCopyCustomPropertiesToDeepClones)
 {
     const struct {
         KZemObject* object;
@@ -27,11 +27,12 @@ TEST_F(GenericObjects, OnlyADeepCloneOfAnEnvironmentTakesAddedProperties)
         EXPECT_TRUE(KZemGet<bool>(reference->FindProperty("ProvidesLighting"))) << deep->GetName();
         EXPECT_EQ(c.object->Clone(nullptr, KZemObject::eNoClone), nullptr);
     }
+    // `ProvidesLighting` returns the value of this property, or false if there is none.
     EXPECT_TRUE(KZemCheckedCast<KZemEnvironment>(cases[0].object)->ProvidesLighting());
     EXPECT_FALSE(KZemEnvironment::Create(manager, "")->ProvidesLighting());
 }
 
-TEST_F(GenericObjects, SceneListsItsGenericNodes)
+TEST_F(GenericObjects, SceneAddsFindsAndRemovesGenericNodes)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemGenericNode* first = KZemGenericNode::Create(scene, "first");

@@ -21,18 +21,19 @@ struct LightAccess : KZemLight {
 
 }  // namespace
 
-TEST_F(Light, ItsColourIsThatOfTheAttributeButWhiteAndAnimated)
+TEST_F(Light, DefaultColorIsWhiteAndAnimatable)
 {
     for (KZemLight* each : {light, KZemLight::Create(manager, "later")}) {
         KZemColor color(0, 0, 0, 0.5);
-        EXPECT_EQ(each->GetDefaultColor(color), KZemColor(1, 1, 1, 0.5));
+        EXPECT_EQ(each->GetDefaultColor(color), KZemColor(1, 1, 1, 0.5));  // Alpha doesn't change.
         EXPECT_EQ(each->Color, each->mColor);
         EXPECT_TRUE(each->mColor.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     }
+    // Other node attributes are gray.
     EXPECT_EQ(KZemNodeAttribute::Create(manager, "plain")->GetColor(), KZemColor(0.8, 0.8, 0.8, 1));
 }
 
-TEST_F(Light, AFileNameComesBackWhole)
+TEST_F(Light, GetFileNameReturnsCompletePathOrNullIfEmpty)
 {
     const std::string path(5000, 'x');
     EXPECT_TRUE(light->SetFileName(path.c_str()));
@@ -45,7 +46,7 @@ TEST_F(Light, AFileNameComesBackWhole)
     }
 }
 
-TEST_F(Light, ADeepCloneHasEveryValueButNoTexture)
+TEST_F(Light, DeepCloneHasAllValuesButNoShadowTexture)
 {
     light->SetLightType(KZemLight::eSpotLight);
     light->SetShadowColor(KZemColor(0.1, 0.2, 0.3, 0));
@@ -61,14 +62,14 @@ TEST_F(Light, ADeepCloneHasEveryValueButNoTexture)
 
     EXPECT_EQ(clone->GetLightType(), KZemLight::eSpotLight);
     EXPECT_EQ(clone->LightType.GetEnumCount(), 3);
-    EXPECT_EQ(clone->GetShadowColor(), KZemColor(0.1, 0.2, 0.3, 1));
+    EXPECT_EQ(clone->GetShadowColor(), KZemColor(0.1, 0.2, 0.3, 1));  // Alpha is always 1.
     EXPECT_EQ(clone->FarAttenuationEnd.Get(), 70);
     EXPECT_EQ(clone->Intensity.GetKFCurve(nullptr, "Dim")->GetValue(), 17);
     EXPECT_EQ(KZemGet<int>(clone->FindProperty("Group")), 4);
     EXPECT_EQ(clone->GetShadowTexture(), nullptr);
 }
 
-TEST_F(Light, InitBringsTheDefaultsBackAndLeavesTheFirstTexture)
+TEST_F(Light, InitRestoresDefaultsButKeepsShadowTexture)
 {
     KZemTexture* first = KZemTexture::Create(manager, "first");
     light->SetShadowTexture(first);

@@ -12,7 +12,7 @@ static zemDistance Feet(double value)
     return {value, "ft"};
 }
 
-TEST_F(LodGroup, ReachesOnlyTheLevelsThatItHas)
+TEST_F(LodGroup, SetAndGetThresholdFailForMissingLevels)
 {
     KZemLodGroup* group = KZemLodGroup::Create(manager, "");
     KZemNode* node = KZemNode::Create(manager, "");
@@ -32,9 +32,10 @@ TEST_F(LodGroup, ReachesOnlyTheLevelsThatItHas)
     EXPECT_EQ(KZemLodGroup::Create(manager, "")->GetNumThresholds(), 0);
 }
 
-TEST_F(LodGroup, AddsBehindTheLevelsThatAReaderMade)
+TEST_F(LodGroup, NewLevelsAreAppendedToLevelsFromFile)
 {
     KZemLodGroup* group = KZemLodGroup::Create(manager, "");
+    // Readers create the properties of the levels directly.
     for (const char* name : {"Level0", "Level1", "Level2"}) {
         KZemProperty::Create(group->Thresholds, name, DTDistance);
         KZemProperty::Create(group->DisplayLevels, name, DTEnum);
@@ -48,7 +49,7 @@ TEST_F(LodGroup, AddsBehindTheLevelsThatAReaderMade)
     EXPECT_EQ(group->GetNumDisplayLevels(), 4);
 }
 
-TEST_F(LodGroup, ClonesAddToThresholdsOfTheirOwn)
+TEST_F(LodGroup, AddingThresholdToCloneDoesNotChangeOriginal)
 {
     for (const auto type : {KZemObject::eDeepClone, KZemObject::eReferenceClone}) {
         KZemLodGroup* group = KZemLodGroup::Create(manager, "");

@@ -5,8 +5,8 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 
-/// A manager that goes with the test. Tests with an order of their own destroy it themselves and set it to
-/// null.
+/// Provides an SDK manager, and destroys it after the test. If a test destroys the manager itself, it must
+/// set `manager` to null or to a new manager.
 class ManagerFixture : public testing::Test {
 protected:
     ~ManagerFixture() override
@@ -14,7 +14,7 @@ protected:
         if (manager) manager->Destroy();
     }
 
-    /// The living objects of a class and of its subclasses.
+    /// Returns the number of existing objects of a class and its subclasses.
     template <class T>
     int CountLiving() const
     {

@@ -17,7 +17,7 @@ using OpticalReference = ManagerFixture;
 
 }  // namespace
 
-TEST_F(Marker, ItsPropertiesFollowItsTypeAndItKeepsItsNode)
+TEST_F(Marker, OnlyOpticalMarkersHaveOcclusionAndOnlyIKEffectorsHaveReach)
 {
     KZemNode* node = KZemNode::Create(manager, "node");
     node->SetNodeAttribute(marker);
@@ -48,7 +48,7 @@ TEST_F(Marker, ItsPropertiesFollowItsTypeAndItKeepsItsNode)
     }
 }
 
-TEST_F(Marker, ResetKeepsThePropertiesOfTheEarlierType)
+TEST_F(Marker, ResetRestoresDefaultsButKeepsIKReachProperties)
 {
     marker->SetType(KZemMarker::eIKEffector);
     marker->SetDefaultIKReachRotation(30);
@@ -57,19 +57,21 @@ TEST_F(Marker, ResetKeepsThePropertiesOfTheEarlierType)
     marker->Reset();
     EXPECT_EQ(marker->GetIKPivot(), KZemVector4(0, 0, 0, 1));
     EXPECT_EQ(marker->GetColor(), KZemColor(1, 0, 0, 1));
+    // The marker is now a standard marker, so the value of the property isn't returned.
     EXPECT_EQ(marker->GetDefaultIKReachRotation(), 0);
     EXPECT_NE(marker->GetIKReachRotation(), nullptr);
     marker->SetType(KZemMarker::eIKEffector);
     EXPECT_EQ(marker->GetDefaultIKReachRotation(), 30);
 }
 
-TEST_F(Marker, TheCloneOfAnOpticalMarkerHasAnOcclusion)
+TEST_F(Marker, ClonesOfOpticalMarkersHaveOcclusionProperty)
 {
     marker->SetType(KZemMarker::eOptical);
     marker->SetDefaultOcclusion(0.5);
     marker->SetLook(KZemMarker::eSphere);
     marker->SetSize(7);
     marker->SetDefaultColor(KZemColor(0, 1, 0, 1));
+    // Deep clones have neither the name nor the occlusion value.
     const struct {
         KZemObject::ECloneType type;
         const char* name;
@@ -96,7 +98,7 @@ TEST_F(Marker, TheCloneOfAnOpticalMarkerHasAnOcclusion)
     }
 }
 
-TEST_F(OpticalReference, OnlyAReferenceCloneHasTheName)
+TEST_F(OpticalReference, ReferenceCloneKeepsNameButDeepCloneHasNone)
 {
     KZemObject* container = KZemObject::Create(manager, "container");
     const KZemOpticalReference* reference = KZemOpticalReference::Create(manager, "origin");

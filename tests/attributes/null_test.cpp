@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 using Null = ManagerFixture;
 
-TEST_F(Null, OnlyAReferenceCloneFollowsAReset)
+TEST_F(Null, ResetAffectsReferenceCloneButNotDeepClone)
 {
     KZemNull* null = KZemNull::Create(manager, "null");
     null->Size.Set(5);

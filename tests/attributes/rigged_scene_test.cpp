@@ -1,4 +1,4 @@
-// All kinds of attribute in one scene, cloned and taken apart.
+// Clones and destroys scenes in which many kinds of attributes refer to each other.
 
 #include <algorithm>
 #include <random>
@@ -42,7 +42,8 @@ protected:
         return node;
     }
 
-    /// Two nodes share a mesh that is bound to three joints; two share a light, whose texture the camera has.
+    /// Adds a node with children. Two of them share a mesh with a skin for three joints, and two others share
+    /// a light. Another child has a camera, which uses the shadow texture of the light.
     KZemNode* BuildRig()
     {
         KZemMarker* marker = KZemMarker::Create(scene, "marker");
@@ -77,7 +78,7 @@ protected:
         return top;
     }
 
-    /// Two trim regions of a surface that a curve lies on and a cache deforms.
+    /// Adds a trimmed surface with two regions. Its NURBS surface has a curve and a vertex cache deformer.
     KZemNode* BuildTrimmedSurface()
     {
         KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
@@ -95,7 +96,7 @@ protected:
         return AddNode(scene->GetRootNode(), trim);
     }
 
-    /// Bound to a joint, and driven by a plug that names the same joint.
+    /// Adds a character with a joint in its slot "Hips". Its input is a plug with the same joint.
     KZemCharacter* BuildCharacter()
     {
         KZemCharacterLink link;
@@ -120,7 +121,8 @@ protected:
     KZemScene* scene = nullptr;
 };
 
-/// Whether all that the objects know of is among them.
+/// Whether the objects refer only to each other. If this is false for the set of all existing objects, some
+/// of them refer to destroyed objects.
 bool IsClosed(const std::set<const KZemObject*>& objects)
 {
     bool closed = true;
@@ -140,7 +142,7 @@ bool IsClosed(const std::set<const KZemObject*>& objects)
 
 }  // namespace
 
-TEST_F(RiggedScene, NothingDanglesOrStaysInWhateverOrderThePartsGo)
+TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
 {
     const size_t before = GetLiving().size();
     std::mt19937 random(7);
@@ -158,21 +160,21 @@ TEST_F(RiggedScene, NothingDanglesOrStaysInWhateverOrderThePartsGo)
             if (!ofTheScene.count(scene->GetSrcObject(i))) parts.push_back(scene->GetSrcObject(i));
         }
         std::shuffle(parts.begin(), parts.end(), random);
-        // The scene takes the rest along.
+        // The scene destroys the other parts.
         parts.resize(random() % parts.size());
         std::set<const KZemObject*> living = GetLiving();
         for (KZemObject* part : parts) {
             if (!living.count(part)) continue;
             part->Destroy(random() % 4 == 0);
             living = GetLiving();
-            ASSERT_TRUE(IsClosed(living));
+            ASSERT_TRUE(IsClosed(living));  // No object refers to a destroyed one.
         }
         scene->Destroy();
         ASSERT_EQ(GetLiving().size(), before);
     }
 }
 
-TEST_F(RiggedScene, AGroupCloneIsConnectedToTheClonesAlone)
+TEST_F(RiggedScene, SourcesOfClonesAreClonesOfTheOriginalSources)
 {
     scene = KZemScene::Create(manager, "scene");
     for (KZemObject* top :
@@ -202,6 +204,7 @@ TEST_F(RiggedScene, AGroupCloneIsConnectedToTheClonesAlone)
                 }
             }
         }
+        // The slot of a cloned character contains the cloned joint, with the same offset.
         if (const auto* character = KZemCheckedCast<KZemCharacter>(set.Find(top)->GetValue().mClone)) {
             KZemCharacterLink link;
             ASSERT_TRUE(character->GetCharacterLink(eCharacterHips, &link));

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 using Shape = ManagerFixture;
 using ProceduralGeometry = ManagerFixture;
 
-TEST_F(Shape, OnlyADeepCloneHasThePoints)
+TEST_F(Shape, DeepCloneHasControlPointsButReferenceCloneHasNone)
 {
     KZemShape* shape = KZemShape::Create(manager, "smile");
     shape->SetControlPointAt(KZemVector4(1, 2, 3), 1);
@@ -22,7 +22,7 @@ TEST_F(Shape, OnlyADeepCloneHasThePoints)
     EXPECT_EQ(clone->GetControlPoints()[1], KZemVector4(1, 2, 3));
 }
 
-TEST_F(ProceduralGeometry, ClonesHaveDeformersAndShapesOfTheirOwn)
+TEST_F(ProceduralGeometry, ClonesHaveTheirOwnDeformersAndShapes)
 {
     KZemProceduralGeometry* geometry = KZemProceduralGeometry::Create(manager, "g");
     geometry->AddDeformer(KZemSkin::Create(manager, "skin"));
@@ -31,6 +31,7 @@ TEST_F(ProceduralGeometry, ClonesHaveDeformersAndShapesOfTheirOwn)
     KZemObject* container = KZemObject::Create(manager, "container");
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemProceduralGeometry* clone = geometry->TypedClone(container, type);
+        // Only deep clones have the take "Talk".
         EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
         ASSERT_TRUE(container->IsConnectedSrcObject(clone));
         EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);

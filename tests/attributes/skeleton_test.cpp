@@ -31,7 +31,7 @@ bool SavesColor(const KZemSkeleton& skeleton)
 
 }  // namespace
 
-TEST_F(Skeleton, TheTypeSaysWhichValuesItTakesAndSaves)
+TEST_F(Skeleton, LengthCanBeSetForLimbsAndColorForLimbsAndLimbNodes)
 {
     const struct {
         int type;
@@ -39,6 +39,7 @@ TEST_F(Skeleton, TheTypeSaysWhichValuesItTakesAndSaves)
         int flagCount;
         bool length, color;
     } cases[] = {
+        // 3 is `eEffector`, and 7 is an unknown type.
         {0, "Root", 3, false, false}, {1, "Limb", 1, true, true}, {2, "LimbNode", 1, false, true},
         {3, "Root", 3, false, false}, {7, "", 0, false, false},
     };
@@ -63,12 +64,12 @@ TEST_F(Skeleton, TheTypeSaysWhichValuesItTakesAndSaves)
     }
 }
 
-TEST_F(Skeleton, CopiesHaveTheValuesAndWhatWasSet)
+TEST_F(Skeleton, ClonesCopyValuesAndWhetherTheyWereSet)
 {
     skeleton->SetSkeletonType(KZemSkeleton::eLimb);
-    skeleton->LimbLength.Set(5);
+    skeleton->LimbLength.Set(5);  // Unlike `SetLimbLength`, this doesn't set the flag.
     skeleton->SetLimbNodeColor(kBlue);
-    SkeletonAccess::Assign(*skeleton, *skeleton);
+    SkeletonAccess::Assign(*skeleton, *skeleton);  // Changes nothing.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         SCOPED_TRACE(type);
         const KZemSkeleton* clone = skeleton->TypedClone(nullptr, type);

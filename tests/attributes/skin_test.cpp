@@ -13,7 +13,7 @@
 
 using namespace zemsdk_vq_infra;
 
-/// Clones are plain skins.
+/// A skin class of a host. It doesn't override `Clone`, so its clones are plain skins.
 class HostSkin : public KZemSkin {
     KZEM_DECLARE_OBJECT(HostSkin);
 };
@@ -26,7 +26,7 @@ namespace {
 constexpr int kOriginals = KZemCloneManager::eConnectToOriginals;
 constexpr int kClones = KZemCloneManager::eConnectToClones;
 
-/// A geometry on a node, bound to three bones. Cluster i holds point i.
+/// A node with a geometry, and a skin with three bones. Cluster i contains control point i.
 struct Rig {
     explicit Rig(KZemDocument* document)
         : node(KZemNode::Create(document, "node")), geometry(KZemGeometry::Create(node, "geometry")),
@@ -47,7 +47,7 @@ struct Rig {
     KZemNode* bones[3];
 };
 
-/// The geometry's skin when it has just one.
+/// Returns the skin of a geometry, or null if the geometry has no skin or several deformers.
 KZemSkin* GetOnlySkin(KZemObject* object)
 {
     const KZemGeometry* geometry = KZemCheckedCast<KZemGeometry>(object);
@@ -62,7 +62,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Skin, FollowsItsGeometryIntoTheDocument)
+TEST_F(Skin, SetGeometryMovesSkinToDocumentOfGeometry)
 {
     KZemSkin* skin = KZemSkin::Create(manager, "skin");
     KZemCluster* cluster = KZemCluster::Create(skin, "cluster");
@@ -77,7 +77,7 @@ TEST_F(Skin, FollowsItsGeometryIntoTheDocument)
     EXPECT_EQ(skin->GetGeometry(), nullptr);
 }
 
-TEST_F(Skin, ARemovedClusterOutlivesTheSkin)
+TEST_F(Skin, RemovedClusterIsNotDestroyedWithTheSkin)
 {
     KZemSkin* skin = KZemSkin::Create(manager, "skin");
     KZemCluster* cluster = KZemCluster::Create(manager, "removed");
@@ -92,12 +92,13 @@ TEST_F(Skin, ARemovedClusterOutlivesTheSkin)
     EXPECT_EQ(CountLiving<KZemCluster>(), 1);
 }
 
-TEST_F(Skin, OnlyADeepCloneHasClusters)
+TEST_F(Skin, DeepCloneHasClustersButReferenceCloneHasNone)
 {
     const Rig rig(document);
     rig.skin->SetDeformAccuracy(20);
     rig.skin->SetMultiLayer(true);
-    *rig.skin = std::as_const(*rig.skin);
+    *rig.skin = std::as_const(*rig.skin);  // Self-assignment changes nothing.
+    // With `eNoClone`, `Clone` also returns a skin without clusters.
     for (const auto type : {KZemObject::eNoClone, KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemSkin* clone = rig.skin->TypedClone(document, type);
         EXPECT_EQ(clone->GetDocument(), document);
@@ -112,7 +113,7 @@ TEST_F(Skin, OnlyADeepCloneHasClusters)
     }
 }
 
-TEST_F(Skin, AGroupCloneIsBoundToTheNewBonesAlone)
+TEST_F(Skin, SkinClonedWithItsBonesIsLinkedOnlyToNewBones)
 {
     const Rig rig(document);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
@@ -141,6 +142,7 @@ TEST_F(Skin, AGroupCloneIsBoundToTheNewBonesAlone)
                 EXPECT_EQ(rig.bones[i]->GetDocument(), document);
             }
             EXPECT_EQ(skin->GetCluster(0)->GetAssociateModel(), skin->GetCluster(2)->GetLink());
+            // The geometry, the skin, three clusters and three bones.
             EXPECT_EQ(other->GetSrcObjectCount(), 8);
             EXPECT_EQ(CountLiving<KZemCluster>(), 6);
             other->Destroy();
@@ -148,12 +150,13 @@ TEST_F(Skin, AGroupCloneIsBoundToTheNewBonesAlone)
     }
 }
 
-TEST_F(Skin, WhatAGroupLeavesOutKeepsItsPlace)
+TEST_F(Skin, ClonedSkinKeepsClusterOrderIfOnlyOneClusterIsInCloneSet)
 {
     const Rig rig(document);
     rig.geometry->DisconnectSrcObject(rig.skin);
     rig.geometry->AddDeformer(KZemDeformer::Create(manager, "can't be cloned"));
     rig.geometry->AddDeformer(rig.skin);
+    // The skin is cloned with all clusters, although the set contains only the second one.
     KZemCloneManager::CloneSet set;
     for (KZemObject* member :
          std::initializer_list<KZemObject*>{rig.geometry, rig.skin, rig.skin->GetCluster(1)}) {
@@ -168,7 +171,7 @@ TEST_F(Skin, WhatAGroupLeavesOutKeepsItsPlace)
     EXPECT_EQ(CountLiving<KZemCluster>(), 6);
 }
 
-TEST_F(Skin, ThatOfAHostBelongsToItsGeometryLikeAnyOther)
+TEST_F(Skin, CustomSkinClassIsClonedAndDestroyedWithItsGeometry)
 {
     HostSkin::ClassId = manager->Internal_RegisterZemClass("HostSkin", KZemSkin::ClassId,
                                                            &KZemObjectBinding<HostSkin>::CreateFunction);
@@ -186,7 +189,7 @@ TEST_F(Skin, ThatOfAHostBelongsToItsGeometryLikeAnyOther)
     EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemCluster>(), 0);
 }
 
-TEST_F(Skin, NothingIsLeftInWhateverOrderThePartsGo)
+TEST_F(Skin, PartsCanBeDestroyedInAnyOrderWithoutLeaks)
 {
     const int before = CountLiving<KZemObject>();
     int order[] = {0, 1, 2, 3, 4};
@@ -195,13 +198,13 @@ TEST_F(Skin, NothingIsLeftInWhateverOrderThePartsGo)
         KZemObject* clone = rig.geometry->Clone(document, KZemObject::eDeepClone);
         KZemObject* const parts[] = {rig.node, rig.geometry, rig.skin, rig.bones[2], clone};
         for (const int part : order) {
-            // The part may have gone with an earlier one.
+            // Skip the part if it was destroyed together with an earlier part.
             for (int i = 0; i < document->GetSrcObjectCount(); ++i) {
                 if (document->GetSrcObject(i) == parts[part]) parts[part]->Destroy();
             }
         }
         for (KZemNode* bone : {rig.bones[0], rig.bones[1]}) {
-            EXPECT_EQ(bone->GetDstObjectCount(), 1);
+            EXPECT_EQ(bone->GetDstObjectCount(), 1);  // Only the document.
             bone->Destroy();
         }
         ASSERT_EQ(CountLiving<KZemObject>(), before);

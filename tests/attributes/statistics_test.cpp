@@ -26,18 +26,18 @@ std::string List(const KZemStatistics& statistics)
 
 }  // namespace
 
-TEST(Statistics, AnIndexOutsideLeavesTheArgumentsAlone)
+TEST(Statistics, GetItemPairFailsForInvalidIndexAndKeepsArguments)
 {
     Counts counts = {{"Model", 3}};
     KString name = "kept";
     int count = 7;
-    EXPECT_FALSE(counts.AddItem(name, count));
+    EXPECT_FALSE(counts.AddItem(name, count));  // Adds nothing, so index 1 stays invalid.
     for (const int index : {-1, 1}) EXPECT_FALSE(counts.GetItemPair(index, name, count));
     EXPECT_STREQ(name, "kept");
     EXPECT_EQ(count, 7);
 }
 
-TEST(Statistics, CopiesReplaceTheItemsAndOutliveTheirSource)
+TEST(Statistics, CopiesKeepItemsAfterOriginalIsReset)
 {
     Counts source = {{"Model", 3}, {"Model", 2}};
     Counts longer = {{"a", 1}, {"b", 2}, {"c", 3}};
@@ -45,7 +45,7 @@ TEST(Statistics, CopiesReplaceTheItemsAndOutliveTheirSource)
     const KZemStatistics constructed(source);
     assigned = source;
     source.Reset();
-    assigned = std::as_const(longer);
+    assigned = std::as_const(longer);  // Self-assignment changes nothing.
     EXPECT_EQ(source.GetNbItems(), 0);
     EXPECT_EQ(List(assigned), "Model3Model2");
     EXPECT_EQ(List(constructed), "Model3Model2");

@@ -22,20 +22,21 @@ protected:
 
 }  // namespace
 
-TEST_F(Subdiv, LevelsKeepTheirMeshesWhileTheyExist)
+TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
 {
     SetLevelCount(3);
     subdiv->SetBaseMesh(base);
     subdiv->SetSubdivLevelMesh(2, finest);
     subdiv->SetSubdivLevelMesh(1, middle);
-    subdiv->SetSubdivLevelMesh(3, base);
+    subdiv->SetSubdivLevelMesh(3, base);  // There is no such level.
     EXPECT_EQ(subdiv->GetCurrentLevel(), 1);
-    EXPECT_EQ(subdiv->GetMesh(0), nullptr);
+    EXPECT_EQ(subdiv->GetMesh(0), nullptr);  // Only `GetBaseMesh` returns the base mesh.
     EXPECT_EQ(subdiv->GetFinestMesh(), finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), base);
     subdiv->SetFinestMesh(finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), finest);
 
+    // The current mesh is that of the last level, or the base mesh if the last level is empty.
     SetLevelCount(2);
     EXPECT_EQ(subdiv->GetCurrentMesh(), middle);
     SetLevelCount(INT_MAX);
@@ -46,7 +47,7 @@ TEST_F(Subdiv, LevelsKeepTheirMeshesWhileTheyExist)
     EXPECT_EQ(subdiv->GetMesh(1), nullptr);
 }
 
-TEST_F(Subdiv, TakesNoMeshesWithoutLevels)
+TEST_F(Subdiv, SettingMeshesFailsWithoutLevels)
 {
     SetLevelCount(-2);
     EXPECT_EQ(subdiv->GetLevelCount(), 0);
@@ -55,7 +56,7 @@ TEST_F(Subdiv, TakesNoMeshesWithoutLevels)
     EXPECT_EQ(subdiv->GetCurrentMesh(), nullptr);
 }
 
-TEST_F(Subdiv, HangsOnANodeAndHasNoClones)
+TEST_F(Subdiv, CanBeNodeAttributeButCannotBeCloned)
 {
     KZemNode* node = KZemNode::Create(manager, "node");
     node->SetNodeAttribute(base);

@@ -28,7 +28,7 @@ Points Reversed(const Points& points)
     return {points.rbegin(), points.rend()};
 }
 
-/// Empty for a point on the polygon.
+/// Returns how often the polygon winds around the point, or no value if the point is on an edge.
 std::optional<int> WindingNumber(const Points& polygon, const KZemVector2& point)
 {
     double angle = 0;
@@ -44,7 +44,7 @@ std::optional<int> WindingNumber(const Points& polygon, const KZemVector2& point
 
 class Boundary : public ManagerFixture {
 protected:
-    /// One closed polyline, or a chain of open ones.
+    /// Creates a boundary from polylines. A single polyline is a closed curve, several are open curves.
     KZemBoundary* MakeBoundary(const std::vector<Points>& curves)
     {
         KZemBoundary* boundary = KZemBoundary::Create(manager, "boundary");
@@ -73,7 +73,7 @@ protected:
         }
     }
 
-    /// Also holds the outer flags against the table.
+    /// Returns the number of boundaries in each region. Also checks their property "OuterBoundary".
     static Counts GetRegions(const KZemTrimNurbsSurface& surface)
     {
         Counts counts;
@@ -93,15 +93,15 @@ protected:
 
 }  // namespace
 
-TEST_F(Boundary, OrientationOfSimpleLoops)
+TEST_F(Boundary, IsCounterClockwiseDetectsOrientationOfLoops)
 {
     const Points counterClockwise[] = {
         kSquare,
         {{2, 0}, {0, 1}, {0, -1}, {2, 0}},
         {{1, 0}, {1, 1}, {0, 0}, {1, -1}, {1, 0}},
-        // The points before and after the right side turn the other way.
+        // The corner next to the vertical edge on the right is concave.
         {{9, 5}, {10, 0}, {10, 10}, {0, 10}, {9, 5}},
-        // The end overshoots the start by a rounding error.
+        // The end differs from the start by a rounding error.
         {{2, 0}, {0, 1}, {0, -1}, {2, 1e-9}},
         {{2, 0}, {0, 1}, {0, -1}, {2 - 1e-9, 1e-9}},
     };
@@ -109,11 +109,12 @@ TEST_F(Boundary, OrientationOfSimpleLoops)
         EXPECT_TRUE(MakeBoundary({points})->IsCounterClockwise()) << &points - counterClockwise;
         EXPECT_FALSE(MakeBoundary({Reversed(points)})->IsCounterClockwise()) << &points - counterClockwise;
     }
+    // Boundaries without an area.
     EXPECT_FALSE(MakeBoundary({{{1, 0}, {1, 1}, {1, 0}}})->IsCounterClockwise());
     EXPECT_FALSE(MakeBoundary({Points()})->IsCounterClockwise());
 }
 
-TEST_F(Boundary, ControlHullAgreesWithTheWindingNumber)
+TEST_F(Boundary, IsPointInControlHullMatchesWindingNumber)
 {
     std::mt19937 random(1);
     for (int round = 0; round < 200; ++round) {
@@ -121,13 +122,15 @@ TEST_F(Boundary, ControlHullAgreesWithTheWindingNumber)
         for (KZemVector2& corner : polygon) corner.Set(random() % 9, random() % 9);
         polygon.push_back(polygon.front());
         const auto cut = polygon.begin() + 2;
+        // The boundary consists of one or two curves.
         const KZemBoundary* boundary =
             round % 2 ? MakeBoundary({polygon})
                       : MakeBoundary({Points(polygon.begin(), cut + 1), Points(cut, polygon.end())});
         for (double x = -1; x < 10; ++x) {
             for (double y = -1; y < 10; ++y) {
                 const auto winding = WindingNumber(polygon, {x, y});
-                if (!winding) continue;
+                if (!winding) continue;  // The point is on an edge.
+                // Points with an odd winding number are inside.
                 ASSERT_EQ(boundary->IsPointInControlHull({x, y, 0}), *winding % 2 != 0)
                     << round << ": " << x << ", " << y;
             }
@@ -135,8 +138,9 @@ TEST_F(Boundary, ControlHullAgreesWithTheWindingNumber)
     }
 }
 
-TEST_F(Boundary, InnerPointLiesNextToTheJunction)
+TEST_F(Boundary, ComputePointInBoundaryReturnsInnerPointNearStart)
 {
+    // The point is 0.01 away from the start, on the bisector of the corner there.
     const double d = 0.01 / std::sqrt(2);
     const struct {
         Points points;
@@ -146,14 +150,14 @@ TEST_F(Boundary, InnerPointLiesNextToTheJunction)
         {{{0, 0}, {0, -1}, {-1, -1}, {-1, 1}, {1, 1}, {1, 0}, {0, 0}}, {-d, d, 0}},
         {{{0, 0}, {1, 0}, {0, -1}, {-1, 0}, {0, 0}}, {0, -0.01, 0}},
         {{{0, 0}, {0, 1}, {-1, 0}, {0, -1}, {0, 0}}, {-0.01, 0, 0}},
-        {{{5, 5}}, {0, 0, 0}},
+        {{{5, 5}}, {0, 0, 0}},  // Too few control points.
     };
     for (const auto& c : cases) {
         EXPECT_TRUE(MakeBoundary({c.points})->ComputePointInBoundary() == c.inner) << &c - cases;
     }
 }
 
-TEST_F(Boundary, SegmentsMeetInEitherOrder)
+TEST_F(Boundary, LineSegmentIntersectFindsIntersectionsInEitherOrder)
 {
     const struct {
         KZemVector4 a, b, c, d;
@@ -163,7 +167,7 @@ TEST_F(Boundary, SegmentsMeetInEitherOrder)
         {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {2, 1, 0}, true},
         {{0, 0.1, 0}, {1, 0.1, 0}, {0.2, -0.7, 0}, {0.9, 0.6, 0}, true},
         {{0, 0, 0}, {1, 1, 0}, {0, 3, 0}, {3, 0, 0}, false},
-        {{0, 0, 0}, {2, 2, 0}, {3, 3, 0}, {1, 1, 0}, false},
+        {{0, 0, 0}, {2, 2, 0}, {3, 3, 0}, {1, 1, 0}, false},  // Parallel.
     };
     const KZemBoundary* boundary = MakeBoundary({});
     for (const auto& c : cases) {
@@ -172,17 +176,20 @@ TEST_F(Boundary, SegmentsMeetInEitherOrder)
     }
 }
 
-TEST_F(Boundary, ValidOnesAreFlatAndClosed)
+TEST_F(Boundary, IsValidRequiresClosedLoopOfTwoDimensionalCurves)
 {
     EXPECT_FALSE(MakeBoundary({})->IsValid(false));
     EXPECT_TRUE(MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 0}}})->IsValid(true));
     EXPECT_FALSE(MakeBoundary({Points(), Points()})->IsValid(true));
 
+    // With `false`, gaps between the curves are allowed.
     KZemBoundary* gap = MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 1}}});
     EXPECT_FALSE(gap->IsValid(true));
     EXPECT_TRUE(gap->IsValid(false));
+    // This curve no longer passes through its first control point, so the gap isn't checked.
     gap->GetCurve(0)->GetKnotVector()[0] = -1;
     EXPECT_TRUE(gap->IsValid(true));
+    // A single open curve isn't a loop.
     gap->GetCurve(1)->Destroy();
     EXPECT_FALSE(gap->IsValid(false));
 
@@ -191,12 +198,13 @@ TEST_F(Boundary, ValidOnesAreFlatAndClosed)
     EXPECT_FALSE(spatial->IsValid(false));
 }
 
-TEST_F(TrimNurbsSurface, BoundariesFallIntoRegions)
+TEST_F(TrimNurbsSurface, AddBoundaryAddsToCurrentRegion)
 {
-    AddRegions({2, 3});
+    AddRegions({2, 3});  // Two regions, with 2 and 3 boundaries.
     EXPECT_FALSE(trim->AddBoundary(nullptr));
-    EXPECT_FALSE(trim->AddBoundary(trim->GetBoundary(0, 0)));
+    EXPECT_FALSE(trim->AddBoundary(trim->GetBoundary(0, 0)));  // Already in a region.
     EXPECT_EQ(GetRegions(*trim), Counts({2, 3}));
+    // Indices after the end of a region continue in the next region.
     EXPECT_EQ(trim->GetBoundary(0, 1), trim->GetBoundary(2, 0));
     EXPECT_EQ(trim->GetBoundary(3, 1), nullptr);
     EXPECT_EQ(trim->GetBoundary(-1, 0), nullptr);
@@ -209,13 +217,14 @@ TEST_F(TrimNurbsSurface, BoundariesFallIntoRegions)
     EXPECT_EQ(GetRegions(*trim), Counts({1}));
 }
 
-TEST_F(TrimNurbsSurface, BoundariesThatWereCreatedInItGetTheirPlaceOnce)
+TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(trim);
     KZemBoundary* boundaries[3];
     for (KZemBoundary*& boundary : boundaries) boundary = KZemBoundary::Create(trim, "");
     EXPECT_EQ(GetRegions(*trim), Counts());
+    // Each step adds a boundary. `regions` contains the number of boundaries in each region afterwards.
     const struct {
         int index;
         bool opensRegion;
@@ -232,9 +241,9 @@ TEST_F(TrimNurbsSurface, BoundariesThatWereCreatedInItGetTheirPlaceOnce)
     EXPECT_EQ(boundaries[0]->GetDocument(), scene);
 }
 
-TEST_F(TrimNurbsSurface, RegionsKeepTheirBoundariesWhenOneGoes)
+TEST_F(TrimNurbsSurface, RemovingBoundaryKeepsOthersInTheirRegions)
 {
-    // The place of the one that goes, counted over all regions.
+    // The index of the removed boundary among those of all regions, and the number left in each region.
     const struct {
         int index;
         Counts left;
@@ -255,33 +264,36 @@ TEST_F(TrimNurbsSurface, RegionsKeepTheirBoundariesWhenOneGoes)
     }
 }
 
-TEST_F(TrimNurbsSurface, RegionsAreRebuiltFromTheFlags)
+TEST_F(TrimNurbsSurface, RebuildRegionsStartsRegionAtEachOuterBoundary)
 {
     for (bool isOuter : {false, false, true, false}) {
         KZemTypedProperty<bool>(KZemBoundary::Create(trim, "")->FindProperty("OuterBoundary")).Set(isOuter);
     }
+    // The first boundary always starts a region.
     trim->RebuildRegions();
     EXPECT_EQ(GetRegions(*trim), Counts({2, 2}));
 }
 
-TEST_F(TrimNurbsSurface, ValidRegionsNeedASurfaceAndTheRightTurn)
+TEST_F(TrimNurbsSurface, IsValidRequiresSurfaceAndCounterClockwiseOuterBoundary)
 {
-    EXPECT_TRUE(trim->IsValid(true));
+    EXPECT_TRUE(trim->IsValid(true));  // There are no regions to check.
     AddRegions({2});
     EXPECT_FALSE(trim->IsValid(true));
     trim->SetNurbsSurface(surface);
     EXPECT_TRUE(trim->IsValid(true));
+    // The outer boundary of the second region is clockwise. The first region is still valid.
     trim->EndTrimRegion();
     trim->AddBoundary(MakeBoundary({Reversed(kSquare)}));
     EXPECT_FALSE(trim->IsValid(true));
     EXPECT_TRUE(trim->IsValid(0, true));
+    // A hole without curves makes the first region invalid.
     trim->GetBoundary(1, 0)->ClearCurves();
     EXPECT_FALSE(trim->IsValid(0, true));
 }
 
 TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
 {
-    AddRegions({2, 3});
+    AddRegions({2, 3});  // Two regions, with 2 and 3 boundaries.
     trim->SetNurbsSurface(surface);
     trim->SetFlipNormals(true);
     surface->AddShape(KZemShape::Create(manager, ""), "smile");
@@ -299,7 +311,7 @@ TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
     }
 }
 
-TEST_F(TrimNurbsSurface, PointsAndShapesAreThoseOfTheSurface)
+TEST_F(TrimNurbsSurface, ControlPointsAndShapesBelongToTheNurbsSurface)
 {
     KZemShape* shape = KZemShape::Create(manager, "");
     EXPECT_EQ(trim->GetControlPointsCount(), 0);

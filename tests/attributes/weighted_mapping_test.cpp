@@ -46,12 +46,14 @@ using GeometryWeightedMap = ManagerFixture;
 
 }  // namespace
 
-TEST(WeightedMapping, RelationsStandOnBothSidesOrOnNone)
+TEST(WeightedMapping, AddStoresRelationInBothSetsOrNeither)
 {
     KZemWeightedMapping mapping(2, 3);
+    // Only the first and the last of these relations have valid indices.
     for (const auto& [from, to] : {std::pair(0, 2), {2, 0}, {0, 3}, {-1, 0}, {0, -1}, {0, 1}}) {
         mapping.Add(from, to, to * 0.25);
     }
+    // Each element has a list of related elements with their weights.
     EXPECT_EQ(Read(mapping, kSource), (Side{{{2, 0.5}, {1, 0.25}}, {}}));
     EXPECT_EQ(Read(mapping, kDestination), (Side{{}, {{0, 0.25}}, {{0, 0.5}}}));
     EXPECT_EQ(mapping.GetRelationIndex(kSource, 0, 1), 1);
@@ -63,7 +65,7 @@ TEST(WeightedMapping, RelationsStandOnBothSidesOrOnNone)
     EXPECT_EQ(Read(mapping, kDestination), Side());
 }
 
-TEST(WeightedMapping, NormalizeDividesByTheSum)
+TEST(WeightedMapping, NormalizeDividesWeightsByTheirSum)
 {
     const struct {
         double first, second;
@@ -81,16 +83,16 @@ TEST(WeightedMapping, NormalizeDividesByTheSum)
     }
 }
 
-TEST(WeightedMapping, NormalizeAgreesWithAPlainSearch)
+TEST(WeightedMapping, NormalizeMatchesSlowReferenceImplementation)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
     for (int round = 0; round < 400; ++round) {
-        // So few elements that pairs repeat.
+        // With so few elements, some pairs are related several times.
         const int counts[] = {1 + below(6), 1 + below(6)};
         KZemWeightedMapping mapping(counts[0], counts[1]);
         for (int i = below(30); i > 0; --i) mapping.Add(below(counts[0]), below(counts[1]), below(9) - 4);
-        // A host may leave relations without a reciprocal, or with no element at their other end.
+        // Hosts can change the index of a relation in only one of the sets, even to an invalid index.
         for (const auto set : {kSource, kDestination}) {
             if (below(2) && mapping.GetRelationCount(set, 0))
                 mapping.GetRelation(set, 0, 0).mIndex = below(9) - 1;
@@ -104,7 +106,7 @@ TEST(WeightedMapping, NormalizeAgreesWithAPlainSearch)
     }
 }
 
-TEST_F(GeometryWeightedMap, EachMappingHasOneOwner)
+TEST_F(GeometryWeightedMap, SetValuesReturnsOldMappingAndClonesGetCopies)
 {
     KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(manager, "map");
     EXPECT_EQ(map->TypedClone(nullptr, KZemObject::eDeepClone)->GetValues(), nullptr);
@@ -112,7 +114,7 @@ TEST_F(GeometryWeightedMap, EachMappingHasOneOwner)
     auto* values = new KZemWeightedMapping(1, 1);
     values->Add(0, 0, 0.5);
     EXPECT_EQ(map->SetValues(values), nullptr);
-    EXPECT_EQ(map->SetValues(values), nullptr);
+    EXPECT_EQ(map->SetValues(values), nullptr);  // Already the current mapping.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemGeometryWeightedMap* clone = map->TypedClone(nullptr, type);
         ASSERT_NE(clone->GetValues(), values);
@@ -122,7 +124,7 @@ TEST_F(GeometryWeightedMap, EachMappingHasOneOwner)
     EXPECT_EQ(taken.get(), values);
 }
 
-TEST_F(GeometryWeightedMap, GoesWithItsDestination)
+TEST_F(GeometryWeightedMap, IsDestroyedWithItsDestinationGeometry)
 {
     KZemGeometry* from = KZemGeometry::Create(manager, "from");
     KZemGeometry* to = KZemGeometry::Create(manager, "to");

@@ -33,7 +33,7 @@ std::vector<T> Items(const KArrayTemplate<T>& array)
     return std::vector<T>(array.GetArray(), array.GetArray() + array.GetCount());
 }
 
-// Refuses all memory while it lives.
+// Makes arrays run out of memory while the object exists.
 class NoMemory {
 public:
     NoMemory()
@@ -43,7 +43,7 @@ public:
     ~NoMemory() { SetReallocHandler(std::realloc); }
 };
 
-TEST(Array, IsOnePointerAndStartsWithoutABlock)
+TEST(Array, NewArrayHasSizeOfPointerAndNoMemoryBlock)
 {
     static_assert(sizeof(KArrayTemplate<int>) == sizeof(void*));
     KArrayTemplate<int> array;
@@ -53,19 +53,21 @@ TEST(Array, IsOnePointerAndStartsWithoutABlock)
     EXPECT_EQ(array.Find(0), -1);
 }
 
-TEST(Array, BlockHoldsBothCountsInFrontOfTheItems)
+TEST(Array, MemoryBlockStartsWithItemCountAndCapacity)
 {
     const KArrayTemplate<int> array = Make({10, 11, 12, 13, 14});
+    // 5 items, and a capacity of 2 groups of 4 items.
     const int* block = array.GetArray() - 2;
     EXPECT_THAT(std::vector<int>(block, block + 7), ElementsAre(5, 2, 10, 11, 12, 13, 14));
 }
 
-TEST(Array, CapacityDoublesWithSingleItems)
+TEST(Array, AddDoublesCapacityOfFullArray)
 {
     KArrayTemplate<double> array;
     std::vector<int> capacities;
     for (int i = 0; i < 17; ++i) {
         EXPECT_EQ(array.Add(i), i);
+        // `Reserve(0)` only returns the capacity.
         if (capacities.empty() || capacities.back() != array.Reserve(0)) {
             capacities.push_back(array.Reserve(0));
         }
@@ -73,7 +75,7 @@ TEST(Array, CapacityDoublesWithSingleItems)
     EXPECT_THAT(capacities, ElementsAre(4, 8, 16, 32));
 }
 
-TEST(Array, InsertsBeforeAPositionAndAppendsBeyondTheEnd)
+TEST(Array, InsertAtInsertsBeforeIndexOrAppendsAtEnd)
 {
     KArrayTemplate<int> array = Make({1, 2, 3});
     EXPECT_EQ(array.InsertAt(100, 4), 3);
@@ -82,8 +84,10 @@ TEST(Array, InsertsBeforeAPositionAndAppendsBeyondTheEnd)
     EXPECT_THAT(Items(array), ElementsAre(0, 1, 9, 2, 3, 4));
 }
 
-TEST(Array, BulkOperationsSizeTheBlockExactlyAndFillWithZero)
+TEST(Array, SizeFunctionsSetCapacityAndFillNewItemsWithZeros)
 {
+    // `start` and `count` are the numbers of items before and after the change. The first `kept` items keep
+    // their values, and the others are 0.
     const struct {
         const char* name;
         int start;
@@ -122,7 +126,7 @@ TEST(Array, BulkOperationsSizeTheBlockExactlyAndFillWithZero)
     }
 }
 
-TEST(Array, FindsByTheEqualityOfItsItems)
+TEST(Array, FindFunctionsCompareItemsWithEqualityOperator)
 {
     const KArrayTemplate<int> array = Make({7, 3, 7, 3});
     EXPECT_EQ(array.Find(3), 1);
@@ -131,15 +135,16 @@ TEST(Array, FindsByTheEqualityOfItsItems)
     EXPECT_EQ(array.FindBefore(4, 7), 2);
     EXPECT_EQ(array.FindBefore(0, 7), -1);
 
+    // NaN doesn't equal itself, but -0.0 equals 0.0.
     const KArrayTemplate<double> numbers = Make({std::nan(""), 0.0});
     EXPECT_EQ(numbers.Find(std::nan("")), -1);
     EXPECT_EQ(numbers.Find(-0.0), 1);
 }
 
-TEST(Array, RemovesAndCombines)
+TEST(Array, RemovesItemsAndCombinesArrays)
 {
     KArrayTemplate<int> array = Make({3, 1, 3, 3});
-    EXPECT_TRUE(array.RemoveIt(3));
+    EXPECT_TRUE(array.RemoveIt(3));  // Removes only the first equal item.
     EXPECT_FALSE(array.RemoveIt(8));
     EXPECT_THAT(Items(array), ElementsAre(1, 3, 3));
     EXPECT_EQ(array.RemoveAt(0), 1);
@@ -150,13 +155,14 @@ TEST(Array, RemovesAndCombines)
     EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5));
     array.AddArrayNoDuplicate(Make({1, 1, 5, 2}));
     EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5, 1, 2));
+    // For each item of the other array, removes the first equal item.
     array.RemoveArray(Make({5, 5, 5, 1}));
     EXPECT_THAT(Items(array), ElementsAre(3, 3, 2));
 }
 
-// Leaks and double releases show under the address sanitizer.
-TEST(Array, TextsBelongToTheArray)
+TEST(Array, OwnsCopiesOfAddedStrings)
 {
+    // The address sanitizer also finds leaks and double frees in this test.
     KArrayTemplate<KString> array;
     {
         KString text("a text that is too long to live inside an object");
@@ -183,7 +189,7 @@ TEST(Array, TextsBelongToTheArray)
     EXPECT_TRUE(copy.GetLast().IsEmpty());
 }
 
-TEST(Array, DeletesWhatItPointsToOnRequest)
+TEST(Array, KDeleteArrayElementsDeletesObjectsAndClearsArray)
 {
     auto counter = std::make_shared<int>(0);
     KArrayTemplate<std::shared_ptr<int>*> array;
@@ -211,7 +217,7 @@ TEST(Array, KeepsItsItemsWhenMemoryRunsOut)
     EXPECT_THAT(Items(array), ElementsAre(1, 2, 3, 4));
 }
 
-TEST(Array, SizesBeyond32BitsAreNotCutShort)
+TEST(Array, MemorySizeOfLargeArrayDoesNotOverflow)
 {
     static size_t asked;
     SetReallocHandler([](void*, size_t size) -> void* {
@@ -220,12 +226,12 @@ TEST(Array, SizesBeyond32BitsAreNotCutShort)
     });
     KArrayTemplate<double> array;
     EXPECT_THROW(array.Resize(600'000'000), std::bad_alloc);
-    EXPECT_EQ(asked, 8 + 600'000'000ull * 8);
+    EXPECT_EQ(asked, 8 + 600'000'000ull * 8);  // The header and the items.
     EXPECT_THROW(array.AddMultiple(std::numeric_limits<unsigned int>::max()), std::bad_alloc);
     SetReallocHandler(std::realloc);
 }
 
-// The size of an item as a value, as the arrays of layer elements have it.
+// An array whose item size is only known at run time, as in layer elements.
 class RuntimeArray : public KBaseArray<KBaseArraySize> {
 public:
     explicit RuntimeArray(int size) : KBaseArray(KBaseArraySize(size)) {}
@@ -234,19 +240,19 @@ public:
     using KBaseArray::RemoveAt;
 };
 
-TEST(Array, ItemSizeMayBeChosenAtRunTime)
+TEST(Array, ItemSizeCanBeChosenAtRunTime)
 {
     RuntimeArray array(3);
     for (const char* text : {"abc", "def", "ghi", "jkl"}) {
         array.InsertAt(array.GetCount(), text);
     }
-    // The item is one of the array's own, which grows and shifts meanwhile.
+    // The inserted item is in the same array, whose memory is reallocated and shifted during the call.
     EXPECT_EQ(array.InsertAt(1, array.GetAt(2)), 1);
     array.RemoveAt(0);
     EXPECT_EQ(std::string(static_cast<char*>(array.GetAt(0)), 12), "ghidefghijkl");
 }
 
-TEST(Array, TextsMayBeEndedByHandFirst)
+TEST(Array, ClearAllowsStringsThatWereAlreadyDestroyed)
 {
     KArrayTemplate<KString> array = Make<KString>({"a", "b"});
     array[0].~KString();
@@ -255,7 +261,7 @@ TEST(Array, TextsMayBeEndedByHandFirst)
     EXPECT_EQ(array.GetCount(), 0);
 }
 
-TEST(Array, AddedArraysAreWholeCopies)
+TEST(Array, AddArrayCopiesItemsWithVirtualFunctions)
 {
     struct Handle {
         virtual int Get() const { return mValue; }
