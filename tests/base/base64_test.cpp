@@ -2,7 +2,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Base64, TextsAndBytesTurnIntoEachOther)
+TEST(Base64, EncodesAndDecodesBytes)
 {
     const struct {
         std::string bytes;
@@ -27,8 +27,9 @@ TEST(Base64, TextsAndBytesTurnIntoEachOther)
     }
 }
 
-TEST(Base64, DecodingStopsAtThePaddingAndRefusesOtherCharacters)
+TEST(Base64, DecodeStopsAtPaddingAndRejectsInvalidStrings)
 {
+    // The length must be a multiple of 4. The 6 bits of "Z" aren't enough for a byte.
     const struct {
         const char* text;
         int size;
@@ -39,7 +40,7 @@ TEST(Base64, DecodingStopsAtThePaddingAndRefusesOtherCharacters)
     }
 }
 
-TEST(Base64, NothingIsWrittenWithoutRoomOrData)
+TEST(Base64, NothingIsWrittenIfBufferIsTooSmallOrDataIsNull)
 {
     char buffer[4] = "old";
     EXPECT_EQ(KZemBase64Encoder::Encode("f", 1, buffer, 3), -1);

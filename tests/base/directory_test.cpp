@@ -16,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Every test has a folder of its own.
+/// Provides an empty folder for each test.
 class Directory : public testing::Test {
 protected:
     std::string In(const std::string& name) const { return mFolder / name; }
@@ -35,12 +35,13 @@ std::vector<std::string> List(KDir& dir)
     return names;
 }
 
-TEST_F(Directory, ListsAFolderOrAPattern)
+TEST_F(Directory, KDirListsFolderOrMatchingEntries)
 {
     mFolder.Write("b.tar.gz", "");
     mFolder.Write("A", "");
     fs::create_directory(In("c.d"));
     fs::create_directory(In("c.d/*"));
+    // Each entry is listed as its name, "|" and its extension. Folders have a "/" at the end.
     using Names = std::vector<std::string>;
     const struct {
         std::string path;
@@ -69,11 +70,13 @@ TEST_F(Directory, ListsAFolderOrAPattern)
     EXPECT_TRUE(dir.IsOpen());
 }
 
-TEST_F(Directory, DeletingStaysInsideTheFolder)
+TEST_F(Directory, DeletingFolderKeepsFilesOutside)
 {
     mFolder.Write("outside", "x");
     fs::create_directories(In("out/inner"));
     mFolder.Write("out/inner/kept", "x");
+    // The folder "d" contains a link to the folder "out", and a file whose name looks like a path to
+    // "outside".
     const auto fill = [this] {
         fs::create_directories(In("d"));
         mFolder.Write("d/..\\outside", "x");
@@ -108,7 +111,7 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(fs::exists(In("out/inner/kept")));
 }
 
-TEST_F(Directory, TheEmptyPathDeletesNothing)
+TEST_F(Directory, DeletingRejectsEmptyPathAndCurrentFolder)
 {
     mFolder.Write("here/file", "x");
     const auto deleteFromInside = [this] {
@@ -122,7 +125,7 @@ TEST_F(Directory, TheEmptyPathDeletesNothing)
     EXPECT_TRUE(mFolder.Has("here/file"));
 }
 
-TEST_F(Directory, MakesFolders)
+TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
 {
     KDir dir;
     EXPECT_TRUE(dir.Create(In("a").c_str()));
@@ -130,6 +133,7 @@ TEST_F(Directory, MakesFolders)
     EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "one level only";
 
     const std::string here = fs::current_path().string();
+    // Paths with a drive are rejected. "file/z" can't be created, because "file" isn't a folder.
     const struct {
         std::string path, made;
         bool isGood;
@@ -149,7 +153,7 @@ TEST_F(Directory, MakesFolders)
     EXPECT_EQ(fs::current_path().string(), here);
 }
 
-TEST_F(Directory, KnowsWhatIsThere)
+TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
 {
     mFolder.Write("file", "x");
     EXPECT_TRUE(FileExist(In("file").c_str()));
@@ -159,6 +163,7 @@ TEST_F(Directory, KnowsWhatIsThere)
     EXPECT_TRUE(KDirectoryExist(mFolder.Path().c_str()));
     EXPECT_FALSE(KDirectoryExist(In("file").c_str()));
 
+    // `KDirectoryIsReadOnly` must not overwrite existing files.
     mFolder.Write("temp.txt", "the user's own");
     EXPECT_FALSE(KDirectoryIsReadOnly(mFolder.Path().c_str()));
     EXPECT_TRUE(KDirectoryIsReadOnly(In("missing").c_str()));
@@ -176,7 +181,7 @@ TEST_F(Directory, KnowsWhatIsThere)
     EXPECT_TRUE(fs::exists(In("new")));
 }
 
-TEST_F(Directory, SizesAsText)
+TEST_F(Directory, ReturnsFileSizesAsNumberAndString)
 {
     const struct {
         int64_t size;
@@ -195,7 +200,7 @@ TEST_F(Directory, SizesAsText)
     EXPECT_EQ(GetFileSize(In("missing/../f").c_str()), 2684354560);
 }
 
-TEST_F(Directory, DatesOfFiles)
+TEST_F(Directory, SetsAndFormatsModificationDatesOfFiles)
 {
     const std::string file = mFolder.Write("f", "");
     const struct {
@@ -223,7 +228,7 @@ TEST_F(Directory, DatesOfFiles)
     EXPECT_FALSE(SetFileLastDate("", 86400));
 }
 
-TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
+TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
 {
     const std::string content = std::string(3000000, 'x') + '\0' + "end";
     const std::string source = mFolder.Write("source", content);
@@ -238,6 +243,7 @@ TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
 
     EXPECT_FALSE(KCopyFile(copy.c_str(), In("missing").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), content);
+    // Copying an empty file counts as a failure, but empties the destination.
     EXPECT_FALSE(KCopyFile(copy.c_str(), mFolder.Write("empty", "").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), "");
     EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));
@@ -247,7 +253,7 @@ TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
     }
 }
 
-TEST_F(Directory, TemporaryNames)
+TEST_F(Directory, OnlyGetTempNameInDirCreatesTheFile)
 {
     const KString name = GetTempName(mFolder.Path().c_str(), "pre");
     EXPECT_EQ(name.Find(In("pre").c_str()), 0);
@@ -258,7 +264,7 @@ TEST_F(Directory, TemporaryNames)
     EXPECT_EQ(GetTempName(nullptr, "pre").Find(kGetTempPath()), 0);
 }
 
-TEST_F(Directory, HostFilesForwardToFiles)
+TEST_F(Directory, KZemFileReadsAndWritesFiles)
 {
     const std::string name = In("f");
     KZemFile file;
@@ -278,14 +284,14 @@ TEST_F(Directory, HostFilesForwardToFiles)
     EXPECT_NE(KZemFile::Remove(name.c_str()), 0);
 }
 
-TEST(Process, TheApplicationFolderHoldsTheProgram)
+TEST(Process, ReportsFolderOfProgramAndAvailableMemory)
 {
     EXPECT_EQ(KZemGetApplicationDirectory(),
               (fs::read_symlink("/proc/self/exe").parent_path().string() + "/").c_str());
     EXPECT_GT(KGetProcessVirtualMemoryAvailSize(), uint64_t(1) << 20);
 }
 
-TEST(Http, OnlyWebAddressesAreFetched)
+TEST(Http, DownloadRejectsFileUrlsAndNull)
 {
     EXPECT_EQ(ZEMGet_Internet_Source_File("file:///etc/passwd"), nullptr);
     EXPECT_EQ(ZEMGet_Internet_Source_File(nullptr), nullptr);

@@ -8,7 +8,7 @@ namespace {
 const char* const kTexts[] = {"File is corrupted", "File not opened", "Disk full"};
 }
 
-TEST(Error, HoldsTheLastFailureOnly)
+TEST(Error, StoresIdAndMessageOfLastError)
 {
     KError error(kTexts, 3);
     EXPECT_EQ(error.GetLastErrorID(), -1);
@@ -30,7 +30,7 @@ TEST(Error, HoldsTheLastFailureOnly)
     EXPECT_STREQ(copy.GetLastErrorString(), "File not opened");
 }
 
-TEST(Error, IdsWithoutATextGiveTheEmptyText)
+TEST(Error, UnknownIdsHaveEmptyMessages)
 {
     KError error(kTexts, 3);
     error.SetLastErrorID(0);

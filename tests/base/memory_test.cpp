@@ -63,7 +63,7 @@ protected:
 
 }  // namespace
 
-TEST_F(MemoryHooks, EveryEntryPointGoesThroughTheInstalledHook)
+TEST_F(MemoryHooks, AllocationFunctionsCallInstalledHooks)
 {
     ZemSdkFree(ZemSdkMalloc(1));
     ZemSdkDelete(ZemSdkNew(2));
@@ -74,7 +74,7 @@ TEST_F(MemoryHooks, EveryEntryPointGoesThroughTheInstalledHook)
                                                 "malloc 4", "free"}));
 }
 
-TEST_F(MemoryHooks, OnlyTheDebugFreePassesNullOn)
+TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsHookForNull)
 {
     ZemSdkFree(nullptr);
     ZemSdkDelete(nullptr);
@@ -84,7 +84,7 @@ TEST_F(MemoryHooks, OnlyTheDebugFreePassesNullOn)
     EXPECT_EQ(gCalls, std::vector<std::string>{"free null"});
 }
 
-TEST_F(MemoryHooks, DebugTwinsFallBackToTheNormalHooks)
+TEST_F(MemoryHooks, DebugFunctionsCallNormalHooksUnlessDebugHooksAreSet)
 {
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
     SetMallocHandler_Debug(TracedMallocDebug);
@@ -93,7 +93,7 @@ TEST_F(MemoryHooks, DebugTwinsFallBackToTheNormalHooks)
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 5", "free", "debug 5 1 a.cpp:7", "debug free 1"}));
 }
 
-TEST_F(MemoryHooks, TextsAreDuplicatedWithTheirTerminator)
+TEST_F(MemoryHooks, ZemStrDupCopiesStringWithItsTerminator)
 {
     char* narrow = ZemStrDup("abc");
     EXPECT_STREQ(narrow, "abc");
@@ -108,7 +108,7 @@ TEST_F(MemoryHooks, TextsAreDuplicatedWithTheirTerminator)
     EXPECT_EQ(ZemStrDup("abc"), nullptr);
 }
 
-TEST(MemoryDefaults, ReallocKeepsTheContentAndMsizeCoversTheBlock)
+TEST(MemoryDefaults, ReallocKeepsContentAndMsizeCoversNewSize)
 {
     char* block = static_cast<char*>(ZemSdkCalloc(3, 5));
     EXPECT_EQ(std::string(block, 15), std::string(15, '\0'));

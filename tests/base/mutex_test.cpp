@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra::kzemmp;
 
-TEST(Mutex, ThreadsMayRaceForTheFirstAcquire)
+TEST(Mutex, ThreadsCanAcquireNewMutexAtTheSameTime)
 {
     constexpr int kRounds = 300;
     constexpr int kThreads = 4;
@@ -19,7 +19,7 @@ TEST(Mutex, ThreadsMayRaceForTheFirstAcquire)
             threads.emplace_back([&] {
                 for (++ready; ready < kThreads;) std::this_thread::yield();
                 const KZemMutexHelper outer(mutex);
-                const KZemMutexHelper again(mutex);
+                const KZemMutexHelper again(mutex);  // The mutex is recursive.
                 if (++inside != 1) ++collisions;
                 --inside;
             });

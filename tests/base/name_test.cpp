@@ -24,7 +24,7 @@ std::vector<std::string> TakeTexts(KArrayTemplate<KString*> texts)
 
 }  // namespace
 
-TEST(Name, KnowsWhetherItStillIsTheInitialOne)
+TEST(Name, IsRenamedReturnsTrueIfNameIsUnchanged)
 {
     KName name("Cube");
     EXPECT_STREQ(name.GetCurrentName(), "Cube");
@@ -37,7 +37,7 @@ TEST(Name, KnowsWhetherItStillIsTheInitialOne)
     EXPECT_TRUE(name.IsRenamed());
 }
 
-TEST(Name, CopiesLeaveTheNameSpaceBehind)
+TEST(Name, CopiesDoNotIncludeTheNamespace)
 {
     KName name("a");
     name.SetCurrentName("b");
@@ -51,7 +51,7 @@ TEST(Name, CopiesLeaveTheNameSpaceBehind)
     EXPECT_STREQ(target.GetNameSpace(), "other");
 }
 
-TEST(Name, NameSpaceComesApartInnermostFirst)
+TEST(Name, GetNameSpaceArrayReturnsInnermostPartFirst)
 {
     const struct {
         const char* nameSpace;
@@ -66,16 +66,17 @@ TEST(Name, NameSpaceComesApartInnermostFirst)
     }
 }
 
-TEST(Name, NameSpaceNeverLosesPartsWhenMemoryRunsOut)
+TEST(Name, GetNameSpaceArrayThrowsIfMemoryRunsOut)
 {
     KName name("x");
     name.SetNameSpace("a:b:c:d:e");
+    // Arrays can be created, but not extended.
     SetReallocHandler([](void* block, size_t size) { return block ? nullptr : std::malloc(size); });
     EXPECT_THROW(name.GetNameSpaceArray(':'), std::bad_alloc);
     SetReallocHandler(std::realloc);
 }
 
-TEST(NumberRenamingStrategy, NumbersRepeatedNamesOnly)
+TEST(NumberRenamingStrategy, AppendsNumbersOnlyToRepeatedNames)
 {
     KNumberRenamingStrategy strategy;
     const struct {

@@ -7,7 +7,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
+TEST(NumberText, FormatsNumbersLikePrintf)
 {
     const struct {
         double value;
@@ -27,9 +27,10 @@ TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
 
-TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
+TEST(NumberText, FormatFixedRoundsLikePrintf)
 {
-    // Halves that doubles hold exactly, their neighbours, and both ends of what fits in whole millionths.
+    // Includes values exactly halfway between two results, values next to them, and values on both sides of
+    // 1e12, where `FormatFixed` uses another method.
     const double values[] = {0,
                              0.0000005,
                              std::nextafter(0.0000005, 1),
@@ -51,7 +52,7 @@ TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
     }
 }
 
-TEST(NumberText, SmallNumbersKeepTheirDigits)
+TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
 {
     const struct {
         double value;
@@ -64,7 +65,7 @@ TEST(NumberText, SmallNumbersKeepTheirDigits)
         {-5e-7, 7, "-0.0000005"},
         {5411932.678, 7, "5411932.678000"},
         {0.99999999, 7, "1.000000"},
-        {1e-13, 7, "0.000000"},
+        {1e-13, 7, "0.000000"},  // Treated as a rounding error.
         {123.4567891234, 12, "123.456789123"},
         {1.23456789012e-12, 12, "0.000000000001234568"},
         {1e13, 12, "10000000000000.000000"},
@@ -73,7 +74,7 @@ TEST(NumberText, SmallNumbersKeepTheirDigits)
     for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
 }
 
-TEST(NumberText, TellsWhereTheNumberEnds)
+TEST(NumberText, ParseDoubleReportsWhereTheNumberEnds)
 {
     const char* end = nullptr;
     const char* text = "  +2.5e1,7";
@@ -85,7 +86,8 @@ TEST(NumberText, TellsWhereTheNumberEnds)
     EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
 }
 
-TEST(NumberText, ShortNumbersTakeNoBlockOfTheirOwn)
+TEST(NumberText, FormatFixedAllocatesNoMemoryForShortResults)
 {
+    // The characters fit into the string object itself.
     EXPECT_EQ(FormatFixed(2.5).capacity(), std::string().capacity());
 }

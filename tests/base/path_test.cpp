@@ -13,7 +13,8 @@ std::string Text(const KString& text)
     return text.Buffer();
 }
 
-/// What the system's own `realpath` says to texts alone, one answer a line.
+/// Runs the program `realpath`, and returns the lines of its output. The option `-m` allows paths that don't
+/// exist, and `-s` ignores symbolic links.
 std::vector<std::string> AskRealpath(const std::string& arguments)
 {
     std::vector<std::string> answers;
@@ -47,7 +48,7 @@ std::string Join(const std::vector<std::string>& paths)
     return joined;
 }
 
-TEST(Path, CleansByItsKind)
+TEST(Path, KCleanPathNormalizesPaths)
 {
     const struct {
         const char *path, *clean;
@@ -57,7 +58,7 @@ TEST(Path, CleansByItsKind)
         {"//srv/share/a/..", "\\\\srv\\share"},
         {"a\\..\\..\\b", "..\\b"},
         {"a/./b//c/..", "a\\b"},
-        {"C:/..", ""},
+        {"C:/..", ""},  // Leads above the root.
         {"C:", "C:\\"},
         {"\\a/b", "a\\b"},
         {"a/..", ""},
@@ -83,7 +84,7 @@ TEST(Path, CleansByItsKind)
     EXPECT_STREQ(native, L"/a/b");
 }
 
-TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
+TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 {
     const std::vector<std::string> paths = RandomPaths(400, 1);
     const std::vector<std::string> expected = AskRealpath(Join(paths));
@@ -92,7 +93,7 @@ TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
         EXPECT_EQ(Text(KCleanPath(paths[i].c_str())), expected[i]) << paths[i];
 }
 
-TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
+TEST(Path, GetRelativePathMatchesRealpath)
 {
     const std::vector<std::string> files = RandomPaths(200, 2);
     for (const std::string& folder : RandomPaths(20, 3)) {
@@ -103,7 +104,8 @@ TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
         for (size_t i = 0; i < files.size(); ++i) {
             const std::string file = Text(KCleanPath(files[i].c_str()));
             const std::string relative = Text(GetRelativePath(base, file.c_str()));
-            // A folder on the way to the base is named as the file that it would be: "../b" for ".".
+            // If `file` is the base folder or one of its parents, `GetRelativePath` includes the name of that
+            // folder: "../b" instead of ".". So check only where the path leads.
             if (file == "/" || base.Find((file + "/").c_str()) == 0)
                 EXPECT_EQ(Text(MakeFullPath(base, relative.c_str())), file) << Text(base);
             else
@@ -112,7 +114,7 @@ TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
     }
 }
 
-TEST(Path, RelativePathsBetweenFiles)
+TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 {
     const std::string here = Text(KGetCurrentDirectory());
     const struct {
@@ -141,7 +143,7 @@ TEST(Path, RelativePathsBetweenFiles)
     }
 }
 
-TEST(Path, ComesApart)
+TEST(Path, ExtractFunctionsReturnPartsOfPath)
 {
     const struct {
         const char *path, *directory, *name, *bareName, *extension, *drive;
@@ -177,7 +179,7 @@ TEST(Path, ComesApart)
     EXPECT_FALSE(TestQDFileExtension("zem"));
 }
 
-TEST(Path, ParentsByLevel)
+TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
 {
     const struct {
         const char* path;
@@ -197,7 +199,7 @@ TEST(Path, ParentsByLevel)
         EXPECT_EQ(Text(ExtractParentDirectory(c.path, c.level)), c.parent) << c.path << " " << c.level;
 }
 
-TEST(Path, Joins)
+TEST(Path, MakeFullPathAppendsNameToFolder)
 {
     const struct {
         const char *directory, *name, *joined, *clean;
@@ -209,7 +211,7 @@ TEST(Path, Joins)
         {"/", "b", "/b", "/b"},
         {"/a", "/b", "/b", "/b"},
         {"/a", "C:/b", "C:/b", "C:\\b"},
-        {"/a", "\\b", "/b", "/b"},
+        {"/a", "\\b", "/b", "/b"},  // A name that starts with a single `\` is relative to the root.
         {"/a", "//b", "//b", "\\\\b"},
         {"/a", "at 12:30", "/a/at 12:30", "/a/at 12:30"},
     };
@@ -229,15 +231,16 @@ TEST(Path, Joins)
     EXPECT_EQ(Text(KAppendPathSeparator(empty)), "");
 }
 
-TEST(Path, MovesBelowANewReference)
+TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
 {
+    // The reference file has moved from `before` to `after`.
     const struct {
         const char *path, *before, *after, *out;
         bool isMoved;
     } cases[] = {
         {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
         {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
-        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},
+        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // The new path has no file name.
         {"a/c.txt", "", "x/y", "before", false},
     };
     for (const auto& c : cases) {
@@ -247,7 +250,7 @@ TEST(Path, MovesBelowANewReference)
     }
 }
 
-TEST(Path, NamesWithAnIndex)
+TEST(Path, GetNameAndIndexSplitsNumberedNames)
 {
     const struct {
         const char *text, *name;

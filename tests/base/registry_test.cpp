@@ -27,8 +27,9 @@ protected:
 
 }  // namespace
 
-TEST_F(Registry, ValuesComeBackFromTheirSection)
+TEST_F(Registry, StoresAndReadsValuesInSections)
 {
+    // The fourth argument determines whether a missing key is created.
     EXPECT_FALSE(mRegistry.Connect("Software\\Shop", "Tool", false, false, false));
     ASSERT_TRUE(mRegistry.Connect("Software\\Shop", "Tool", false, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("Window", "Width", -800));
@@ -55,7 +56,7 @@ TEST_F(Registry, ValuesComeBackFromTheirSection)
     EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list holds something already";
 }
 
-TEST_F(Registry, LongTextsNeedABuffer)
+TEST_F(Registry, StringsOver2047BytesNeedReadLargeString)
 {
     ASSERT_TRUE(mRegistry.Connect("Key", "", false, true, false));
     const struct {
@@ -75,7 +76,7 @@ TEST_F(Registry, LongTextsNeedABuffer)
     }
 }
 
-TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
+TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
 {
     KRegistryConnection connection;
     uint32_t value = 0;
@@ -96,9 +97,9 @@ TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
     ASSERT_TRUE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetKeyInfo().className, "Kind");
     EXPECT_EQ(connection.GetKeyInfo().valueCount, 1u);
-    EXPECT_FALSE(connection.WriteDword("v", 1));
+    EXPECT_FALSE(connection.WriteDword("v", 1));  // The key is open only for reading.
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryAccessDenied);
-    EXPECT_FALSE(connection.ReadDword("v", &value));
+    EXPECT_FALSE(connection.ReadDword("v", &value));  // The value has more than 4 bytes.
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryMoreData);
 
     char data[6] = {};
@@ -113,8 +114,9 @@ TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
     EXPECT_FALSE(connection.ReadDword("v", &value));
 }
 
-TEST_F(Registry, TheMachinesTreeIsOneOfItsOwn)
+TEST_F(Registry, MachineAndUserSettingsAreSeparate)
 {
+    // The third argument selects the settings of the machine instead of those of the user.
     EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false)) << "its folder doesn't exist";
     std::filesystem::create_directory(mFolder / "machine");
     ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));

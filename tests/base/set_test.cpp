@@ -24,7 +24,7 @@ std::vector<std::pair<size_t, size_t>> Entries(const KSet& set)
     return entries;
 }
 
-TEST(Set, AgreesWithAMultimapOverRandomOperations)
+TEST(Set, MatchesStdMultimapForRandomOperations)
 {
     std::mt19937 random(7);
     KSet set(3);
@@ -63,7 +63,7 @@ TEST(Set, AgreesWithAMultimapOverRandomOperations)
     EXPECT_EQ(entries, (std::vector<std::pair<size_t, size_t>>(expected.begin(), expected.end())));
 }
 
-TEST(Set, ZeroReadsAsAbsent)
+TEST(Set, ReferenceZeroCountsAsMissing)
 {
     KSet set;
     set.Add(4, 0);
@@ -79,7 +79,7 @@ TEST(Set, ZeroReadsAsAbsent)
     EXPECT_EQ(key, 77u);
 }
 
-TEST(Set, SwapsKeysAndReferencesAndRemovesByReference)
+TEST(Set, SwapsKeysWithReferencesAndRemovesEntriesByReference)
 {
     KSet set;
     set.Add(1, 10);
@@ -107,7 +107,7 @@ TEST(Set, CopiesAreIndependent)
     EXPECT_EQ(Entries(set), Entries(copy));
 }
 
-TEST(Set, KeepsItsEntriesWhenMemoryRunsOut)
+TEST(Set, KeepsEntriesWhenMemoryRunsOut)
 {
     KSet set(1);
     KCharPtrSet texts(1);
@@ -121,7 +121,7 @@ TEST(Set, KeepsItsEntriesWhenMemoryRunsOut)
     EXPECT_EQ(texts.Get("a"), 1u);
 }
 
-TEST(CharPtrSet, ComparesWithoutCaseUnlessTold)
+TEST(CharPtrSet, IgnoresCaseUnlessSetToCaseSensitive)
 {
     for (const bool caseSensitive : {false, true}) {
         KCharPtrSet set;
@@ -135,7 +135,7 @@ TEST(CharPtrSet, ComparesWithoutCaseUnlessTold)
     }
 }
 
-TEST(CharPtrSet, OwnsItsKeys)
+TEST(CharPtrSet, StoresCopiesOfKeys)
 {
     KCharPtrSet set(2);
     std::string key = "m";

@@ -22,8 +22,9 @@ using KTexts = std::vector<std::string>;
 
 }  // namespace
 
-TEST(StringList, TextFormEndsEachItemWithATilde)
+TEST(StringList, SetTextAndGetTextSeparateItemsWithTildes)
 {
+    // `SetText` returns the index of the last item, or 0.
     const struct {
         const char* text;
         KTexts items;
@@ -47,7 +48,7 @@ TEST(StringList, TextFormEndsEachItemWithATilde)
     }
 }
 
-TEST(StringList, PositionsBeyondTheEndAppendOrAreRefused)
+TEST(StringList, InsertAtAppendsIfIndexIsBeyondTheEnd)
 {
     KStringList list;
     list.SetText("b~c");
@@ -76,7 +77,7 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
 
     EXPECT_TRUE(list.Remove("a"));
     EXPECT_EQ(list.FindReference("a"), 3u);
-    KStringListItem equal("a", 3);
+    KStringListItem equal("a", 3);  // Equal to an item of the list, but not part of the list.
     EXPECT_FALSE(list.RemoveIt(equal));
     EXPECT_TRUE(list.RemoveIt(*list.GetItemAt(1)));
     EXPECT_EQ(Texts(list), KTexts{""});
@@ -85,7 +86,7 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
     EXPECT_EQ(list.GetCount(), 0);
 }
 
-TEST(StringList, SortsAndSearchesWithoutRegardToCase)
+TEST(StringList, SortAndFindEqualIgnoreCase)
 {
     KStringList list;
     EXPECT_EQ(list.FindEqual("a"), nullptr);
@@ -101,7 +102,7 @@ TEST(StringList, SortsAndSearchesWithoutRegardToCase)
     EXPECT_EQ(list.FindCaseSensitive("B"), nullptr);
 }
 
-TEST(StringList, CopiesHoldItemsOfTheirOwn)
+TEST(StringList, CopiesAreIndependent)
 {
     KStringList source;
     source.Add("a", 5);
@@ -116,7 +117,7 @@ TEST(StringList, CopiesHoldItemsOfTheirOwn)
     EXPECT_EQ(Texts(copy), KTexts{"changed"});
 }
 
-TEST(StringList, FailedInsertionLeavesTheList)
+TEST(StringList, InsertAtKeepsListUnchangedIfMemoryRunsOut)
 {
     KStringList list;
     list.SetText("a~b~c~d");

@@ -29,7 +29,7 @@ void KeepMessage(const char* message)
 
 }  // namespace
 
-TEST_F(TextFile, PassesOverBlankAndCommentLines)
+TEST_F(TextFile, SkipsBlankLinesAndComments)
 {
     ASSERT_TRUE(Open("  # note\n\t\n\n  42 3.5\r\n"));
     EXPECT_STREQ(mText, "42 3.5");
@@ -37,7 +37,7 @@ TEST_F(TextFile, PassesOverBlankAndCommentLines)
     int integer = 0;
     double number = 0;
     EXPECT_TRUE(mText.GetInteger(&integer));
-    EXPECT_TRUE(mText.GetDouble(&number, 2));
+    EXPECT_TRUE(mText.GetDouble(&number, 2));  // Multiplies the number by 2.
     EXPECT_EQ(integer, 42);
     EXPECT_EQ(number, 7.0);
     EXPECT_STREQ(mText, "");
@@ -48,7 +48,7 @@ TEST_F(TextFile, PassesOverBlankAndCommentLines)
     EXPECT_EQ(sMessage, "scene read error (line 4): bad thing");
 }
 
-TEST_F(TextFile, ALineThatBeginsWithNulIsBlank)
+TEST_F(TextFile, SkipsLinesThatStartWithNul)
 {
     ASSERT_TRUE(Open(std::string("a\n\0b\nc", 6)));
     EXPECT_TRUE(mText.NextLine());
@@ -60,9 +60,9 @@ TEST_F(TextFile, ALineThatBeginsWithNulIsBlank)
     EXPECT_STREQ(mText, "a");
 }
 
-TEST_F(TextFile, LinesOfAnyLengthAreReadWhole)
+TEST_F(TextFile, ReadsLinesOfAnyLength)
 {
-    // Around the sizes at which the buffer is full, the last line without its line feed included.
+    // Most of these lines fill the buffer exactly or almost exactly. The last line has no line feed.
     for (const size_t length : {10237, 10238, 10239, 10240, 20477, 20478, 20479, 25000}) {
         const std::string line(length, 'x');
         ASSERT_TRUE(Open(line + "\r\n" + line));
@@ -73,7 +73,7 @@ TEST_F(TextFile, LinesOfAnyLengthAreReadWhole)
     }
 }
 
-TEST_F(TextFile, NumbersMayBeInfinite)
+TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
 {
     double values[3];
     ASSERT_TRUE(Open("INF 2 -inf\n1 2 x\n1e2 -.5 3 4"));
@@ -93,7 +93,7 @@ TEST_F(TextFile, NumbersMayBeInfinite)
     EXPECT_STREQ(mText, "4");
 }
 
-TEST_F(TextFile, StringsEndAtTheirOwnDelimiters)
+TEST_F(TextFile, GetStringStopsAtStringDelimiters)
 {
     ASSERT_TRUE(Open("one two, three"));
     EXPECT_STREQ(mText.SetStringDel(","), " \t\n");
@@ -112,10 +112,10 @@ TEST_F(TextFile, StringsEndAtTheirOwnDelimiters)
     EXPECT_STREQ(mText, "ee");
 }
 
-TEST_F(TextFile, KeywordsAreMatchedAndCounted)
+TEST_F(TextFile, HandleFindsAndCountsKeywords)
 {
     KToken tokens[] = {{"begin", 5}, {"end", 5}, {"", 0}};
-    EXPECT_FALSE(mText.InitTokens(tokens));
+    EXPECT_FALSE(mText.InitTokens(tokens));  // Sets the counts to 0, and always returns false.
     ASSERT_TRUE(Open("END;"));
     EXPECT_EQ(mText.Check(tokens), 1);
     EXPECT_EQ(mText.Handle(tokens), 1);
@@ -125,7 +125,7 @@ TEST_F(TextFile, KeywordsAreMatchedAndCounted)
     EXPECT_EQ(tokens[1].mCount, 1);
 }
 
-TEST_F(TextFile, PrintsWithIndentationAndTellsWhatWasStored)
+TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
 {
     EXPECT_EQ(mText.Print(0, "x"), -1);
     ASSERT_TRUE(mText.Open(mFile.Name(), "w"));
@@ -133,7 +133,7 @@ TEST_F(TextFile, PrintsWithIndentationAndTellsWhatWasStored)
     EXPECT_TRUE(mText.Close());
     EXPECT_FALSE(mText.Close());
     EXPECT_EQ(mFile.Content(), "    7 2.5\n");
-    if (mText.Open("/dev/full", "w")) {
+    if (mText.Open("/dev/full", "w")) {  // This device behaves like a full disk.
         mText.Print(0, "lost");
         EXPECT_FALSE(mText.Close());
     }
