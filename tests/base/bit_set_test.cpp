@@ -133,14 +133,15 @@ TEST(BitSet, FindsFirstUnsetBitAtOrAfterStart)
     EXPECT_TRUE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
     set.SetBit(2000);
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
-    EXPECT_EQ(found, 32);
+    EXPECT_EQ(found, 32);  // Bit 2000 is in a later segment.
     int start = 40;
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, &start, nullptr, nullptr));
     EXPECT_EQ(found, 40);
 }
 
-TEST(BitSet, PrintsBitsInUnitsOf32)
+TEST(BitSet, PrintsBitsInGroupsOf32)
 {
+    // The lowest bit comes first.
     KString text;
     Make({2}).Print(text);
     EXPECT_THAT(text.Buffer(), testing::EndsWith(" bytes {\n00100000000000000000000000000000\n}"));
@@ -149,7 +150,7 @@ TEST(BitSet, PrintsBitsInUnitsOf32)
     int start = 30;
     int end = 40;
     Make({31, 33, 5000}).ForEachBit_PrintBit(&part, &start, &end, nullptr);
-    // The units that contain bits 30 to 40 are those with bits 0 to 63.
+    // Bits 30 to 40 are in two groups, which contain bits 0 to 63.
     EXPECT_EQ(std::string(part.Buffer()), std::string(31, '0') + "101" + std::string(30, '0'));
 }
 

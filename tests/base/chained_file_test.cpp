@@ -41,6 +41,8 @@ TEST(MemoryFile, SeekAndSetPositionStayWithinTheData)
 
 TEST(MemoryFile, WriteExtendsBlockOnlyIfOpenedAsGrowable)
 {
+    // The third argument of `Open` determines whether `Write` can extend the block. Null is accepted only for
+    // an empty block that can be extended.
     KMemoryFile file;
     EXPECT_FALSE(file.Open(nullptr, 8, true));
     EXPECT_FALSE(file.Open(nullptr, 0, false));
@@ -53,7 +55,7 @@ TEST(MemoryFile, WriteExtendsBlockOnlyIfOpenedAsGrowable)
 
     ASSERT_TRUE(file.Open(block, 4, false));
     file.SetPosition(2);
-    EXPECT_EQ(file.Write("abcde", 5), 2u);
+    EXPECT_EQ(file.Write("abcde", 5), 2u);  // Only two bytes are left in the block.
     EXPECT_EQ(std::string(static_cast<char*>(block), 6), "heabo0");
     ZemSdkFree(block);
 }
@@ -127,14 +129,17 @@ TEST(ChainedFile, ReadsAndWritesFilesOnDiskAndInMemory)
         EXPECT_TRUE(layer.Flush());
     };
 
+    // An existing file object.
     KChainedFile top(0, new KChainedFile, KChainedFile::eClosed, true);
     ASSERT_TRUE(top.Open(&file));
     exercise(top);
+    // A block of memory.
     ASSERT_TRUE(top.Open(nullptr, 0, true));
     exercise(top);
     uint64_t size = 0;
     void* block = top.GetMemoryFileInfo(size);
     EXPECT_EQ(std::string(static_cast<char*>(block), size), "12\nab");
+    // The name of a file.
     ASSERT_TRUE(top.Open(temporary.Name(), "w+b"));
     EXPECT_STREQ(top.GetFullFileName(), temporary.Name());
     exercise(top);
@@ -214,6 +219,7 @@ TEST(CrcFile, CloseAppendsChecksumAndCheckCrcDetectsDamage)
     // 0xFC891918 is the published checksum of "123456789" for this variant of CRC-32.
     ASSERT_EQ(stored, "123456789\xFC\x89\x19\x18");
 
+    // `CheckCrc` accepts the intact file, and changes neither its position nor its content.
     ASSERT_TRUE(file.Open(temporary.Name(), "rb"));
     file.SetPosition(5);
     EXPECT_TRUE(file.CheckCrc());
@@ -221,6 +227,7 @@ TEST(CrcFile, CloseAppendsChecksumAndCheckCrcDetectsDamage)
     EXPECT_TRUE(file.Close());
     EXPECT_EQ(temporary.Content(), stored);
 
+    // Each changed bit is detected, and so are missing bytes at the end.
     for (size_t bit = 0; bit < 8 * stored.size(); ++bit) {
         std::string damaged = stored;
         damaged[bit / 8] ^= 1 << bit % 8;
@@ -236,8 +243,8 @@ TEST(CrcFile, CloseAppendsChecksumAndCheckCrcDetectsDamage)
 
 TEST(CrcFile, ChecksumMatchesZlibIfBitsAreReversed)
 {
-    // The same polynomial, but zlib starts with the lowest bit of each byte. So reverse the bits of the data,
-    // and those of the result.
+    // zlib uses the same polynomial as `KCrcFile`, but starts with the lowest bit of each byte. So the bits
+    // of the data and of the result have to be reversed.
     const auto mirror = [](uint32_t value, int bits) {
         uint32_t result = 0;
         for (int i = 0; i < bits; ++i) result |= (value >> i & 1) << (bits - 1 - i);
@@ -262,6 +269,7 @@ TEST(CrcFile, ChecksumMatchesZlibIfBitsAreReversed)
     ASSERT_TRUE(file.Open(temporary.Name(), kFileReadWrite, false));
     file.Write(data.data(), data.size());
     EXPECT_TRUE(file.Close());
+    // The checksum is stored with its highest byte first.
     for (int shift = 24; shift >= 0; shift -= 8) data += char(crc >> shift);
     EXPECT_TRUE(temporary.Content() == data);
 }

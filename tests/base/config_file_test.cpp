@@ -90,7 +90,7 @@ TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
         {"numeric field", "PORT", "first"},
         {"Numeric Field", "Por", nullptr},     // Only the start of a key.
         {"Numeric Field", "Hidden", nullptr},  // In a comment.
-        {"Numeric Field", "Signs", "a = b"},
+        {"Numeric Field", "Signs", "a = b"},   // Without the equals signs at the start.
         {"Numeric Field", "Latin", "\xE9t\xE9"},
         {"Numeric Field", "Empty", ""},
         {"Numeric Field", "Items[]", "a]"},
@@ -98,7 +98,7 @@ TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
         {"Numeric", "Last", "no line end"},  // "[NumericOther" has no "]", so no new section starts there.
         {"Field", "Port", nullptr},
         {"Numeric", "Port", "first"},  // From "Numeric Field", whose name starts with "Numeric".
-        {"", "Key", nullptr},
+        {"", "Key", nullptr},          // Keys before the first section are ignored.
     };
     KConfigFile file = Open();
     for (const auto& c : cases) {
@@ -121,9 +121,10 @@ TEST_F(ConfigFile, GetAndSetPreferSectionWithExactName)
     EXPECT_EQ(Content(), "[FieldWide]\na = wide\nb = wide\n\n[Field]\na = exact\nb = exact\n");
 }
 
-TEST_F(ConfigFile, SetKeepsAllOtherLines)
+TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
 {
-    // The content of the file before and after a key in the section "A" is set to "new".
+    // The content of the file before and after a key in the section "A" is set to "new". `Set` also writes
+    // one empty line before each section, except at the start of the file, and removes other empty lines.
     const struct {
         const char* name;
         std::string before;
@@ -190,7 +191,7 @@ TEST_F(ConfigFile, SetKeepsOldFileIfDiskIsFull)
         const rlimit limit{4096, 4096};  // The system doesn't write more bytes to a file.
         setrlimit(RLIMIT_FSIZE, &limit);
         KConfigFile file = Open();
-        std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));
+        std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));  // 0 if both calls fail.
     };
     EXPECT_EXIT(setOnAFullDisk(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(Content(), before);
@@ -234,7 +235,7 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
         EXPECT_STREQ(file.Get("B", "k"), "1");
         EXPECT_STREQ(file.Get("B", "A"), "1");
         EXPECT_EQ(file.Get("", "x"), nullptr);
-        EXPECT_TRUE(file.ClearFile());
+        EXPECT_TRUE(file.ClearFile());  // Clears only the copy in memory.
     }
     EXPECT_EQ(Content(), before);
     {
@@ -247,6 +248,8 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
         EXPECT_STREQ(value, "26") << "valid until it is set itself";
         EXPECT_EQ(Content(), before);
     }
+    // The sections and their keys are sorted. Sections with the same name are merged, with the first value of
+    // each key. Comments are omitted, and so are keys before the first section.
     EXPECT_EQ(Content(), "[A]\nz = 26\n\n[b]\na = 1\nk = longer than before\n\n[C]\nnew = 26\n");
     EXPECT_EQ(CountFiles(), 1);
 }
@@ -262,6 +265,7 @@ TEST_F(ConfigFile, SetAndGetOrSetKeepFileThatCannotBeRead)
     EXPECT_FALSE(Open().Set("A", "Speed", "1"));
     gTellsNoSize = false;
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
+    // The file can be read again, so `GetOrSet` finds the existing value.
     EXPECT_TRUE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_STREQ(Open().Get("A", "Port"), "7");
 }

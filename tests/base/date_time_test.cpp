@@ -38,12 +38,13 @@ class DateTime : public testing::Test {
     TimeZone mZone{"UTC0"};
 };
 
-TEST_F(DateTime, FormatsDatesAndTimesAtEachRate)
+TEST_F(DateTime, FormatsDatesAndTimesAtDifferentFrameRates)
 {
     const KDateTime date(2005, 1, 31, 10, 20, 30, 15, 6);
     EXPECT_STREQ(date.GetDateString(), "2005/01/31");
-    EXPECT_EQ(date.GetDayOfWeek(), 2);
-    // -1 is the rate of `date`. Rate 5 has no abbreviation, and rate 15 doesn't exist.
+    EXPECT_EQ(date.GetDayOfWeek(), 2);  // Monday.
+    // At 30 frames per second, frame 15 is half a second. This is 500 milliseconds, or frame 12 at 25 frames
+    // per second. -1 is the rate of `date`. Rate 5 has no abbreviation, and rate 15 doesn't exist.
     const struct {
         int rate;
         const char* text;
@@ -90,7 +91,7 @@ TEST_F(DateTime, AddsSubtractsAndScalesDatesAndDurations)
         {time - KDateTime(4, 0, 0, 0, 6), "23:00:00'00"},  // An hour before midnight.
         {span * -2, "-02 04:00:00'00"},
         {span / 2, "00 13:00:00'00"},
-        {span / 0, "01 02:00:00'00"},
+        {span / 0, "01 02:00:00'00"},  // Unchanged.
         {span * 0.5, "00 13:00:00'00"},
         {span / -1.5f, "-00 17:20:00'00"},
         {span * 2.0, "02 04:00:00'00"},
@@ -172,15 +173,17 @@ TEST_F(DateTime, ArithmeticSupportsDurationsOfSeveralDecades)
     EXPECT_EQ(span.GetTime(), last.GetTime() - first.GetTime());
     EXPECT_EQ(span.GetFrameCount(), int64_t(span.GetTime()) * 30);
     EXPECT_TRUE(span / 30 < span / 2 && span / 2 < span && first - last < span / -30);
-    EXPECT_FALSE((span * 1000000).IsValid());
+    EXPECT_FALSE((span * 1000000).IsValid());  // 60 million years are too long.
 
+    // Dates can be before 1970, but `IncrMonth` rejects them.
     KDateTime ancient = first - span * 100;
     ancient.IncrMonth();
     EXPECT_STREQ(ancient.GetLastError(), "Invalid year (<1970)");
 }
 
-TEST_F(DateTime, NonexistentDateBecomesCurrentTimeAndInvalidKindFails)
+TEST_F(DateTime, ReplacesOrRejectsInvalidArguments)
 {
+    // February 30 is replaced by the current date and time.
     const double before = std::time(nullptr) - 1.0;
     const KDateTime date(2004, 2, 30, 12, 0, 0, 0, 6);
     EXPECT_TRUE(date.IsInDateTime());
@@ -201,7 +204,7 @@ TEST_F(DateTime, NonexistentDateBecomesCurrentTimeAndInvalidKindFails)
     KDateTime wrong(int64_t(0), KTime(0), 7, 6);  // There is no kind 7.
     EXPECT_FALSE(wrong.IsValid());
     EXPECT_STREQ(wrong.GetLastError(), "Wrong type - KDateTime::Set");
-    EXPECT_FALSE(KDateTime(1e300, KDateTime::DATE_TIME, 6).IsValid());
+    EXPECT_FALSE(KDateTime(1e300, KDateTime::DATE_TIME, 6).IsValid());  // 1e300 seconds after 1970.
 }
 
 TEST_F(DateTime, ConvertsTimeToAndFromBcdBytes)

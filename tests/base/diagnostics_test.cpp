@@ -29,12 +29,14 @@ TEST(TimerTrace, RecordsEventsAndLinksThemToTheirEndEvents)
     EXPECT_EQ(Record(-1), -1);  // Recording is stopped.
     KTimerTrace_Start();
     const std::string text(60, 'x');
-    // The first argument is the index of an earlier event that ends now. Indices of later events are ignored.
+    // Each call returns the index of the new event. The first argument of `Record` is the index of an earlier
+    // event that ends now. Indices of later events are ignored.
     EXPECT_EQ(Record(-1, text.c_str(), false), 0);
     EXPECT_EQ(Record(0, text.c_str()), 1);
     EXPECT_EQ(Record(2), 2);
     EXPECT_EQ(Record(1'000'000'000), 3);
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "%s %d", "frame", 12), 4);
+    // When the recording has stopped, `KTimerPrintf` returns the index of the last event.
     KTimerTrace_Stop();
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "lost"), 4);
     EXPECT_EQ(KTimerTrace_GetEventCount(), 5);
@@ -60,6 +62,7 @@ TEST(TimerTrace, RecordingStopsAfter163840Events)
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
+    // The next event isn't recorded, and stops the recording.
     EXPECT_EQ(Record(0), kRoom);
     EXPECT_EQ(Record(0), -1);
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
@@ -71,7 +74,8 @@ TEST(TimerTrace, GetIdCreatesAtMost100Ids)
     const std::string longName(60, 'n');
     const int first = KTimerTrace_GetId(longName.c_str());
     EXPECT_EQ(KTimerTrace_GetId(longName.c_str()), first);
-    EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));
+    EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));  // Names have at most 51 characters.
+    // When there are 100 ids, other names get the last id.
     for (int i = 0; i < 150; ++i) {
         const std::string name = "id " + std::to_string(i);
         EXPECT_EQ(KTimerTrace_GetId(name.c_str()), std::min(first + 1 + i, 99));

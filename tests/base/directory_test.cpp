@@ -51,19 +51,21 @@ TEST_F(Directory, KDirListsFolderOrMatchingEntries)
         {In("missing/../b*"), {"b.tar.gz|gz"}},
         {In("*.*"), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
         {In("x*"), {}},
-        {In("c.d/*"), {".|/", "..|/"}},
+        {In("c.d/*"), {".|/", "..|/"}},  // There is a folder with the name "*".
         {In("missing"), {}},
-        {"C:/..", {}},
+        {"C:/..", {}},  // Leads above the root.
     };
     KDir dir;
     for (const auto& c : cases) {
         EXPECT_EQ(dir.Open(c.path.c_str()), !c.names.empty()) << c.path;
         EXPECT_EQ(List(dir), c.names) << c.path;
     }
+    // The last path couldn't be opened.
     EXPECT_FALSE(dir.Next());
     EXPECT_STREQ(dir.Name(), "");
     EXPECT_TRUE(dir.Open("")) << "the current folder";
 
+    // `IsEmpty` also returns true for a missing folder, and doesn't close the open one.
     EXPECT_FALSE(dir.IsEmpty(mFolder.Path().c_str()));
     EXPECT_TRUE(dir.IsEmpty(In("c.d/*").c_str()));
     EXPECT_TRUE(dir.IsEmpty(In("missing").c_str()));
@@ -89,6 +91,8 @@ TEST_F(Directory, DeletingFolderKeepsFilesOutside)
     EXPECT_TRUE(dir.Delete(In("d").c_str()));
     EXPECT_FALSE(fs::exists(In("d")));
 
+    // If the second argument of `KDirectoryRemove` is false and the folder contains other folders, only its
+    // files are deleted.
     fill();
     fs::create_directories(In("d/sub/sub"));
     mFolder.Write("d/sub/file", "x");
@@ -98,6 +102,7 @@ TEST_F(Directory, DeletingFolderKeepsFilesOutside)
     EXPECT_TRUE(KDirectoryRemove(In("d").c_str(), true));
     EXPECT_FALSE(fs::exists(In("d")));
 
+    // After a link, ".." can mean two different folders. Such paths are rejected.
     fill();
     EXPECT_FALSE(KDirectoryRemove(In("d/link/../out").c_str(), true)) << "is it d/out or out?";
     EXPECT_FALSE(KDirectoryRemove(In("d/link/..").c_str(), true)) << "is it d or the folder around out?";
@@ -174,6 +179,7 @@ TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
     EXPECT_TRUE(FileIsReadOnly(In("file").c_str()));
     EXPECT_TRUE(IsPathHidden(In(".x").c_str()));
 
+    // `KDirectoryRename` doesn't replace an existing folder.
     fs::create_directory(In("taken"));
     fs::create_directory(In("old"));
     EXPECT_FALSE(KDirectoryRename(In("old").c_str(), In("taken").c_str()));
@@ -236,6 +242,7 @@ TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
     EXPECT_TRUE(KCopyFile(copy.c_str(), source.c_str()));
     EXPECT_EQ(mFolder.Read("copy"), content);
 
+    // Copying a file to itself succeeds and keeps its content, even if the file has two names.
     EXPECT_TRUE(KCopyFile(source.c_str(), source.c_str()));
     fs::create_hard_link(source, In("same"));
     EXPECT_TRUE(KCopyFile(In("same").c_str(), source.c_str()));

@@ -93,6 +93,7 @@ TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
     file.Seek(kSeekEnd, 0);
     EXPECT_EQ(file.GetPosition(), 116);
     EXPECT_EQ(ReadAll(file, 1), "");
+    // Positions include the 100 bytes before the encrypted data, so 101 is the second character of "hello".
     file.SetPosition(105 - 4);
     EXPECT_EQ(ReadAll(file, 3), "ell");
     file.SetPosition(90);
@@ -166,6 +167,7 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
     EXPECT_EQ(size, 1008u);  // 63 blocks of 16 bytes.
     EXPECT_TRUE(file.Close());
 
+    // Without its last three bytes, the last block can't be read.
     ASSERT_TRUE(file.Open(block, size - 3, false));
     EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "a block that is cut short can't be deciphered";
     ZemSdkFree(block);

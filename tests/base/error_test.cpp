@@ -38,6 +38,7 @@ TEST(Error, UnknownIdsHaveEmptyMessages)
     EXPECT_STREQ(error.GetLastErrorString(), "");
     EXPECT_STREQ(error.GetErrorString(-1), "");
 
+    // Without a table of messages, all ids are unknown.
     KError bare;
     EXPECT_EQ(bare.GetLastErrorID(), 0);
     bare.SetLastErrorID(5);

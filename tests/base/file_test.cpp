@@ -140,7 +140,7 @@ TEST(File, FailedOpenClosesPreviousFileAndStoresNewName)
     EXPECT_EQ(temporary.Content(), "kept");
 }
 
-TEST(File, ReadInt32SwapsBytesAndReadsMissingBytesAsZero)
+TEST(File, ReadInt32CanSwapBytesAndReadsMissingBytesAsZero)
 {
     const TemporaryFile temporary("\x01\x02\x03\x04\x01\x02\x03\x04\x01\x02\x05");
     KFile file;
@@ -152,9 +152,11 @@ TEST(File, ReadInt32SwapsBytesAndReadsMissingBytesAsZero)
     uint16_t small = 0;
     EXPECT_EQ(file.ReadUInt16(&small, true), 0x0102);
     value = -1;
+    // Only one byte is left.
     EXPECT_EQ(file.ReadInt32(&value), 5);
     EXPECT_EQ(value, 5);
     EXPECT_TRUE(file.EndOfFile());
+    // If the file is closed, `ReadInt32` returns 0 and doesn't change `value`.
     file.Close();
     value = 9;
     EXPECT_EQ(file.ReadInt32(&value), 0);

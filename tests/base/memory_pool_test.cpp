@@ -45,12 +45,13 @@ TEST(MemoryPool, AllocateReturnsBlockThatWasFreedLast)
             ASSERT_NE(block, nullptr);
             EXPECT_EQ(reinterpret_cast<size_t>(block) % std::max(alignment, 1u), 0u);
         }
-        EXPECT_EQ(pool.Allocate(), nullptr);
+        EXPECT_EQ(pool.Allocate(), nullptr);  // All four blocks are in use.
         pool.Free(blocks[2]);
         EXPECT_EQ(pool.Allocate(), blocks[2]);
         for (void* block : blocks) {
             pool.Free(block);
         }
+        // After `Clear`, the pool is empty until `Init` is called.
         pool.Clear();
         EXPECT_EQ(pool.Allocate(), nullptr);
         pool.Init(64, 0, 0, true);
@@ -95,6 +96,7 @@ TEST(ReusePool, MallocReusesFreedBlocksOfSameRoundedSize)
     EXPECT_EQ(pool.Malloc(2), block);
     pool.Free(block);
     EXPECT_EQ(std::memcmp(pool.Calloc(2, 2), "\0\0\0", 4), 0) << "reused blocks are cleared too";
+    // These sizes overflow.
     EXPECT_EQ(pool.Calloc(SIZE_MAX / 2, 3), nullptr);
     EXPECT_EQ(pool.Malloc(SIZE_MAX - 8), nullptr);
     pool.Free(larger);

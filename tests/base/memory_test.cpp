@@ -90,6 +90,7 @@ TEST_F(MemoryHooks, DebugFunctionsCallNormalHooksUnlessDebugHooksAreSet)
     SetMallocHandler_Debug(TracedMallocDebug);
     SetFreeHandler_Debug(TracedFreeDebug);
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
+    // The debug hooks also receive the type of the block, the file and the line.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 5", "free", "debug 5 1 a.cpp:7", "debug free 1"}));
 }
 
@@ -100,6 +101,7 @@ TEST_F(MemoryHooks, ZemStrDupCopiesStringWithItsTerminator)
     char16_t* wide = ZemStrDupWC(u"");
     EXPECT_EQ(wide[0], u'\0');
     EXPECT_EQ(ZemStrDup(nullptr), nullptr);
+    // "abc" with its terminator has 4 bytes, and the terminator of the 16-bit string has 2.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 4", "malloc 2"}));
     ZemSdkFree(narrow);
     ZemSdkFree(wide);

@@ -26,6 +26,7 @@ std::vector<std::string> TakeTexts(KArrayTemplate<KString*> texts)
 
 TEST(Name, IsRenamedReturnsTrueIfNameIsUnchanged)
 {
+    // `IsRenamed` returns the opposite of what its name suggests.
     KName name("Cube");
     EXPECT_STREQ(name.GetCurrentName(), "Cube");
     EXPECT_TRUE(name.IsRenamed());
@@ -87,6 +88,7 @@ TEST(NumberRenamingStrategy, AppendsNumbersOnlyToRepeatedNames)
         EXPECT_EQ(strategy.Rename(name), std::string(c.name) != c.renamed);
         EXPECT_STREQ(name.GetCurrentName(), c.renamed);
     }
+    // A clone hasn't received any names yet, and `Clear` forgets all names. So "a" isn't renamed.
     KName name("a");
     KRenamingStrategy* clone = strategy.Clone();
     EXPECT_FALSE(clone->Rename(name));

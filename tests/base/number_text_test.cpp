@@ -9,6 +9,7 @@ using namespace zemsdk_vq_infra;
 
 TEST(NumberText, FormatsNumbersLikePrintf)
 {
+    // If `fixed` is null, the expected string is the result of `snprintf`.
     const struct {
         double value;
         int decimals;
@@ -23,6 +24,7 @@ TEST(NumberText, FormatsNumbersLikePrintf)
         EXPECT_EQ(FormatFixed(c.value, c.decimals), c.fixed ? c.fixed : expected);
     }
     EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");
+    // The shortest string that converts back to the same number.
     EXPECT_EQ(FormatShortest(0.1), "0.1");
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
@@ -83,6 +85,7 @@ TEST(NumberText, ParseDoubleReportsWhereTheNumberEnds)
     text = "none";
     EXPECT_EQ(ParseDouble(text, &end), 0.0);
     EXPECT_EQ(end, text);
+    // Numbers that don't fit into 64 bits become the smallest or largest possible value.
     EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
 }
 

@@ -50,6 +50,7 @@ std::string Join(const std::vector<std::string>& paths)
 
 TEST(Path, KCleanPathNormalizesPaths)
 {
+    // If a path starts with exactly one `/`, the result has `/` as its separator. All other paths get `\`.
     const struct {
         const char *path, *clean;
     } cases[] = {
@@ -74,6 +75,7 @@ TEST(Path, KCleanPathNormalizesPaths)
     for (const auto& c : cases) EXPECT_EQ(Text(KCleanPath(c.path)), c.clean) << c.path;
     EXPECT_EQ(Text(KCleanPath(nullptr)), "");
 
+    // `KCleanPathW` treats a path that starts with `//` as relative.
     char16_t wide[16] = u"c:/\u00e9/./x/";
     KCleanPathW(wide, wide);
     EXPECT_EQ(std::u16string(wide), u"c:\\\u00e9\\x");
@@ -117,6 +119,8 @@ TEST(Path, GetRelativePathMatchesRealpath)
 TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 {
     const std::string here = Text(KGetCurrentDirectory());
+    // `path` is the result of `GetRelativePath`, and `filePath` that of `GetRelativeFilePath`. If the files
+    // have different roots, both functions return the absolute path of `to`.
     const struct {
         std::string from, to, path, filePath;
     } cases[] = {
@@ -129,7 +133,7 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
         {"/a/b", "/a/f2", "f2", "f2"},
         {"/a/b/", "/a/f2", "../f2", "..\\f2"},
         {"/f1", "/f2", "f2", "f2"},
-        {"/a/f1", "/a/7:30.png", "./7:30.png", ".\\7:30.png"},
+        {"/a/f1", "/a/7:30.png", "./7:30.png", ".\\7:30.png"},  // "7:30.png" would be a file on drive "7:".
         {"\\a\\f1", "/a/f2", "f2", "f2"},
         {"/a/f1", "C:\\a\\f2", "C:\\a\\f2", "C:\\a\\f2"},
         {"C:\\a\\f1", "/a/f2", "/a/f2", "/a/f2"},
@@ -145,6 +149,7 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 
 TEST(Path, ExtractFunctionsReturnPartsOfPath)
 {
+    // If a path has no separator, `ExtractDirectory` returns the whole path.
     const struct {
         const char *path, *directory, *name, *bareName, *extension, *drive;
         bool isRelative;
@@ -176,7 +181,7 @@ TEST(Path, ExtractFunctionsReturnPartsOfPath)
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c", ".zem")), "a.b/c.zem");
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c.d", ".zem")), "a.b/c.zem");
     EXPECT_TRUE(TestQDFileExtension("x.ZEM"));
-    EXPECT_FALSE(TestQDFileExtension("zem"));
+    EXPECT_FALSE(TestQDFileExtension("zem"));  // A file without an extension.
 }
 
 TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
@@ -189,7 +194,7 @@ TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
         {"C:/a/b/c.txt", 0, "a"},
         {"C:/a/b/c.txt", 2, "c.txt"},
         {"C:/a/b/c.txt", 3, ""},
-        {"C:/a/b/c.txt", -2, "C:"},
+        {"C:/a/b/c.txt", -2, "C:"},  // Levels below -1 return the first component.
         {"\\\\srv\\share\\dir\\f", 0, "dir"},
         {"\\\\srv\\share\\dir\\f", 1, "f"},
         {"\\\\srv\\share", 0, ""},
@@ -220,10 +225,12 @@ TEST(Path, MakeFullPathAppendsNameToFolder)
         EXPECT_EQ(Text(MakeFullPath(c.directory, c.name)), c.clean);
     }
     const std::string here = Text(KGetCurrentDirectory());
+    // `KFullPath` appends relative paths to the current folder.
     EXPECT_EQ(Text(KFullPath("x/../y")), here + "/y");
     EXPECT_EQ(Text(KFullPath("")), here);
     EXPECT_EQ(Text(KFullPath("/x//y/")), "/x/y");
 
+    // `KAppendPathSeparator` appends only one separator, and none to an empty path.
     KString path("a");
     EXPECT_EQ(&KAppendPathSeparator(path), &path);
     EXPECT_EQ(Text(KAppendPathSeparator(path)), "a/");
@@ -241,7 +248,7 @@ TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
         {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
         {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
         {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // The new path has no file name.
-        {"a/c.txt", "", "x/y", "before", false},
+        {"a/c.txt", "", "x/y", "before", false},         // An empty path leaves `out` unchanged.
     };
     for (const auto& c : cases) {
         KString out("before");

@@ -134,6 +134,7 @@ TEST(RedBlackTree, StaysValidWhenMemoryRunsOut)
     EXPECT_THROW((KMap<int, KString>(map)), std::bad_alloc);
     EXPECT_THROW(map.Insert(20, "more"), std::bad_alloc);
     SetMallocHandler(std::malloc);
+    // The failed assignment leaves `target` empty. `map` is unchanged.
     EXPECT_TRUE(target.Empty());
     EXPECT_EQ(map.GetSize(), 20);
     EXPECT_EQ(map.Maximum()->GetKey(), 19);

@@ -39,6 +39,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     EXPECT_FALSE(mRegistry.WriteInt("Window", nullptr, 1));
     EXPECT_TRUE(mRegistry.Close());
 
+    // The case of letters in the path doesn't matter.
     ASSERT_TRUE(mRegistry.Connect("software\\shop\\tool", "", false, false, false));
     EXPECT_EQ(mRegistry.ReadInt("Window", "Width", 7), -800);
     EXPECT_EQ(mRegistry.ReadInt("Window", "Height", 7), 7);
@@ -48,6 +49,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xE9 \xC3\xA9");
     EXPECT_STREQ(mRegistry.ReadString("Window", "Title", "none", mText), "none");
 
+    // All values are in sections, so the key itself has none.
     KStringList names;
     EXPECT_FALSE(mRegistry.ReadValueNames(names));
     EXPECT_TRUE(mRegistry.ReadKeyNames(names));
@@ -70,6 +72,7 @@ TEST_F(Registry, StringsOver2047BytesNeedReadLargeString)
         std::vector<char> buffer(c.length + 1, 'y');
         EXPECT_EQ(mRegistry.ReadLargeString("S", "v", "", buffer.data(), int(c.length + 1), mText),
                   text.c_str());
+        // The buffer has no space for the terminator.
         EXPECT_STREQ(mRegistry.ReadLargeString("S", "v", "default", buffer.data(), int(c.length), mText),
                      "default");
         EXPECT_EQ(buffer[0], '\0');
@@ -82,6 +85,7 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
     uint32_t value = 0;
     EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
+    // Other computers aren't supported.
     EXPECT_FALSE(connection.Connect(RegistryRoot::kCurrentUser, "elsewhere", false));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
     ASSERT_TRUE(connection.Connect(RegistryRoot::kCurrentUser, nullptr, false));
@@ -92,7 +96,7 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
 
     uint32_t disposition = 0;
     ASSERT_TRUE(connection.CreateKey("Key", "Kind", 0, 0, nullptr, &disposition));
-    EXPECT_EQ(disposition, 1u);
+    EXPECT_EQ(disposition, 1u);  // The key is new.
     EXPECT_TRUE(connection.WriteValue("v", platform::kRegistryBinary, "abcdef", 6));
     ASSERT_TRUE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetKeyInfo().className, "Kind");
@@ -102,6 +106,7 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
     EXPECT_FALSE(connection.ReadDword("v", &value));  // The value has more than 4 bytes.
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryMoreData);
 
+    // If the buffer is too small, `ReadValue` fails, but stores the required size.
     char data[6] = {};
     uint32_t type = 0, size = 4;
     EXPECT_FALSE(connection.ReadValue("v", &type, data, &size));

@@ -59,10 +59,11 @@ TEST_F(SchedulerTest, DueTimesOfRepeatedTaskDoNotDrift)
     }
 }
 
-TEST_F(SchedulerTest, TaskRunsAsOftenAsRequested)
+TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
 {
     // The task runs `occurrences` times in each period of `seconds`. If `count` isn't 0, the task stops after
-    // `count` runs. Without a valid period, the task runs only once.
+    // `count` runs. Without a valid period, the task runs only once. `runs` is the number of runs in 10
+    // seconds.
     const struct {
         int64_t occurrences;
         int64_t seconds;
@@ -122,6 +123,7 @@ TEST_F(SchedulerTest, TaskIsNotQueuedAgainWhileStillRunning)
     EXPECT_EQ(mExecutor.pendingCount, 1);
     task.flags &= ~uint64_t{KMpTask::kHandedOver};  // The task has finished.
     Tick(4'000'000);
+    // The first run still counts, because no worker has decremented `pendingCount`.
     EXPECT_EQ(mExecutor.pendingCount, 2);
 }
 
@@ -138,6 +140,7 @@ TEST_F(SchedulerTest, RemoveWorksForTasksThatAreNotDue)
         while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(0);
     }
     mScheduler.remove(&tasks[1]);  // Returns immediately, because the task is no longer scheduled.
+    // Only the tasks with even indices are still scheduled.
     Tick(1'000'000);
     for (int i = 0; i < kTasks; ++i) {
         EXPECT_EQ(tasks[i].occurrenceCount, i % 2 == 0 ? 1 : 0) << i;

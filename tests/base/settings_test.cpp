@@ -28,6 +28,7 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     std::vector<int> ofSystem = platform::GetSerialPorts();
     ofSystem.insert(ofSystem.begin(), -1);
     ofSystem.push_back(-1);
+    // There is no settings file yet, so the system is asked, and the file is created with the default "Test".
     EXPECT_EXIT(readPorts(ofSystem), testing::ExitedWithCode(0), "");
     EXPECT_EQ(folder.Read(file),
               "[Serial Ports]\nAvailablePorts = Test ; Available option \"Test\" or list (ex: 1,3,4)\n\n");
@@ -37,11 +38,12 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     KLib_SetConfigDirectory(nullptr);
 }
 
-TEST(Settings, ToolTipsChangeOnlyAfterBeingReportedAsEnabled)
+TEST(Settings, SetToolTipsEnabledFailsUnlessToolTipsWereReportedAsEnabled)
 {
     const TemporaryFolder folder;
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, folder / "registry");
     bool enabled = true;
+    // The setting doesn't exist yet, so `enabled` stays unchanged.
     EXPECT_FALSE(KLib_GetToolTipsEnabled(enabled));
     EXPECT_TRUE(enabled);
     KRegistry registry;
@@ -53,7 +55,7 @@ TEST(Settings, ToolTipsChangeOnlyAfterBeingReportedAsEnabled)
     EXPECT_EQ(registry.ReadInt("Explorer\\Advanced", "ShowInfoTip", -1), 0);
     EXPECT_TRUE(KLib_GetToolTipsEnabled(enabled));
     EXPECT_FALSE(enabled);
-    EXPECT_FALSE(KLib_SetToolTipsEnabled(true));
+    EXPECT_FALSE(KLib_SetToolTipsEnabled(true));  // The last call reported that they are disabled.
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, "");
 }
 
@@ -67,6 +69,7 @@ TEST(Application, ReturnsPathsAndFlagsThatHostHasSet)
     EXPECT_STREQ(KLib_GetHomeDirectory(), "");
 
     const std::string longPath = "/a" + std::string(2000, 'x');
+    // The project's path is normalized.
     KLib_SetProjectFilePath(("/a/../" + longPath).c_str());
     EXPECT_STREQ(KLib_GetProjectFilePath(), longPath.c_str());
 
@@ -94,6 +97,7 @@ TEST(Application, ConfigDirectoryIsAvailableInExitHandlers)
 
 TEST(Computer, ReportsComputerNameSystemVersionAndProcessorCount)
 {
+    // The name doesn't fit into a buffer of 0 or 1 bytes.
     char text[256] = "xxxxx";
     EXPECT_FALSE(KLib_GetComputerName(text, 0));
     EXPECT_EQ(text[0], 'x');

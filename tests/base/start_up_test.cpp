@@ -101,7 +101,7 @@ TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
     EXPECT_EQ(kMpSelf(), kMpInfo.mainThread);
     KBaseLib_Terminate();
     EXPECT_EQ(kMpInfo.state, 0u);
-    KBaseLib_Terminate();
+    KBaseLib_Terminate();  // Ignored, because the library isn't initialized.
     EXPECT_EQ(kMpInfo.state, 0u);
 }
 
@@ -119,7 +119,9 @@ TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 TEST_F(StartUpTest, GetAffinityConvertsStringToProcessorMask)
 {
     kMpInfo.affinityMask = 0xF0;
-    // Each "1" selects a processor, starting with the lowest bit. The mask is never 0.
+    // Each "1" selects a processor, starting with the lowest bit. Character 65 represents the lowest bit
+    // again. "All" selects the processors in `affinityMask`, and null selects those in `defaultMask`. If no
+    // processor is selected, the result is 1.
     const std::string long_text = std::string(64, '0') + "01";
     const struct {
         const char* text;

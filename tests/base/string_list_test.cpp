@@ -56,6 +56,7 @@ TEST(StringList, InsertAtAppendsIfIndexIsBeyondTheEnd)
     EXPECT_EQ(list.InsertAt(0, nullptr, 1), 0);
     EXPECT_EQ(list.InsertItemAt(1, new KStringListItem("a", 2)), 1);
     EXPECT_EQ(Texts(list), (KTexts{"", "a", "b", "c", "z"}));
+    // `GetStringAt` and `SetStringAt` reject an index beyond the end.
     EXPECT_EQ(list.GetStringAt(5), nullptr);
     EXPECT_FALSE(list.SetStringAt(5, "x"));
     EXPECT_TRUE(list.SetStringAt(4, "y"));
@@ -72,7 +73,7 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
     EXPECT_EQ(list.FindIndex("a"), 0);
     EXPECT_EQ(list.FindIndex("A"), -1);
     EXPECT_EQ(list.FindIndex(size_t(3)), 2);
-    EXPECT_EQ(list.FindIndex(nullptr), 1);
+    EXPECT_EQ(list.FindIndex(nullptr), 1);  // Null counts as the empty string.
     EXPECT_EQ(list.FindReference("missing"), 0u);
 
     EXPECT_TRUE(list.Remove("a"));
@@ -92,7 +93,7 @@ TEST(StringList, SortAndFindEqualIgnoreCase)
     EXPECT_EQ(list.FindEqual("a"), nullptr);
     list.SetText("b~_~A~c");
     list.Sort();
-    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));
+    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));  // "_" sorts before the lowercase letter "a".
     for (int i = 0; i < list.GetCount(); ++i) EXPECT_EQ(*list.FindEqual(list[i].Upper()), list.GetItemAt(i));
     EXPECT_EQ(list.FindEqual("bb"), nullptr);
     EXPECT_EQ(list.FindEqual("z"), nullptr);

@@ -25,14 +25,14 @@ const std::string kWithNul("abc\0x", 5);
 // `KString(3, 'x')` must not compile, because the character comes before the count.
 static_assert(std::is_constructible_v<KString, char, int> && !std::is_constructible_v<KString, int, char>);
 
-TEST(String, ConvertsNumbersToStrings)
+TEST(String, ConvertsNumbersAndCharactersToStrings)
 {
     EXPECT_EQ(Bytes(KString(0)), "0");
     EXPECT_EQ(Bytes(KString('x')), "x");
     EXPECT_EQ(Bytes(KString(-2147483647 - 1)), "-2147483648");
     EXPECT_EQ(Bytes(KString(2.5f)), "2.500000");
     EXPECT_EQ(Bytes(KString(-0.1)), "-0.100000");
-    EXPECT_EQ(KString(DBL_MAX).GetLen(), 316u);  // 309 digits, a point and 6 decimals.
+    EXPECT_EQ(KString(DBL_MAX).GetLen(), 316u);  // 309 digits, a decimal point and 6 decimals.
     EXPECT_EQ(Bytes(KString("n") + 3 + ' ' + 0.5 + "," + KString(1.5f)), "n3 0.500000,1.500000");
 }
 
@@ -41,7 +41,7 @@ TEST(String, NullCountsAsEmptyStringExceptInCopy)
     EXPECT_TRUE(KString(kNull).IsEmpty());
     EXPECT_TRUE(KString() == kNull);
     KString text("abc");
-    text.Copy(nullptr, 5);
+    text.Copy(nullptr, 5);  // Does nothing.
     text.Append(nullptr, 5);
     text += kNull;
     EXPECT_EQ(Bytes(text + kNull), "abc");
@@ -117,6 +117,7 @@ TEST(String, ComparesStringsByUnsignedBytes)
         EXPECT_TRUE(lower < ordered[i + 1] && higher > ordered[i] && higher >= ordered[i]) << i;
         EXPECT_LT(lower.Compare(ordered[i + 1]), 0);
     }
+    // `CompareNoCase` compares letters in lowercase, so "_" sorts before "A".
     EXPECT_EQ(KString("ABC").CompareNoCase("abc"), 0);
     EXPECT_LT(KString("_").CompareNoCase("A"), 0);
     EXPECT_GT(KString("ab").CompareNoCase("A"), 0);
@@ -199,6 +200,7 @@ TEST(String, GetTokenSkipsEmptyTokens)
 
 TEST(String, PadFillsToLengthAndUnPadRemovesWhiteSpace)
 {
+    // Strings that are too long are truncated. 3 isn't a valid side, so the string doesn't change.
     const struct {
         const char* text;
         KString::PaddingType side;

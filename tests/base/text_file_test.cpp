@@ -43,6 +43,7 @@ TEST_F(TextFile, SkipsBlankLinesAndComments)
     EXPECT_STREQ(mText, "");
     EXPECT_FALSE(mText.GetInteger(&integer));
 
+    // Messages contain the line number in the file, including the skipped lines.
     mText.SetErrorCallback(KeepMessage);
     EXPECT_TRUE(mText.Error("bad %s", "thing"));
     EXPECT_EQ(sMessage, "scene read error (line 4): bad thing");
@@ -56,7 +57,7 @@ TEST_F(TextFile, SkipsLinesThatStartWithNul)
     EXPECT_TRUE(mText.EmptyLineSkipped());
     EXPECT_FALSE(mText.NextLine());
     EXPECT_TRUE(mText.Eof());
-    EXPECT_TRUE(mText.FirstLine());
+    EXPECT_TRUE(mText.FirstLine());  // Goes back to the start of the file.
     EXPECT_STREQ(mText, "a");
 }
 
@@ -103,11 +104,12 @@ TEST_F(TextFile, GetStringStopsAtStringDelimiters)
     char ch = 0;
     EXPECT_TRUE(mText.GetChar(&ch));
     EXPECT_EQ(ch, ',');
+    // The cursor is now at the space before "three", so the first string is empty.
     mText.SetStringDel(" ");
     char buffer[4];
     EXPECT_TRUE(mText.GetString(buffer, 3));
     EXPECT_STREQ(buffer, "");
-    EXPECT_TRUE(mText.GetString(buffer, 3));
+    EXPECT_TRUE(mText.GetString(buffer, 3));  // At most 3 characters.
     EXPECT_STREQ(buffer, "thr");
     EXPECT_STREQ(mText, "ee");
 }
@@ -117,6 +119,7 @@ TEST_F(TextFile, HandleFindsAndCountsKeywords)
     KToken tokens[] = {{"begin", 5}, {"end", 5}, {"", 0}};
     EXPECT_FALSE(mText.InitTokens(tokens));  // Sets the counts to 0, and always returns false.
     ASSERT_TRUE(Open("END;"));
+    // `Check` only finds the keyword. `Handle` also counts the keyword and moves past it.
     EXPECT_EQ(mText.Check(tokens), 1);
     EXPECT_EQ(mText.Handle(tokens), 1);
     EXPECT_STREQ(mText, ";");
@@ -127,11 +130,11 @@ TEST_F(TextFile, HandleFindsAndCountsKeywords)
 
 TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
 {
-    EXPECT_EQ(mText.Print(0, "x"), -1);
+    EXPECT_EQ(mText.Print(0, "x"), -1);  // No file is open.
     ASSERT_TRUE(mText.Open(mFile.Name(), "w"));
-    EXPECT_EQ(mText.Print(2, "%d %.1f\n", 7, 2.5), 6);
+    EXPECT_EQ(mText.Print(2, "%d %.1f\n", 7, 2.5), 6);  // The indentation isn't counted.
     EXPECT_TRUE(mText.Close());
-    EXPECT_FALSE(mText.Close());
+    EXPECT_FALSE(mText.Close());  // The file is already closed.
     EXPECT_EQ(mFile.Content(), "    7 2.5\n");
     if (mText.Open("/dev/full", "w")) {  // This device behaves like a full disk.
         mText.Print(0, "lost");
