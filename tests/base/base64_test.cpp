@@ -2,7 +2,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Base64, TextsAndBytesTurnIntoEachOther)
+TEST(Base64, EncodesAndDecodesBytes)
 {
     const struct {
         std::string bytes;
@@ -27,8 +27,10 @@ TEST(Base64, TextsAndBytesTurnIntoEachOther)
     }
 }
 
-TEST(Base64, DecodingStopsAtThePaddingAndRefusesOtherCharacters)
+TEST(Base64, DecodeStopsAtPaddingAndRejectsInvalidStrings)
 {
+    // -1 means that `Decode` rejects the string. The length must be a multiple of 4, including the padding.
+    // "Z===" is valid, but its 6 bits aren't enough for a byte.
     const struct {
         const char* text;
         int size;
@@ -39,13 +41,14 @@ TEST(Base64, DecodingStopsAtThePaddingAndRefusesOtherCharacters)
     }
 }
 
-TEST(Base64, NothingIsWrittenWithoutRoomOrData)
+TEST(Base64, WritesNothingIfBufferIsTooSmallOrDataIsNull)
 {
     char buffer[4] = "old";
     EXPECT_EQ(KZemBase64Encoder::Encode("f", 1, buffer, 3), -1);
     EXPECT_EQ(KZemBase64Encoder::Encode(nullptr, 1, buffer, 4), -1);
     EXPECT_EQ(KZemBase64Decoder::Decode("Zm9v", buffer, 2), -1);
     EXPECT_STREQ(buffer, "old");
+    // Four bytes are enough for "Zg==", because `Encode` writes no terminator.
     EXPECT_EQ(KZemBase64Encoder::Encode("f", 1, buffer, 4), 4);
     KString text("old");
     EXPECT_EQ(KZemBase64Encoder::Encode(nullptr, 1, text), -1);

@@ -44,7 +44,7 @@ std::string Statistics(const KBitSet& set)
     return text.Buffer();
 }
 
-TEST(BitSet, AgreesWithASetOverRandomOperations)
+TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
 {
     std::mt19937 random(3);
     for (int round = 0; round < 400; ++round) {
@@ -73,7 +73,7 @@ TEST(BitSet, AgreesWithASetOverRandomOperations)
                     expected.insert(bit);
                 }
             }
-            // The copy shares its storage with a set that must not change.
+            // `result` shares its memory with `sets[0]`, which must not change.
             KBitSet result(sets[0]);
             result.ApplyOp(op, sets[1]);
             ASSERT_EQ(Bits(result), expected) << "round " << round << ", operation " << op;
@@ -83,7 +83,7 @@ TEST(BitSet, AgreesWithASetOverRandomOperations)
     }
 }
 
-TEST(BitSet, NeighboursShareASegment)
+TEST(BitSet, NearbyBitsShareASegment)
 {
     const struct {
         std::vector<int> bits;
@@ -103,7 +103,7 @@ TEST(BitSet, NeighboursShareASegment)
     }
 }
 
-TEST(BitSet, CombinesWithItselfAndItsCopies)
+TEST(BitSet, ApplyOpAcceptsTheSetItselfAndItsCopies)
 {
     const std::set<int> bits = {1, 700, 9000};
     const struct {
@@ -122,24 +122,26 @@ TEST(BitSet, CombinesWithItselfAndItsCopies)
     }
 }
 
-TEST(BitSet, FindsTheFirstUnsetBit)
+TEST(BitSet, FindsFirstUnsetBitAtOrAfterStart)
 {
     KBitSet set;
     for (int bit = 0; bit < 32; ++bit) {
         set.SetBit(bit);
     }
     int found = -1;
+    // Returns true if no bit is found. The search ends after the last segment, so bit 32 isn't found yet.
     EXPECT_TRUE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
     set.SetBit(2000);
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
-    EXPECT_EQ(found, 32);
+    EXPECT_EQ(found, 32);  // Bit 2000 is in a later segment.
     int start = 40;
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, &start, nullptr, nullptr));
     EXPECT_EQ(found, 40);
 }
 
-TEST(BitSet, PrintsWholeUnits)
+TEST(BitSet, PrintsBitsInGroupsOf32)
 {
+    // The lowest bit comes first.
     KString text;
     Make({2}).Print(text);
     EXPECT_THAT(text.Buffer(), testing::EndsWith(" bytes {\n00100000000000000000000000000000\n}"));
@@ -148,19 +150,21 @@ TEST(BitSet, PrintsWholeUnits)
     int start = 30;
     int end = 40;
     Make({31, 33, 5000}).ForEachBit_PrintBit(&part, &start, &end, nullptr);
+    // Bits 30 to 40 are in two groups, which contain bits 0 to 63.
     EXPECT_EQ(std::string(part.Buffer()), std::string(31, '0') + "101" + std::string(30, '0'));
 }
 
-TEST(BitSet, WalksPassOverSegmentsBeforeTheirStart)
+TEST(BitSet, FindNextSetBitSkipsSegmentsBeforeStart)
 {
     int bit = 5000;
     int found = -1;
     bool wanted = true;
+    // Returns false if a bit is found.
     EXPECT_FALSE(Make({1, 5000}).ForEachBit_FindNextSetBit(found, nullptr, &bit, &bit, &wanted));
     EXPECT_EQ(found, 5000);
 }
 
-TEST(BitSet, HoldsManyScatteredAndManyDenseBits)
+TEST(BitSet, StoresThousandsOfBitsAndIgnoresNegativeIndices)
 {
     const struct {
         int count, step;

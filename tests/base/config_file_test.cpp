@@ -17,7 +17,7 @@ using namespace zemsdk_vq_infra;
 static bool gNextReadFails = false;
 static bool gHasReadFailed = false;
 
-// These take the place of the runtime's, so that one read of the library can fail.
+// `fread`, `ferror` and `fstat` replace the functions of the C library, so that a test can make them fail.
 extern "C" __attribute__((visibility("default"))) size_t fread(void* buffer, size_t size, size_t count,
                                                                FILE* file)
 {
@@ -53,7 +53,8 @@ protected:
     TemporaryFolder mFolder;
 };
 
-/// Works on "settings.txt" in memory, through the folder that the host sets.
+/// Sets the default folder of settings files to the folder of the test, because virtual files are always in
+/// the default folder.
 class VirtualConfigFile : public ConfigFile {
 protected:
     VirtualConfigFile() { KLib_SetConfigDirectory(mFolder.Path().c_str()); }
@@ -62,7 +63,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ConfigFile, AValueIsFoundByItsSectionAndItsWholeKey)
+TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
 {
     SetContent("Key = before any section\n"
                "[Numeric Field]\r\n"
@@ -87,17 +88,17 @@ TEST_F(ConfigFile, AValueIsFoundByItsSectionAndItsWholeKey)
         const char* value;
     } cases[] = {
         {"numeric field", "PORT", "first"},
-        {"Numeric Field", "Por", nullptr},
-        {"Numeric Field", "Hidden", nullptr},
-        {"Numeric Field", "Signs", "a = b"},
+        {"Numeric Field", "Por", nullptr},     // Only the start of a key.
+        {"Numeric Field", "Hidden", nullptr},  // In a comment.
+        {"Numeric Field", "Signs", "a = b"},   // Without the equals signs at the start.
         {"Numeric Field", "Latin", "\xE9t\xE9"},
         {"Numeric Field", "Empty", ""},
         {"Numeric Field", "Items[]", "a]"},
         {"Numeric", "Decimal", "3"},
-        {"Numeric", "Last", "no line end"},
+        {"Numeric", "Last", "no line end"},  // "[NumericOther" has no "]", so no new section starts there.
         {"Field", "Port", nullptr},
-        {"Numeric", "Port", "first"},  // A section whose name only begins so.
-        {"", "Key", nullptr},
+        {"Numeric", "Port", "first"},  // From "Numeric Field", whose name starts with "Numeric".
+        {"", "Key", nullptr},          // Keys before the first section are ignored.
     };
     KConfigFile file = Open();
     for (const auto& c : cases) {
@@ -110,19 +111,20 @@ TEST_F(ConfigFile, AValueIsFoundByItsSectionAndItsWholeKey)
     EXPECT_EQ(file.Get("Numeric", "None", longDefault.c_str()), longDefault);
 }
 
-TEST_F(ConfigFile, TheExactSectionWins)
+TEST_F(ConfigFile, GetAndSetPreferSectionWithExactName)
 {
     SetContent("[FieldWide]\na = wide\nb = wide\n[Field]\na = exact\n");
     KConfigFile file = Open();
     EXPECT_STREQ(file.Get("Field", "a"), "exact");
-    EXPECT_STREQ(file.Get("Field", "b"), "wide");
+    EXPECT_STREQ(file.Get("Field", "b"), "wide");  // From "FieldWide", whose name starts with "Field".
     EXPECT_TRUE(file.Set("Field", "b", "exact"));
     EXPECT_EQ(Content(), "[FieldWide]\na = wide\nb = wide\n\n[Field]\na = exact\nb = exact\n");
 }
 
-TEST_F(ConfigFile, SetKeepsEveryOtherLine)
+TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
 {
-    // The file before, the key in section A that becomes "new", and the file after.
+    // The content of the file before and after a key in the section "A" is set to "new". `Set` also writes
+    // one empty line before each section, except at the start of the file, and removes other empty lines.
     const struct {
         const char* name;
         std::string before;
@@ -154,10 +156,11 @@ TEST_F(ConfigFile, SetKeepsEveryOtherLine)
     EXPECT_EQ(CountFiles(), 1);
 }
 
-TEST_F(ConfigFile, TheFirstValueMakesTheFile)
+TEST_F(ConfigFile, GetOrSetCreatesFileAndKeepsExistingValue)
 {
     KConfigFile file = Open();
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "Test", "a list\nor not"));
+    // Only the first line of the comment is written.
     EXPECT_EQ(Content(), "[Serial Ports]\nAvailablePorts = Test ; a list\n\n");
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "1,3"));
     EXPECT_STREQ(file.Get("Serial Ports", "AvailablePorts"), "Test");
@@ -165,7 +168,7 @@ TEST_F(ConfigFile, TheFirstValueMakesTheFile)
     EXPECT_EQ(Content(), "");
 }
 
-TEST_F(ConfigFile, NothingCanBreakOutOfItsLine)
+TEST_F(ConfigFile, SetTruncatesMultilineValuesAndRejectsInvalidNames)
 {
     KConfigFile file = Open();
     EXPECT_TRUE(file.Set("A", "k", "one\r\n[B]\nk = two"));
@@ -179,23 +182,23 @@ TEST_F(ConfigFile, NothingCanBreakOutOfItsLine)
     EXPECT_EQ(Content(), "[A]\nk = one\n\n");
 }
 
-TEST_F(ConfigFile, AFullDiskLeavesTheOldFile)
+TEST_F(ConfigFile, SetKeepsOldFileIfDiskIsFull)
 {
     const std::string before = "[A]\nk = " + std::string(6000, 'x') + "\n";
     SetContent(before);
     const auto setOnAFullDisk = [this] {
         std::signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{4096, 4096};
+        const rlimit limit{4096, 4096};  // The system doesn't write more bytes to a file.
         setrlimit(RLIMIT_FSIZE, &limit);
         KConfigFile file = Open();
-        std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));
+        std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));  // 0 if both calls fail.
     };
     EXPECT_EXIT(setOnAFullDisk(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(Content(), before);
     EXPECT_EQ(CountFiles(), 1);
 }
 
-TEST_F(ConfigFile, WhatCannotBeReadIsNotReplaced)
+TEST_F(ConfigFile, SetFailsIfPathIsFolderOrParentFolderIsMissing)
 {
     std::filesystem::create_directory(mFolder / "settings.txt");
     KConfigFile file = Open();
@@ -205,7 +208,7 @@ TEST_F(ConfigFile, WhatCannotBeReadIsNotReplaced)
     EXPECT_FALSE(KConfigFile("x.txt", (mFolder / "missing").c_str()).Set("A", "k", "1"));
 }
 
-TEST_F(ConfigFile, ANameWithAnAtBelongsToTheComputer)
+TEST_F(ConfigFile, AtSignInFileNameIsReplacedByComputerName)
 {
     char computer[256];
     ASSERT_TRUE(KLib_GetComputerName(computer, sizeof computer));
@@ -213,7 +216,7 @@ TEST_F(ConfigFile, ANameWithAnAtBelongsToTheComputer)
     EXPECT_EQ(mFolder.Read(std::string(computer) + ".Application.txt"), "[A]\nk = 1\n\n");
 }
 
-TEST_F(ConfigFile, WithoutAFolderOfTheHostItIsTheUsersOwn)
+TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
 {
     const auto setInNewHome = [this] {
         setenv("XDG_CONFIG_HOME", (mFolder / "home").c_str(), 1);
@@ -223,7 +226,7 @@ TEST_F(ConfigFile, WithoutAFolderOfTheHostItIsTheUsersOwn)
     EXPECT_EXIT(setInNewHome(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(VirtualConfigFile, IsWrittenBackWhenSomethingWasSet)
+TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
 {
     const std::string before = "x = 0\n[b]\nk = 1 ; note\nK = shadowed\n\n[A]\nz = 26\n[B]\na==1\nk = 3\n";
     SetContent(before);
@@ -232,7 +235,7 @@ TEST_F(VirtualConfigFile, IsWrittenBackWhenSomethingWasSet)
         EXPECT_STREQ(file.Get("B", "k"), "1");
         EXPECT_STREQ(file.Get("B", "A"), "1");
         EXPECT_EQ(file.Get("", "x"), nullptr);
-        EXPECT_TRUE(file.ClearFile());
+        EXPECT_TRUE(file.ClearFile());  // Clears only the copy in memory.
     }
     EXPECT_EQ(Content(), before);
     {
@@ -245,21 +248,24 @@ TEST_F(VirtualConfigFile, IsWrittenBackWhenSomethingWasSet)
         EXPECT_STREQ(value, "26") << "valid until it is set itself";
         EXPECT_EQ(Content(), before);
     }
+    // The sections and their keys are sorted. Sections with the same name are merged, with the first value of
+    // each key. Comments are omitted, and so are keys before the first section.
     EXPECT_EQ(Content(), "[A]\nz = 26\n\n[b]\na = 1\nk = longer than before\n\n[C]\nnew = 26\n");
     EXPECT_EQ(CountFiles(), 1);
 }
 
-TEST_F(ConfigFile, ADefaultNeverReplacesAValueThatCouldNotBeRead)
+TEST_F(ConfigFile, SetAndGetOrSetKeepFileThatCannotBeRead)
 {
     SetContent("[A]\nPort = 7\n");
-    gNextReadFails = true;
+    gNextReadFails = true;  // `fread` fails once.
     EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_FALSE(gNextReadFails) << "the read was tried";
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
-    gTellsNoSize = true;
+    gTellsNoSize = true;  // `fstat` fails.
     EXPECT_FALSE(Open().Set("A", "Speed", "1"));
     gTellsNoSize = false;
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
+    // The file can be read again, so `GetOrSet` finds the existing value.
     EXPECT_TRUE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_STREQ(Open().Get("A", "Port"), "7");
 }

@@ -23,30 +23,34 @@ int Record(int link, const char* text = "", bool copy = true)
 
 }  // namespace
 
-TEST(TimerTrace, LinksAnEventToTheOneThatClosesIt)
+TEST(TimerTrace, RecordsEventsAndLinksThemToTheirEndEvents)
 {
     KTimerTrace_Release();
-    EXPECT_EQ(Record(-1), -1);
+    EXPECT_EQ(Record(-1), -1);  // Recording is stopped.
     KTimerTrace_Start();
     const std::string text(60, 'x');
+    // Each call returns the index of the new event. The first argument of `Record` is the index of an earlier
+    // event that ends now. Indices of later events are ignored.
     EXPECT_EQ(Record(-1, text.c_str(), false), 0);
     EXPECT_EQ(Record(0, text.c_str()), 1);
     EXPECT_EQ(Record(2), 2);
     EXPECT_EQ(Record(1'000'000'000), 3);
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "%s %d", "frame", 12), 4);
+    // When the recording has stopped, `KTimerPrintf` returns the index of the last event.
     KTimerTrace_Stop();
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "lost"), 4);
     EXPECT_EQ(KTimerTrace_GetEventCount(), 5);
 
+    // Event 1 marks the end of event 0, so its link is -2. Other negative links are stored unchanged.
     const int links[] = {1, -2, -1, -1, -5};
     for (int i = 0; i < 5; ++i) EXPECT_EQ(KTimerTrace_GetEvent(i)->mLink, links[i]) << i;
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mText, text.c_str());
-    EXPECT_EQ(KTimerTrace_GetEvent(1)->mText, std::string(51, 'x'));
+    EXPECT_EQ(KTimerTrace_GetEvent(1)->mText, std::string(51, 'x'));  // Copies have at most 51 characters.
     EXPECT_STREQ(KTimerTrace_GetEvent(4)->mText, "frame 12");
     EXPECT_EQ(KTimerTrace_GetEvent(5), nullptr);
 }
 
-TEST(TimerTrace, GoesOffWhenItIsFull)
+TEST(TimerTrace, RecordingStopsAfter163840Events)
 {
     constexpr int kRoom = 163840;
     KTimerTrace_Start();
@@ -58,18 +62,20 @@ TEST(TimerTrace, GoesOffWhenItIsFull)
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
+    // The next event isn't recorded, and stops the recording.
     EXPECT_EQ(Record(0), kRoom);
     EXPECT_EQ(Record(0), -1);
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mLink, -1);
 }
 
-TEST(TimerTrace, HasAHundredIds)
+TEST(TimerTrace, GetIdCreatesAtMost100Ids)
 {
     const std::string longName(60, 'n');
     const int first = KTimerTrace_GetId(longName.c_str());
     EXPECT_EQ(KTimerTrace_GetId(longName.c_str()), first);
-    EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));
+    EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));  // Names have at most 51 characters.
+    // When there are 100 ids, other names get the last id.
     for (int i = 0; i < 150; ++i) {
         const std::string name = "id " + std::to_string(i);
         EXPECT_EQ(KTimerTrace_GetId(name.c_str()), std::min(first + 1 + i, 99));
@@ -78,20 +84,22 @@ TEST(TimerTrace, HasAHundredIds)
     EXPECT_EQ(KTimerTrace_GetIdCount(), 100);
 }
 
-TEST(Diagnostics, TracesGoToStandardOutput)
+TEST(Diagnostics, KTraceFncWritesToStandardOutput)
 {
     testing::internal::CaptureStdout();
     KTraceFnc("%.1f %s", 2.5, std::string(3000, 'x').c_str());
+    // At most 2,047 characters are written.
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "2.5 " + std::string(2043, 'x'));
 }
 
-TEST(Diagnostics, TheLastErrorIsShownWithItsContext)
+TEST(Diagnostics, ShowLastErrorShowsContextAndReason)
 {
     platform::ReplaceNotice(KeepNotice);
     errno = ENOENT;
     ShowLastError("open");
+    // The title of the message, and the start of "No such file or directory".
     EXPECT_EQ(sNotice.compare(0, 21, "GetLastError (open)|N"), 0) << sNotice;
     ShowLastError(std::string(300, 'x').c_str());
-    EXPECT_EQ(sNotice.find('|'), 255u);
+    EXPECT_EQ(sNotice.find('|'), 255u);  // Long titles are truncated.
     platform::ReplaceNotice(nullptr);
 }

@@ -16,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Every test has a folder of its own.
+/// Provides an empty folder for each test.
 class Directory : public testing::Test {
 protected:
     std::string In(const std::string& name) const { return mFolder / name; }
@@ -35,12 +35,13 @@ std::vector<std::string> List(KDir& dir)
     return names;
 }
 
-TEST_F(Directory, ListsAFolderOrAPattern)
+TEST_F(Directory, KDirListsFolderOrMatchingEntries)
 {
     mFolder.Write("b.tar.gz", "");
     mFolder.Write("A", "");
     fs::create_directory(In("c.d"));
     fs::create_directory(In("c.d/*"));
+    // Each entry is listed as its name, "|" and its extension. Folders have a "/" at the end.
     using Names = std::vector<std::string>;
     const struct {
         std::string path;
@@ -50,30 +51,34 @@ TEST_F(Directory, ListsAFolderOrAPattern)
         {In("missing/../b*"), {"b.tar.gz|gz"}},
         {In("*.*"), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
         {In("x*"), {}},
-        {In("c.d/*"), {".|/", "..|/"}},
+        {In("c.d/*"), {".|/", "..|/"}},  // There is a folder with the name "*".
         {In("missing"), {}},
-        {"C:/..", {}},
+        {"C:/..", {}},  // Leads above the root.
     };
     KDir dir;
     for (const auto& c : cases) {
         EXPECT_EQ(dir.Open(c.path.c_str()), !c.names.empty()) << c.path;
         EXPECT_EQ(List(dir), c.names) << c.path;
     }
+    // The last path couldn't be opened.
     EXPECT_FALSE(dir.Next());
     EXPECT_STREQ(dir.Name(), "");
     EXPECT_TRUE(dir.Open("")) << "the current folder";
 
+    // `IsEmpty` also returns true for a missing folder, and doesn't close the open one.
     EXPECT_FALSE(dir.IsEmpty(mFolder.Path().c_str()));
     EXPECT_TRUE(dir.IsEmpty(In("c.d/*").c_str()));
     EXPECT_TRUE(dir.IsEmpty(In("missing").c_str()));
     EXPECT_TRUE(dir.IsOpen());
 }
 
-TEST_F(Directory, DeletingStaysInsideTheFolder)
+TEST_F(Directory, DeletingFolderKeepsFilesOutside)
 {
     mFolder.Write("outside", "x");
     fs::create_directories(In("out/inner"));
     mFolder.Write("out/inner/kept", "x");
+    // The folder "d" contains a link to the folder "out", and a file whose name looks like a path to
+    // "outside".
     const auto fill = [this] {
         fs::create_directories(In("d"));
         mFolder.Write("d/..\\outside", "x");
@@ -86,6 +91,8 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(dir.Delete(In("d").c_str()));
     EXPECT_FALSE(fs::exists(In("d")));
 
+    // If the second argument of `KDirectoryRemove` is false and the folder contains other folders, only its
+    // files are deleted.
     fill();
     fs::create_directories(In("d/sub/sub"));
     mFolder.Write("d/sub/file", "x");
@@ -95,6 +102,7 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(KDirectoryRemove(In("d").c_str(), true));
     EXPECT_FALSE(fs::exists(In("d")));
 
+    // After a link, ".." can mean two different folders. Such paths are rejected.
     fill();
     EXPECT_FALSE(KDirectoryRemove(In("d/link/../out").c_str(), true)) << "is it d/out or out?";
     EXPECT_FALSE(KDirectoryRemove(In("d/link/..").c_str(), true)) << "is it d or the folder around out?";
@@ -108,7 +116,7 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(fs::exists(In("out/inner/kept")));
 }
 
-TEST_F(Directory, TheEmptyPathDeletesNothing)
+TEST_F(Directory, DeletingRejectsEmptyPathAndCurrentFolder)
 {
     mFolder.Write("here/file", "x");
     const auto deleteFromInside = [this] {
@@ -122,7 +130,7 @@ TEST_F(Directory, TheEmptyPathDeletesNothing)
     EXPECT_TRUE(mFolder.Has("here/file"));
 }
 
-TEST_F(Directory, MakesFolders)
+TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
 {
     KDir dir;
     EXPECT_TRUE(dir.Create(In("a").c_str()));
@@ -130,6 +138,7 @@ TEST_F(Directory, MakesFolders)
     EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "one level only";
 
     const std::string here = fs::current_path().string();
+    // Paths with a drive are rejected. "file/z" can't be created, because "file" isn't a folder.
     const struct {
         std::string path, made;
         bool isGood;
@@ -149,7 +158,7 @@ TEST_F(Directory, MakesFolders)
     EXPECT_EQ(fs::current_path().string(), here);
 }
 
-TEST_F(Directory, KnowsWhatIsThere)
+TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
 {
     mFolder.Write("file", "x");
     EXPECT_TRUE(FileExist(In("file").c_str()));
@@ -159,6 +168,7 @@ TEST_F(Directory, KnowsWhatIsThere)
     EXPECT_TRUE(KDirectoryExist(mFolder.Path().c_str()));
     EXPECT_FALSE(KDirectoryExist(In("file").c_str()));
 
+    // `KDirectoryIsReadOnly` must not overwrite existing files.
     mFolder.Write("temp.txt", "the user's own");
     EXPECT_FALSE(KDirectoryIsReadOnly(mFolder.Path().c_str()));
     EXPECT_TRUE(KDirectoryIsReadOnly(In("missing").c_str()));
@@ -169,6 +179,7 @@ TEST_F(Directory, KnowsWhatIsThere)
     EXPECT_TRUE(FileIsReadOnly(In("file").c_str()));
     EXPECT_TRUE(IsPathHidden(In(".x").c_str()));
 
+    // `KDirectoryRename` doesn't replace an existing folder.
     fs::create_directory(In("taken"));
     fs::create_directory(In("old"));
     EXPECT_FALSE(KDirectoryRename(In("old").c_str(), In("taken").c_str()));
@@ -176,7 +187,7 @@ TEST_F(Directory, KnowsWhatIsThere)
     EXPECT_TRUE(fs::exists(In("new")));
 }
 
-TEST_F(Directory, SizesAsText)
+TEST_F(Directory, ReturnsFileSizesAsNumberAndString)
 {
     const struct {
         int64_t size;
@@ -195,7 +206,7 @@ TEST_F(Directory, SizesAsText)
     EXPECT_EQ(GetFileSize(In("missing/../f").c_str()), 2684354560);
 }
 
-TEST_F(Directory, DatesOfFiles)
+TEST_F(Directory, SetsAndFormatsModificationDatesOfFiles)
 {
     const std::string file = mFolder.Write("f", "");
     const struct {
@@ -223,7 +234,7 @@ TEST_F(Directory, DatesOfFiles)
     EXPECT_FALSE(SetFileLastDate("", 86400));
 }
 
-TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
+TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
 {
     const std::string content = std::string(3000000, 'x') + '\0' + "end";
     const std::string source = mFolder.Write("source", content);
@@ -231,6 +242,7 @@ TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
     EXPECT_TRUE(KCopyFile(copy.c_str(), source.c_str()));
     EXPECT_EQ(mFolder.Read("copy"), content);
 
+    // Copying a file to itself succeeds and keeps its content, even if the file has two names.
     EXPECT_TRUE(KCopyFile(source.c_str(), source.c_str()));
     fs::create_hard_link(source, In("same"));
     EXPECT_TRUE(KCopyFile(In("same").c_str(), source.c_str()));
@@ -238,6 +250,7 @@ TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
 
     EXPECT_FALSE(KCopyFile(copy.c_str(), In("missing").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), content);
+    // Copying an empty file counts as a failure, but empties the destination.
     EXPECT_FALSE(KCopyFile(copy.c_str(), mFolder.Write("empty", "").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), "");
     EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));
@@ -247,7 +260,7 @@ TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
     }
 }
 
-TEST_F(Directory, TemporaryNames)
+TEST_F(Directory, OnlyGetTempNameInDirCreatesTheFile)
 {
     const KString name = GetTempName(mFolder.Path().c_str(), "pre");
     EXPECT_EQ(name.Find(In("pre").c_str()), 0);
@@ -258,7 +271,7 @@ TEST_F(Directory, TemporaryNames)
     EXPECT_EQ(GetTempName(nullptr, "pre").Find(kGetTempPath()), 0);
 }
 
-TEST_F(Directory, HostFilesForwardToFiles)
+TEST_F(Directory, KZemFileReadsAndWritesFiles)
 {
     const std::string name = In("f");
     KZemFile file;
@@ -278,14 +291,14 @@ TEST_F(Directory, HostFilesForwardToFiles)
     EXPECT_NE(KZemFile::Remove(name.c_str()), 0);
 }
 
-TEST(Process, TheApplicationFolderHoldsTheProgram)
+TEST(Process, ReportsFolderOfProgramAndAvailableMemory)
 {
     EXPECT_EQ(KZemGetApplicationDirectory(),
               (fs::read_symlink("/proc/self/exe").parent_path().string() + "/").c_str());
     EXPECT_GT(KGetProcessVirtualMemoryAvailSize(), uint64_t(1) << 20);
 }
 
-TEST(Http, OnlyWebAddressesAreFetched)
+TEST(Http, DownloadRejectsFileUrlsAndNull)
 {
     EXPECT_EQ(ZEMGet_Internet_Source_File("file:///etc/passwd"), nullptr);
     EXPECT_EQ(ZEMGet_Internet_Source_File(nullptr), nullptr);

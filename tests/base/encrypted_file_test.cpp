@@ -48,7 +48,7 @@ std::string ReadAll(KChainedFile& file, size_t size)
 
 }  // namespace
 
-TEST(Twofish, GivesThePublishedValuesAndThoseOfFiles)
+TEST(Twofish, EncryptionMatchesKnownResultsInBothByteOrders)
 {
     const std::string zero(16, 0);
     std::string count;
@@ -58,7 +58,8 @@ TEST(Twofish, GivesThePublishedValuesAndThoseOfFiles)
     EXPECT_EQ(Hex(Encipher(zero, zero, KTwofish::eFileOrder)), "1FB7A3E349E3DA1FB4919F8900EE9527");
     EXPECT_EQ(Hex(Encipher(count, count, KTwofish::eFileOrder)), "F2B44E583E67DBBB7D16815ECE19A0D9");
 
-    // Each step enciphers the result before, under what was enciphered there.
+    // Each step encrypts the result of the previous step. Its key is the text that the previous step has
+    // encrypted. The result after 49 steps is published.
     std::string key = zero;
     std::string plain = zero;
     for (int step = 1; step < 49; ++step) {
@@ -68,7 +69,7 @@ TEST(Twofish, GivesThePublishedValuesAndThoseOfFiles)
     EXPECT_EQ(Hex(Encipher(key, plain, KTwofish::eStandardOrder)), "5D9D4EEFFA9151575524F115815A12E0");
 }
 
-TEST(EncryptedFile, FillsTheLastBlockWithZerosAndLeavesWhatLiesBeforeAlone)
+TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
 {
     const std::string head(100, 'h');
     const TemporaryFile temporary(head);
@@ -92,13 +93,14 @@ TEST(EncryptedFile, FillsTheLastBlockWithZerosAndLeavesWhatLiesBeforeAlone)
     file.Seek(kSeekEnd, 0);
     EXPECT_EQ(file.GetPosition(), 116);
     EXPECT_EQ(ReadAll(file, 1), "");
+    // Positions include the 100 bytes before the encrypted data, so 101 is the second character of "hello".
     file.SetPosition(105 - 4);
     EXPECT_EQ(ReadAll(file, 3), "ell");
     file.SetPosition(90);
     EXPECT_EQ(ReadAll(file, 20), "") << "nothing before the first block is enciphered";
 }
 
-TEST(EncryptedFile, AnyMixOfReadsWritesAndSeeksKeepsEveryByte)
+TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
 {
     constexpr int kBase = 7;
     std::mt19937 random(11);
@@ -123,6 +125,7 @@ TEST(EncryptedFile, AnyMixOfReadsWritesAndSeeksKeepsEveryByte)
                 std::string data(length, 0);
                 for (char& c : data) c = char(random());
                 ASSERT_EQ(file.Write(data.data(), length), length);
+                // Writing pads the last block with zeros.
                 if (length) expected.resize(std::max(expected.size(), wholeBlocks(place + length)));
                 expected.replace(place, length, data);
             }
@@ -138,7 +141,7 @@ TEST(EncryptedFile, AnyMixOfReadsWritesAndSeeksKeepsEveryByte)
                 std::string(kBase, 0) + Encipher(kKey, expected, KTwofish::eFileOrder));
 }
 
-TEST(EncryptedFile, AppendingKeepsTheContentAndStartsBehindTheLastBlock)
+TEST(EncryptedFile, AppendModeStartsAfterLastBlock)
 {
     const TemporaryFile temporary;
     platform::DeleteFile(temporary.Name());
@@ -146,13 +149,13 @@ TEST(EncryptedFile, AppendingKeepsTheContentAndStartsBehindTheLastBlock)
         KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
         ASSERT_TRUE(file.Open(temporary.Name(), kFileAppend, false));
         file.Format("%s", text);
-    }  // The destructor stores the last block.
+    }  // The destructor writes the last block.
     KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
     ASSERT_TRUE(file.Open(temporary.Name(), kFileRead, false));
     EXPECT_EQ(ReadAll(file, 99), "one" + std::string(13, 0) + "two" + std::string(13, 0));
 }
 
-TEST(EncryptedFile, AGrowingBlockOfMemoryIsHandedOutComplete)
+TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 {
     auto* bottom = new KChainedFile;
     ASSERT_TRUE(bottom->Open(nullptr, 0, true));
@@ -161,17 +164,18 @@ TEST(EncryptedFile, AGrowingBlockOfMemoryIsHandedOutComplete)
     file.Write(plain.data(), plain.size());
     uint64_t size = 0;
     void* block = file.GetMemoryFileInfo(size);
-    EXPECT_EQ(size, 1008u);
+    EXPECT_EQ(size, 1008u);  // 63 blocks of 16 bytes.
     EXPECT_TRUE(file.Close());
 
+    // Without its last three bytes, the last block can't be read.
     ASSERT_TRUE(file.Open(block, size - 3, false));
     EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "a block that is cut short can't be deciphered";
     ZemSdkFree(block);
 }
 
-TEST(EncryptedFile, AFailedWriteIsReportedUntilItIsCleared)
+TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 {
-    // The short one fails only when moving away makes the stream below store it.
+    // The device is always full. `bottom` buffers the 40 bytes, so writing them fails only in `SetPosition`.
     for (const size_t size : {40, 100000}) {
         KChainedFile bottom;
         if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
@@ -187,18 +191,18 @@ TEST(EncryptedFile, AFailedWriteIsReportedUntilItIsCleared)
     }
 }
 
-TEST(EncryptedFile, AHeaderThatWasLostStaysAnError)
+TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
 {
     KChainedFile bottom;
     if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
-    bottom.Write("head", 4);
+    bottom.Write("head", 4);  // Only buffered. Writing to the device fails later.
     KEncryptedFile file(kKey, 4, &bottom, KChainedFile::eWrite, false);
     file.SetPosition(4);
     EXPECT_NE(file.GetError(), 0);
     EXPECT_FALSE(file.Close());
 }
 
-TEST(EncryptedFile, ABlockThatFindsNoRoomNeverLandsElsewhere)
+TEST(EncryptedFile, CloseFailsIfDataDoesNotFitIntoMemoryBlock)
 {
     const std::string head(32, 'h');
     std::string block = head;
@@ -210,7 +214,7 @@ TEST(EncryptedFile, ABlockThatFindsNoRoomNeverLandsElsewhere)
     EXPECT_EQ(block, head);
 }
 
-TEST(EncryptedFile, SeeksBeyondEveryPositionChangeNothing)
+TEST(EncryptedFile, SeekIgnoresOffsetsThatOverflow)
 {
     std::string block(32, 'x');
     KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
@@ -222,5 +226,5 @@ TEST(EncryptedFile, SeeksBeyondEveryPositionChangeNothing)
         file.Seek(origin, INT64_MAX);
         EXPECT_EQ(file.GetPosition(), position);
     }
-    EXPECT_EQ(ReadAll(file, 99).size(), 25u);
+    EXPECT_EQ(ReadAll(file, 99).size(), 25u);  // From position 7 to the end.
 }

@@ -8,7 +8,7 @@ namespace {
 const char* const kTexts[] = {"File is corrupted", "File not opened", "Disk full"};
 }
 
-TEST(Error, HoldsTheLastFailureOnly)
+TEST(Error, StoresIdAndMessageOfLastError)
 {
     KError error(kTexts, 3);
     EXPECT_EQ(error.GetLastErrorID(), -1);
@@ -30,7 +30,7 @@ TEST(Error, HoldsTheLastFailureOnly)
     EXPECT_STREQ(copy.GetLastErrorString(), "File not opened");
 }
 
-TEST(Error, IdsWithoutATextGiveTheEmptyText)
+TEST(Error, UnknownIdsHaveEmptyMessages)
 {
     KError error(kTexts, 3);
     error.SetLastErrorID(0);
@@ -38,6 +38,7 @@ TEST(Error, IdsWithoutATextGiveTheEmptyText)
     EXPECT_STREQ(error.GetLastErrorString(), "");
     EXPECT_STREQ(error.GetErrorString(-1), "");
 
+    // Without a table of messages, all ids are unknown.
     KError bare;
     EXPECT_EQ(bare.GetLastErrorID(), 0);
     bare.SetLastErrorID(5);

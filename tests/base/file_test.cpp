@@ -18,7 +18,7 @@ std::vector<std::string> ReadLines(const char* name, bool text, int size)
     return lines;
 }
 
-/// Lines as the interface describes them, one character after the other.
+/// Returns the lines that `ReadString` should return if its buffer has space for `room` characters.
 std::vector<std::string> SplitLines(const std::string& content, bool text, size_t room)
 {
     std::vector<std::string> lines(1);
@@ -40,7 +40,7 @@ std::vector<std::string> SplitLines(const std::string& content, bool text, size_
 
 }  // namespace
 
-TEST(File, LinesEndInLineFeedOrCarriageReturnOrBoth)
+TEST(File, ReadStringEndsLinesAtLfCrOrCrLf)
 {
     const struct {
         const char* content;
@@ -49,7 +49,7 @@ TEST(File, LinesEndInLineFeedOrCarriageReturnOrBoth)
         std::vector<std::string> text;
     } cases[] = {
         {"ab\r\ncd", 5, {"ab\r\n", "cd"}, {"ab\n", "cd"}},
-        {"abc\r\n", 5, {"abc\r", "\n"}, {"abc\n"}},
+        {"abc\r\n", 5, {"abc\r", "\n"}, {"abc\n"}},  // In binary mode, the buffer has no space for the LF.
         {"x\ry", 5, {"x\r", "y"}, {"x\r", "y"}},
         {"x\r\r\n\n", 9, {"x\r", "\r\n", "\n"}, {"x\r", "\n", "\n"}},
         {"abcdef", 4, {"abc", "def"}, {"abc", "def"}},
@@ -62,8 +62,9 @@ TEST(File, LinesEndInLineFeedOrCarriageReturnOrBoth)
     }
 }
 
-TEST(File, LinesStayWholeWhereverTheStreamRefillsItsBuffer)
+TEST(File, ReadStringReadsMixedLineEndingsInLargeFiles)
 {
+    // Some line endings are split, because the stream loads only a part of the file at a time.
     std::mt19937 random(7);
     std::string content;
     while (content.size() < 300000) {
@@ -79,7 +80,7 @@ TEST(File, LinesStayWholeWhereverTheStreamRefillsItsBuffer)
     }
 }
 
-TEST(File, LettersThatDoNotSayBinaryOpenAText)
+TEST(File, OpenUsesTextModeUnlessModeContainsB)
 {
     const TemporaryFile temporary("a\r\n");
     const struct {
@@ -94,7 +95,7 @@ TEST(File, LettersThatDoNotSayBinaryOpenAText)
     }
 }
 
-TEST(File, ModeFollowsTheLetters)
+TEST(File, GetFileModeMatchesModeStringOfOpen)
 {
     const TemporaryFile temporary;
     const struct {
@@ -109,7 +110,7 @@ TEST(File, ModeFollowsTheLetters)
     }
 }
 
-TEST(File, OpeningKeepsOrEmptiesByTheMode)
+TEST(File, OpenDeletesContentUnlessReadingOrAppending)
 {
     const struct {
         kFileMode mode;
@@ -125,7 +126,7 @@ TEST(File, OpeningKeepsOrEmptiesByTheMode)
     }
 }
 
-TEST(File, AFailedOpenKeepsTheNameAndClosesWhatWasOpen)
+TEST(File, FailedOpenClosesPreviousFileAndStoresNewName)
 {
     const TemporaryFile temporary;
     KFile file;
@@ -139,7 +140,7 @@ TEST(File, AFailedOpenKeepsTheNameAndClosesWhatWasOpen)
     EXPECT_EQ(temporary.Content(), "kept");
 }
 
-TEST(File, IntegersTurnTheirBytesOnDemandAndMissingOnesAreZero)
+TEST(File, ReadInt32CanSwapBytesAndReadsMissingBytesAsZero)
 {
     const TemporaryFile temporary("\x01\x02\x03\x04\x01\x02\x03\x04\x01\x02\x05");
     KFile file;
@@ -151,16 +152,18 @@ TEST(File, IntegersTurnTheirBytesOnDemandAndMissingOnesAreZero)
     uint16_t small = 0;
     EXPECT_EQ(file.ReadUInt16(&small, true), 0x0102);
     value = -1;
+    // Only one byte is left.
     EXPECT_EQ(file.ReadInt32(&value), 5);
     EXPECT_EQ(value, 5);
     EXPECT_TRUE(file.EndOfFile());
+    // If the file is closed, `ReadInt32` returns 0 and doesn't change `value`.
     file.Close();
     value = 9;
     EXPECT_EQ(file.ReadInt32(&value), 0);
     EXPECT_EQ(value, 9);
 }
 
-TEST(File, PositionsReachBeyondTwoGibibytes)
+TEST(File, SupportsFilesLargerThan4GiB)
 {
     constexpr int64_t kFar = int64_t(5) << 30;
     const TemporaryFile temporary;
@@ -169,7 +172,7 @@ TEST(File, PositionsReachBeyondTwoGibibytes)
     file.SetPosition(kFar);
     file.Write("x", 1);
     EXPECT_EQ(file.GetPosition(), kFar + 1);
-    file.Seek(kSeekPos(7), 10);
+    file.Seek(kSeekPos(7), 10);  // An invalid origin counts as the start.
     EXPECT_EQ(file.GetPosition(), 10);
     file.Seek(kSeekEnd, -1);
     EXPECT_EQ(file.GetPosition(), kFar);
@@ -178,7 +181,7 @@ TEST(File, PositionsReachBeyondTwoGibibytes)
     EXPECT_EQ(file.GetPosition(), 3);
 }
 
-TEST(File, TruncateCountsWhatIsStillBuffered)
+TEST(File, TruncateAlsoShortensBufferedData)
 {
     const TemporaryFile temporary;
     KFile file;
@@ -189,7 +192,7 @@ TEST(File, TruncateCountsWhatIsStillBuffered)
     EXPECT_EQ(temporary.Content(), "abcd");
 }
 
-TEST(File, FormatWritesTextsOfAnyLength)
+TEST(File, FormatWritesStringsOfAnyLength)
 {
     const TemporaryFile temporary;
     const std::string longText(40000, 'x');
@@ -200,7 +203,7 @@ TEST(File, FormatWritesTextsOfAnyLength)
     EXPECT_EQ(temporary.Content(), "42 " + longText + " 2.5");
 }
 
-TEST(File, AFullDiskShowsInFlushAndClose)
+TEST(File, FlushAndCloseFailIfDiskIsFull)
 {
     KFile file;
     if (!file.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";

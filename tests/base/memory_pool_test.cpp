@@ -9,7 +9,7 @@
 namespace zemsdk_vq_infra {
 namespace {
 
-TEST(AlignedMemory, KeepsItsContentWhateverTheAlignmentBecomes)
+TEST(AlignedMemory, ReallocKeepsContentWhenAlignmentChanges)
 {
     for (const uint32_t from : {1u, 16u, 64u, 4096u}) {
         for (const uint32_t to : {1u, 16u, 64u, 4096u}) {
@@ -25,7 +25,7 @@ TEST(AlignedMemory, KeepsItsContentWhateverTheAlignmentBecomes)
     }
 }
 
-TEST(AlignedMemory, RefusesSizesThatWrap)
+TEST(AlignedMemory, ReturnsNullIfSizeOverflows)
 {
     EXPECT_EQ(kMallocAligned(SIZE_MAX - 20, 64), nullptr);
     void* block = kReallocAligned(nullptr, 8, 64);
@@ -34,10 +34,10 @@ TEST(AlignedMemory, RefusesSizesThatWrap)
     kFreeAligned(nullptr);
 }
 
-TEST(MemoryPool, HandsOutTheBlockThatCameBackLast)
+TEST(MemoryPool, AllocateReturnsBlockThatWasFreedLast)
 {
     for (const uint32_t alignment : {0u, 128u}) {
-        // One byte has to carry the link of a free block as well.
+        // The pool has to enlarge blocks of one byte, because it stores a pointer in each free block.
         KMemoryPool pool(1, 4, alignment, false);
         void* blocks[4];
         for (void*& block : blocks) {
@@ -45,12 +45,13 @@ TEST(MemoryPool, HandsOutTheBlockThatCameBackLast)
             ASSERT_NE(block, nullptr);
             EXPECT_EQ(reinterpret_cast<size_t>(block) % std::max(alignment, 1u), 0u);
         }
-        EXPECT_EQ(pool.Allocate(), nullptr);
+        EXPECT_EQ(pool.Allocate(), nullptr);  // All four blocks are in use.
         pool.Free(blocks[2]);
         EXPECT_EQ(pool.Allocate(), blocks[2]);
         for (void* block : blocks) {
             pool.Free(block);
         }
+        // After `Clear`, the pool is empty until `Init` is called.
         pool.Clear();
         EXPECT_EQ(pool.Allocate(), nullptr);
         pool.Init(64, 0, 0, true);
@@ -84,8 +85,9 @@ TEST(MemoryPool, ServesSeveralThreads)
     other.join();
 }
 
-TEST(ReusePool, ReusesBlocksOfTheSameRoundedSize)
+TEST(ReusePool, MallocReusesFreedBlocksOfSameRoundedSize)
 {
+    // The pool rounds sizes up to a multiple of 4.
     KMemoryReusePool pool;
     void* block = pool.Malloc(1);
     pool.Free(block);
@@ -94,6 +96,7 @@ TEST(ReusePool, ReusesBlocksOfTheSameRoundedSize)
     EXPECT_EQ(pool.Malloc(2), block);
     pool.Free(block);
     EXPECT_EQ(std::memcmp(pool.Calloc(2, 2), "\0\0\0", 4), 0) << "reused blocks are cleared too";
+    // These sizes overflow.
     EXPECT_EQ(pool.Calloc(SIZE_MAX / 2, 3), nullptr);
     EXPECT_EQ(pool.Malloc(SIZE_MAX - 8), nullptr);
     pool.Free(larger);
@@ -101,9 +104,9 @@ TEST(ReusePool, ReusesBlocksOfTheSameRoundedSize)
     pool.Free(nullptr);
 }
 
-TEST(ReusePool, ReallocKeepsTheContentAndTheAlignment)
+TEST(ReusePool, ReallocKeepsContentAndAlignment)
 {
-    KMemoryReusePool pool(1024, 4, 8);
+    KMemoryReusePool pool(1024, 4, 8);  // Addresses are multiples of 1 << 8.
     char* block = static_cast<char*>(pool.Realloc(nullptr, 10));
     std::memcpy(block, "012345678", 10);
     for (const size_t size : {300u, 5000u, 10u}) {
@@ -114,7 +117,7 @@ TEST(ReusePool, ReallocKeepsTheContentAndTheAlignment)
     pool.Free(block);
 }
 
-TEST(ReusePool, GivesBlocksBackWhenItHoldsMoreThanItsLimit)
+TEST(ReusePool, FreeReleasesMemoryIfPoolExceedsItsLimit)
 {
     static int freed;
     freed = 0;
@@ -123,7 +126,7 @@ TEST(ReusePool, GivesBlocksBackWhenItHoldsMoreThanItsLimit)
         std::free(block);
     });
     {
-        KMemoryReusePool pool(1024, 2, 0, 100);
+        KMemoryReusePool pool(1024, 2, 0, 100);  // The limit is 100 bytes, including 16 for each block.
         void* a = pool.Malloc(36);
         void* b = pool.Malloc(32);
         void* c = pool.Malloc(0);
@@ -131,7 +134,8 @@ TEST(ReusePool, GivesBlocksBackWhenItHoldsMoreThanItsLimit)
         EXPECT_EQ(freed, 1) << "116 bytes held";
         pool.Free(a);
         EXPECT_EQ(freed, 1) << "exactly 100 bytes held";
-        // Purging forgets the block in use; its return must not make the count wrap.
+        // `Purge` sets the size of the pool to 0, although `b` is still in use. The size must not become
+        // negative when `b` is freed.
         pool.Purge();
         EXPECT_EQ(freed, 2);
         void* large = pool.Malloc(2000);
@@ -143,8 +147,9 @@ TEST(ReusePool, GivesBlocksBackWhenItHoldsMoreThanItsLimit)
     SetFreeHandler(std::free);
 }
 
-TEST(ReusePool, WorksWithoutBucketsWhenTheirSizeWraps)
+TEST(ReusePool, MallocWorksWithHugeMaximumSize)
 {
+    // The size of the pool's table of free blocks overflows, so there is no table.
     KMemoryReusePool pool(size_t(1) << 63, 2, 0, 0);
     void* block = pool.Malloc(8);
     EXPECT_NE(block, nullptr);

@@ -63,7 +63,7 @@ protected:
 
 }  // namespace
 
-TEST_F(MemoryHooks, EveryEntryPointGoesThroughTheInstalledHook)
+TEST_F(MemoryHooks, AllocationFunctionsCallInstalledHooks)
 {
     ZemSdkFree(ZemSdkMalloc(1));
     ZemSdkDelete(ZemSdkNew(2));
@@ -74,7 +74,7 @@ TEST_F(MemoryHooks, EveryEntryPointGoesThroughTheInstalledHook)
                                                 "malloc 4", "free"}));
 }
 
-TEST_F(MemoryHooks, OnlyTheDebugFreePassesNullOn)
+TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsHookForNull)
 {
     ZemSdkFree(nullptr);
     ZemSdkDelete(nullptr);
@@ -84,22 +84,24 @@ TEST_F(MemoryHooks, OnlyTheDebugFreePassesNullOn)
     EXPECT_EQ(gCalls, std::vector<std::string>{"free null"});
 }
 
-TEST_F(MemoryHooks, DebugTwinsFallBackToTheNormalHooks)
+TEST_F(MemoryHooks, DebugFunctionsCallNormalHooksUnlessDebugHooksAreSet)
 {
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
     SetMallocHandler_Debug(TracedMallocDebug);
     SetFreeHandler_Debug(TracedFreeDebug);
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
+    // The debug hooks also receive the type of the block, the file and the line.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 5", "free", "debug 5 1 a.cpp:7", "debug free 1"}));
 }
 
-TEST_F(MemoryHooks, TextsAreDuplicatedWithTheirTerminator)
+TEST_F(MemoryHooks, ZemStrDupCopiesStringWithItsTerminator)
 {
     char* narrow = ZemStrDup("abc");
     EXPECT_STREQ(narrow, "abc");
     char16_t* wide = ZemStrDupWC(u"");
     EXPECT_EQ(wide[0], u'\0');
     EXPECT_EQ(ZemStrDup(nullptr), nullptr);
+    // "abc" with its terminator has 4 bytes, and the terminator of the 16-bit string has 2.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 4", "malloc 2"}));
     ZemSdkFree(narrow);
     ZemSdkFree(wide);
@@ -108,7 +110,7 @@ TEST_F(MemoryHooks, TextsAreDuplicatedWithTheirTerminator)
     EXPECT_EQ(ZemStrDup("abc"), nullptr);
 }
 
-TEST(MemoryDefaults, ReallocKeepsTheContentAndMsizeCoversTheBlock)
+TEST(MemoryDefaults, ReallocKeepsContentAndMsizeCoversNewSize)
 {
     char* block = static_cast<char*>(ZemSdkCalloc(3, 5));
     EXPECT_EQ(std::string(block, 15), std::string(15, '\0'));

@@ -5,12 +5,12 @@
 
 using namespace zemsdk_vq_infra::kzemmp;
 
-TEST(Mutex, ThreadsMayRaceForTheFirstAcquire)
+TEST(Mutex, OnlyOneThreadAtATimeHoldsNewMutex)
 {
     constexpr int kRounds = 300;
     constexpr int kThreads = 4;
     for (int round = 0; round < kRounds; ++round) {
-        KZemMutex mutex;
+        KZemMutex mutex;  // Allocates its lock when a thread first acquires the mutex.
         std::atomic<int> ready{0};
         int inside = 0;
         int collisions = 0;
@@ -19,7 +19,7 @@ TEST(Mutex, ThreadsMayRaceForTheFirstAcquire)
             threads.emplace_back([&] {
                 for (++ready; ready < kThreads;) std::this_thread::yield();
                 const KZemMutexHelper outer(mutex);
-                const KZemMutexHelper again(mutex);
+                const KZemMutexHelper again(mutex);  // The mutex is recursive.
                 if (++inside != 1) ++collisions;
                 --inside;
             });

@@ -24,8 +24,9 @@ std::vector<std::string> TakeTexts(KArrayTemplate<KString*> texts)
 
 }  // namespace
 
-TEST(Name, KnowsWhetherItStillIsTheInitialOne)
+TEST(Name, IsRenamedReturnsTrueIfNameIsUnchanged)
 {
+    // `IsRenamed` returns the opposite of what its name suggests.
     KName name("Cube");
     EXPECT_STREQ(name.GetCurrentName(), "Cube");
     EXPECT_TRUE(name.IsRenamed());
@@ -37,7 +38,7 @@ TEST(Name, KnowsWhetherItStillIsTheInitialOne)
     EXPECT_TRUE(name.IsRenamed());
 }
 
-TEST(Name, CopiesLeaveTheNameSpaceBehind)
+TEST(Name, CopiesDoNotIncludeTheNamespace)
 {
     KName name("a");
     name.SetCurrentName("b");
@@ -51,7 +52,7 @@ TEST(Name, CopiesLeaveTheNameSpaceBehind)
     EXPECT_STREQ(target.GetNameSpace(), "other");
 }
 
-TEST(Name, NameSpaceComesApartInnermostFirst)
+TEST(Name, GetNameSpaceArrayReturnsInnermostPartFirst)
 {
     const struct {
         const char* nameSpace;
@@ -66,16 +67,17 @@ TEST(Name, NameSpaceComesApartInnermostFirst)
     }
 }
 
-TEST(Name, NameSpaceNeverLosesPartsWhenMemoryRunsOut)
+TEST(Name, GetNameSpaceArrayThrowsIfMemoryRunsOut)
 {
     KName name("x");
     name.SetNameSpace("a:b:c:d:e");
+    // Arrays can be created, but not extended.
     SetReallocHandler([](void* block, size_t size) { return block ? nullptr : std::malloc(size); });
     EXPECT_THROW(name.GetNameSpaceArray(':'), std::bad_alloc);
     SetReallocHandler(std::realloc);
 }
 
-TEST(NumberRenamingStrategy, NumbersRepeatedNamesOnly)
+TEST(NumberRenamingStrategy, AppendsNumbersOnlyToRepeatedNames)
 {
     KNumberRenamingStrategy strategy;
     const struct {
@@ -86,6 +88,7 @@ TEST(NumberRenamingStrategy, NumbersRepeatedNamesOnly)
         EXPECT_EQ(strategy.Rename(name), std::string(c.name) != c.renamed);
         EXPECT_STREQ(name.GetCurrentName(), c.renamed);
     }
+    // A clone hasn't received any names yet, and `Clear` forgets all names. So "a" isn't renamed.
     KName name("a");
     KRenamingStrategy* clone = strategy.Clone();
     EXPECT_FALSE(clone->Rename(name));

@@ -7,8 +7,9 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
+TEST(NumberText, FormatsNumbersLikePrintf)
 {
+    // If `fixed` is null, the expected string is the result of `snprintf`.
     const struct {
         double value;
         int decimals;
@@ -23,13 +24,15 @@ TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
         EXPECT_EQ(FormatFixed(c.value, c.decimals), c.fixed ? c.fixed : expected);
     }
     EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");
+    // The shortest string that converts back to the same number.
     EXPECT_EQ(FormatShortest(0.1), "0.1");
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
 
-TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
+TEST(NumberText, FormatFixedRoundsLikePrintf)
 {
-    // Halves that doubles hold exactly, their neighbours, and both ends of what fits in whole millionths.
+    // Includes values exactly halfway between two results, values next to them, and values on both sides of
+    // 1e12, where `FormatFixed` uses another method.
     const double values[] = {0,
                              0.0000005,
                              std::nextafter(0.0000005, 1),
@@ -51,7 +54,7 @@ TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
     }
 }
 
-TEST(NumberText, SmallNumbersKeepTheirDigits)
+TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
 {
     const struct {
         double value;
@@ -64,7 +67,7 @@ TEST(NumberText, SmallNumbersKeepTheirDigits)
         {-5e-7, 7, "-0.0000005"},
         {5411932.678, 7, "5411932.678000"},
         {0.99999999, 7, "1.000000"},
-        {1e-13, 7, "0.000000"},
+        {1e-13, 7, "0.000000"},  // Treated as a rounding error.
         {123.4567891234, 12, "123.456789123"},
         {1.23456789012e-12, 12, "0.000000000001234568"},
         {1e13, 12, "10000000000000.000000"},
@@ -73,7 +76,7 @@ TEST(NumberText, SmallNumbersKeepTheirDigits)
     for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
 }
 
-TEST(NumberText, TellsWhereTheNumberEnds)
+TEST(NumberText, ParseDoubleReportsWhereTheNumberEnds)
 {
     const char* end = nullptr;
     const char* text = "  +2.5e1,7";
@@ -82,10 +85,12 @@ TEST(NumberText, TellsWhereTheNumberEnds)
     text = "none";
     EXPECT_EQ(ParseDouble(text, &end), 0.0);
     EXPECT_EQ(end, text);
+    // Numbers that don't fit into 64 bits become the smallest or largest possible value.
     EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
 }
 
-TEST(NumberText, ShortNumbersTakeNoBlockOfTheirOwn)
+TEST(NumberText, FormatFixedAllocatesNoMemoryForShortResults)
 {
+    // The characters fit into the string object itself.
     EXPECT_EQ(FormatFixed(2.5).capacity(), std::string().capacity());
 }

@@ -13,7 +13,8 @@ std::string Text(const KString& text)
     return text.Buffer();
 }
 
-/// What the system's own `realpath` says to texts alone, one answer a line.
+/// Runs the program `realpath`, and returns the lines of its output. The option `-m` allows paths that don't
+/// exist, and `-s` ignores symbolic links.
 std::vector<std::string> AskRealpath(const std::string& arguments)
 {
     std::vector<std::string> answers;
@@ -47,8 +48,9 @@ std::string Join(const std::vector<std::string>& paths)
     return joined;
 }
 
-TEST(Path, CleansByItsKind)
+TEST(Path, KCleanPathNormalizesPaths)
 {
+    // If a path starts with exactly one `/`, the result has `/` as its separator. All other paths get `\`.
     const struct {
         const char *path, *clean;
     } cases[] = {
@@ -57,7 +59,7 @@ TEST(Path, CleansByItsKind)
         {"//srv/share/a/..", "\\\\srv\\share"},
         {"a\\..\\..\\b", "..\\b"},
         {"a/./b//c/..", "a\\b"},
-        {"C:/..", ""},
+        {"C:/..", ""},  // Leads above the root.
         {"C:", "C:\\"},
         {"\\a/b", "a\\b"},
         {"a/..", ""},
@@ -73,6 +75,7 @@ TEST(Path, CleansByItsKind)
     for (const auto& c : cases) EXPECT_EQ(Text(KCleanPath(c.path)), c.clean) << c.path;
     EXPECT_EQ(Text(KCleanPath(nullptr)), "");
 
+    // `KCleanPathW` treats a path that starts with `//` as relative.
     char16_t wide[16] = u"c:/\u00e9/./x/";
     KCleanPathW(wide, wide);
     EXPECT_EQ(std::u16string(wide), u"c:\\\u00e9\\x");
@@ -83,7 +86,7 @@ TEST(Path, CleansByItsKind)
     EXPECT_STREQ(native, L"/a/b");
 }
 
-TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
+TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 {
     const std::vector<std::string> paths = RandomPaths(400, 1);
     const std::vector<std::string> expected = AskRealpath(Join(paths));
@@ -92,7 +95,7 @@ TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
         EXPECT_EQ(Text(KCleanPath(paths[i].c_str())), expected[i]) << paths[i];
 }
 
-TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
+TEST(Path, GetRelativePathMatchesRealpath)
 {
     const std::vector<std::string> files = RandomPaths(200, 2);
     for (const std::string& folder : RandomPaths(20, 3)) {
@@ -103,7 +106,8 @@ TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
         for (size_t i = 0; i < files.size(); ++i) {
             const std::string file = Text(KCleanPath(files[i].c_str()));
             const std::string relative = Text(GetRelativePath(base, file.c_str()));
-            // A folder on the way to the base is named as the file that it would be: "../b" for ".".
+            // If `file` is the base folder or one of its parents, `GetRelativePath` includes the name of that
+            // folder: "../b" instead of ".". So check only where the path leads.
             if (file == "/" || base.Find((file + "/").c_str()) == 0)
                 EXPECT_EQ(Text(MakeFullPath(base, relative.c_str())), file) << Text(base);
             else
@@ -112,9 +116,11 @@ TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
     }
 }
 
-TEST(Path, RelativePathsBetweenFiles)
+TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 {
     const std::string here = Text(KGetCurrentDirectory());
+    // `path` is the result of `GetRelativePath`, and `filePath` that of `GetRelativeFilePath`. If the files
+    // have different roots, both functions return the absolute path of `to`.
     const struct {
         std::string from, to, path, filePath;
     } cases[] = {
@@ -127,7 +133,7 @@ TEST(Path, RelativePathsBetweenFiles)
         {"/a/b", "/a/f2", "f2", "f2"},
         {"/a/b/", "/a/f2", "../f2", "..\\f2"},
         {"/f1", "/f2", "f2", "f2"},
-        {"/a/f1", "/a/7:30.png", "./7:30.png", ".\\7:30.png"},
+        {"/a/f1", "/a/7:30.png", "./7:30.png", ".\\7:30.png"},  // "7:30.png" would be a file on drive "7:".
         {"\\a\\f1", "/a/f2", "f2", "f2"},
         {"/a/f1", "C:\\a\\f2", "C:\\a\\f2", "C:\\a\\f2"},
         {"C:\\a\\f1", "/a/f2", "/a/f2", "/a/f2"},
@@ -141,8 +147,9 @@ TEST(Path, RelativePathsBetweenFiles)
     }
 }
 
-TEST(Path, ComesApart)
+TEST(Path, ExtractFunctionsReturnPartsOfPath)
 {
+    // If a path has no separator, `ExtractDirectory` returns the whole path.
     const struct {
         const char *path, *directory, *name, *bareName, *extension, *drive;
         bool isRelative;
@@ -174,10 +181,10 @@ TEST(Path, ComesApart)
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c", ".zem")), "a.b/c.zem");
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c.d", ".zem")), "a.b/c.zem");
     EXPECT_TRUE(TestQDFileExtension("x.ZEM"));
-    EXPECT_FALSE(TestQDFileExtension("zem"));
+    EXPECT_FALSE(TestQDFileExtension("zem"));  // A file without an extension.
 }
 
-TEST(Path, ParentsByLevel)
+TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
 {
     const struct {
         const char* path;
@@ -187,7 +194,7 @@ TEST(Path, ParentsByLevel)
         {"C:/a/b/c.txt", 0, "a"},
         {"C:/a/b/c.txt", 2, "c.txt"},
         {"C:/a/b/c.txt", 3, ""},
-        {"C:/a/b/c.txt", -2, "C:"},
+        {"C:/a/b/c.txt", -2, "C:"},  // Levels below -1 return the first component.
         {"\\\\srv\\share\\dir\\f", 0, "dir"},
         {"\\\\srv\\share\\dir\\f", 1, "f"},
         {"\\\\srv\\share", 0, ""},
@@ -197,7 +204,7 @@ TEST(Path, ParentsByLevel)
         EXPECT_EQ(Text(ExtractParentDirectory(c.path, c.level)), c.parent) << c.path << " " << c.level;
 }
 
-TEST(Path, Joins)
+TEST(Path, MakeFullPathAppendsNameToFolder)
 {
     const struct {
         const char *directory, *name, *joined, *clean;
@@ -209,7 +216,7 @@ TEST(Path, Joins)
         {"/", "b", "/b", "/b"},
         {"/a", "/b", "/b", "/b"},
         {"/a", "C:/b", "C:/b", "C:\\b"},
-        {"/a", "\\b", "/b", "/b"},
+        {"/a", "\\b", "/b", "/b"},  // A name that starts with a single `\` is relative to the root.
         {"/a", "//b", "//b", "\\\\b"},
         {"/a", "at 12:30", "/a/at 12:30", "/a/at 12:30"},
     };
@@ -218,10 +225,12 @@ TEST(Path, Joins)
         EXPECT_EQ(Text(MakeFullPath(c.directory, c.name)), c.clean);
     }
     const std::string here = Text(KGetCurrentDirectory());
+    // `KFullPath` appends relative paths to the current folder.
     EXPECT_EQ(Text(KFullPath("x/../y")), here + "/y");
     EXPECT_EQ(Text(KFullPath("")), here);
     EXPECT_EQ(Text(KFullPath("/x//y/")), "/x/y");
 
+    // `KAppendPathSeparator` appends only one separator, and none to an empty path.
     KString path("a");
     EXPECT_EQ(&KAppendPathSeparator(path), &path);
     EXPECT_EQ(Text(KAppendPathSeparator(path)), "a/");
@@ -229,16 +238,17 @@ TEST(Path, Joins)
     EXPECT_EQ(Text(KAppendPathSeparator(empty)), "");
 }
 
-TEST(Path, MovesBelowANewReference)
+TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
 {
+    // The reference file has moved from `before` to `after`.
     const struct {
         const char *path, *before, *after, *out;
         bool isMoved;
     } cases[] = {
         {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
         {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
-        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},
-        {"a/c.txt", "", "x/y", "before", false},
+        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // The new path has no file name.
+        {"a/c.txt", "", "x/y", "before", false},         // An empty path leaves `out` unchanged.
     };
     for (const auto& c : cases) {
         KString out("before");
@@ -247,7 +257,7 @@ TEST(Path, MovesBelowANewReference)
     }
 }
 
-TEST(Path, NamesWithAnIndex)
+TEST(Path, GetNameAndIndexSplitsNumberedNames)
 {
     const struct {
         const char *text, *name;

@@ -28,10 +28,10 @@ std::vector<int> Keys(const CONTAINER& container)
     return keys;
 }
 
-TEST(RedBlackTree, StaysBalancedAndAgreesWithASetOverRandomOperations)
+TEST(RedBlackTree, StaysBalancedAndMatchesStdSetForRandomKeys)
 {
     std::mt19937 random(11);
-    // Small ranges empty the tree again and again, the large one makes it deep.
+    // With few different keys, the tree is often empty. With many, the tree becomes deep.
     for (const unsigned int range : {4u, 30u, 2000u}) {
         Tree tree;
         std::set<int> expected;
@@ -68,7 +68,7 @@ TEST(RedBlackTree, StaysBalancedAndAgreesWithASetOverRandomOperations)
     }
 }
 
-TEST(Map, EmptyOneAnswersEverything)
+TEST(Map, EmptyMapFindsAndRemovesNothing)
 {
     KMap<int, int> map;
     EXPECT_EQ(map.Find(1), nullptr);
@@ -80,7 +80,7 @@ TEST(Map, EmptyOneAnswersEverything)
     EXPECT_TRUE(map.Empty());
 }
 
-TEST(Map, KeepsTheFirstValueOfAKey)
+TEST(Map, InsertKeepsExistingValueOfKey)
 {
     KMap<KString, KString, KZemMapKStringCompare> map;
     EXPECT_TRUE(map.Insert("b", "first").mSecond);
@@ -106,7 +106,7 @@ TEST(Map, CopiesAreDeep)
     EXPECT_THAT(Keys(map.Maximum()->GetValue()), ElementsAre(1, 3));
 }
 
-TEST(Set2, EqualWhateverTheOrderOfInsertion)
+TEST(Set2, EqualityIgnoresOrderOfInsertion)
 {
     KSet2<int> a, b;
     for (int i = 0; i < 50; ++i) {
@@ -128,18 +128,19 @@ TEST(RedBlackTree, StaysValidWhenMemoryRunsOut)
         map.Insert(i, "text");
     }
     KMap<int, KString> target(map);
-    left = 7;
+    left = 7;  // Only 7 more allocations succeed.
     SetMallocHandler([](size_t size) { return left-- > 0 ? std::malloc(size) : nullptr; });
     EXPECT_THROW(target = map, std::bad_alloc);
     EXPECT_THROW((KMap<int, KString>(map)), std::bad_alloc);
     EXPECT_THROW(map.Insert(20, "more"), std::bad_alloc);
     SetMallocHandler(std::malloc);
+    // The failed assignment leaves `target` empty. `map` is unchanged.
     EXPECT_TRUE(target.Empty());
     EXPECT_EQ(map.GetSize(), 20);
     EXPECT_EQ(map.Maximum()->GetKey(), 19);
 }
 
-TEST(Map, TakesAPlainComparisonAndIsReadThroughConstIterators)
+TEST(Map, SupportsCustomComparisonAndConstIterators)
 {
     struct Descending {
         int operator()(int a, int b) { return b - a; }

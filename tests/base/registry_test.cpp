@@ -27,8 +27,9 @@ protected:
 
 }  // namespace
 
-TEST_F(Registry, ValuesComeBackFromTheirSection)
+TEST_F(Registry, StoresAndReadsValuesInSections)
 {
+    // The fourth argument determines whether a missing key is created.
     EXPECT_FALSE(mRegistry.Connect("Software\\Shop", "Tool", false, false, false));
     ASSERT_TRUE(mRegistry.Connect("Software\\Shop", "Tool", false, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("Window", "Width", -800));
@@ -38,6 +39,7 @@ TEST_F(Registry, ValuesComeBackFromTheirSection)
     EXPECT_FALSE(mRegistry.WriteInt("Window", nullptr, 1));
     EXPECT_TRUE(mRegistry.Close());
 
+    // The case of letters in the path doesn't matter.
     ASSERT_TRUE(mRegistry.Connect("software\\shop\\tool", "", false, false, false));
     EXPECT_EQ(mRegistry.ReadInt("Window", "Width", 7), -800);
     EXPECT_EQ(mRegistry.ReadInt("Window", "Height", 7), 7);
@@ -47,6 +49,7 @@ TEST_F(Registry, ValuesComeBackFromTheirSection)
     EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xE9 \xC3\xA9");
     EXPECT_STREQ(mRegistry.ReadString("Window", "Title", "none", mText), "none");
 
+    // All values are in sections, so the key itself has none.
     KStringList names;
     EXPECT_FALSE(mRegistry.ReadValueNames(names));
     EXPECT_TRUE(mRegistry.ReadKeyNames(names));
@@ -55,7 +58,7 @@ TEST_F(Registry, ValuesComeBackFromTheirSection)
     EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list holds something already";
 }
 
-TEST_F(Registry, LongTextsNeedABuffer)
+TEST_F(Registry, StringsOver2047BytesNeedReadLargeString)
 {
     ASSERT_TRUE(mRegistry.Connect("Key", "", false, true, false));
     const struct {
@@ -69,18 +72,20 @@ TEST_F(Registry, LongTextsNeedABuffer)
         std::vector<char> buffer(c.length + 1, 'y');
         EXPECT_EQ(mRegistry.ReadLargeString("S", "v", "", buffer.data(), int(c.length + 1), mText),
                   text.c_str());
+        // The buffer has no space for the terminator.
         EXPECT_STREQ(mRegistry.ReadLargeString("S", "v", "default", buffer.data(), int(c.length), mText),
                      "default");
         EXPECT_EQ(buffer[0], '\0');
     }
 }
 
-TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
+TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
 {
     KRegistryConnection connection;
     uint32_t value = 0;
     EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
+    // Other computers aren't supported.
     EXPECT_FALSE(connection.Connect(RegistryRoot::kCurrentUser, "elsewhere", false));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
     ASSERT_TRUE(connection.Connect(RegistryRoot::kCurrentUser, nullptr, false));
@@ -91,16 +96,17 @@ TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
 
     uint32_t disposition = 0;
     ASSERT_TRUE(connection.CreateKey("Key", "Kind", 0, 0, nullptr, &disposition));
-    EXPECT_EQ(disposition, 1u);
+    EXPECT_EQ(disposition, 1u);  // The key is new.
     EXPECT_TRUE(connection.WriteValue("v", platform::kRegistryBinary, "abcdef", 6));
     ASSERT_TRUE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetKeyInfo().className, "Kind");
     EXPECT_EQ(connection.GetKeyInfo().valueCount, 1u);
-    EXPECT_FALSE(connection.WriteDword("v", 1));
+    EXPECT_FALSE(connection.WriteDword("v", 1));  // The key is open only for reading.
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryAccessDenied);
-    EXPECT_FALSE(connection.ReadDword("v", &value));
+    EXPECT_FALSE(connection.ReadDword("v", &value));  // The value has more than 4 bytes.
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryMoreData);
 
+    // If the buffer is too small, `ReadValue` fails, but stores the required size.
     char data[6] = {};
     uint32_t type = 0, size = 4;
     EXPECT_FALSE(connection.ReadValue("v", &type, data, &size));
@@ -113,8 +119,9 @@ TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
     EXPECT_FALSE(connection.ReadDword("v", &value));
 }
 
-TEST_F(Registry, TheMachinesTreeIsOneOfItsOwn)
+TEST_F(Registry, MachineAndUserSettingsAreSeparate)
 {
+    // The third argument selects the settings of the machine instead of those of the user.
     EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false)) << "its folder doesn't exist";
     std::filesystem::create_directory(mFolder / "machine");
     ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The clock stands where the test puts it.
+/// Stops the clock, so that each test sets the time itself.
 class SchedulerTest : public testing::Test {
 protected:
     SchedulerTest() : mBefore(kMpInfo)
@@ -19,13 +19,15 @@ protected:
     }
     ~SchedulerTest() override { kMpInfo = mBefore; }
 
+    /// Sets the clock to a time in microseconds, and lets the scheduler queue the tasks that are due.
     void Tick(int64_t now)
     {
         kMpInfo.microsecondOffset = now;
         KMpScheduler::schedule(0, 0, &mScheduler, 0, 0);
     }
 
-    /// The runs that wait in the queue, the last one first; their tasks count as done.
+    /// Takes all tasks out of the queue, marks them as finished, and returns them. The task that was queued
+    /// last comes first.
     std::vector<KMpTask*> TakeAll()
     {
         std::vector<KMpTask*> tasks;
@@ -45,10 +47,10 @@ using Tasks = std::vector<KMpTask*>;
 
 }  // namespace
 
-TEST_F(SchedulerTest, APeriodIsDividedWithoutDrift)
+TEST_F(SchedulerTest, DueTimesOfRepeatedTaskDoNotDrift)
 {
     KMpTask task;
-    mScheduler.add(&task, 1000, 3, 1, 0);
+    mScheduler.add(&task, 1000, 3, 1, 0);  // Three times a second, from 1000 microseconds on.
     for (const uint64_t due : {1000, 334'333, 667'666, 1'001'000, 1'334'333}) {
         EXPECT_EQ(task.dueTime, due);
         Tick(static_cast<int64_t>(due) - 1);
@@ -57,8 +59,11 @@ TEST_F(SchedulerTest, APeriodIsDividedWithoutDrift)
     }
 }
 
-TEST_F(SchedulerTest, TasksRunAsOftenAsTheyShould)
+TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
 {
+    // The task runs `occurrences` times in each period of `seconds`. If `count` isn't 0, the task stops after
+    // `count` runs. Without a valid period, the task runs only once. `runs` is the number of runs in 10
+    // seconds.
     const struct {
         int64_t occurrences;
         int64_t seconds;
@@ -76,13 +81,14 @@ TEST_F(SchedulerTest, TasksRunAsOftenAsTheyShould)
             runs += TakeAll().size();
         }
         EXPECT_EQ(runs, c.runs) << c.occurrences << " in " << c.seconds;
+        // `remove` waits for the next call of the scheduler.
         auto removal = std::async(std::launch::async, [&] { mScheduler.remove(&task); });
         while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(10'000'000);
         TakeAll();
     }
 }
 
-TEST_F(SchedulerTest, DueTasksComeInOrder)
+TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
 {
     constexpr int kTasks = 200;
     mExecutor.workerCount = 1;
@@ -100,7 +106,7 @@ TEST_F(SchedulerTest, DueTasksComeInOrder)
     }
 }
 
-TEST_F(SchedulerTest, ATaskThatStillRunsIsLeftOut)
+TEST_F(SchedulerTest, TaskIsNotQueuedAgainWhileStillRunning)
 {
     KMpTask task;
     task.executor = &mExecutor;
@@ -112,15 +118,16 @@ TEST_F(SchedulerTest, ATaskThatStillRunsIsLeftOut)
     Tick(2'000'000);
     EXPECT_EQ(mExecutor.pendingCount, 1);
     EXPECT_EQ(mExecutor.queue.Take(), &task);
-    task.flags &= ~uint64_t{KMpTask::kQueued};
+    task.flags &= ~uint64_t{KMpTask::kQueued};  // The task is running.
     Tick(3'000'000);
     EXPECT_EQ(mExecutor.pendingCount, 1);
-    task.flags &= ~uint64_t{KMpTask::kHandedOver};
+    task.flags &= ~uint64_t{KMpTask::kHandedOver};  // The task has finished.
     Tick(4'000'000);
+    // The first run still counts, because no worker has decremented `pendingCount`.
     EXPECT_EQ(mExecutor.pendingCount, 2);
 }
 
-TEST_F(SchedulerTest, RemovalReachesTasksThatAreNotDue)
+TEST_F(SchedulerTest, RemoveWorksForTasksThatAreNotDue)
 {
     constexpr int kTasks = 20;
     std::vector<KMpTask> tasks(kTasks);
@@ -132,7 +139,8 @@ TEST_F(SchedulerTest, RemovalReachesTasksThatAreNotDue)
     for (std::future<void>& removal : removals) {
         while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(0);
     }
-    mScheduler.remove(&tasks[1]);  // Not scheduled any more: returns at once.
+    mScheduler.remove(&tasks[1]);  // Returns immediately, because the task is no longer scheduled.
+    // Only the tasks with even indices are still scheduled.
     Tick(1'000'000);
     for (int i = 0; i < kTasks; ++i) {
         EXPECT_EQ(tasks[i].occurrenceCount, i % 2 == 0 ? 1 : 0) << i;
@@ -140,35 +148,35 @@ TEST_F(SchedulerTest, RemovalReachesTasksThatAreNotDue)
     }
 }
 
-TEST_F(SchedulerTest, AWorkerMayAddItsTaskAgain)
+TEST_F(SchedulerTest, FinishedTaskCanBeAddedAgain)
 {
     mExecutor.workerCount = 1;
     KMpTask task;
     task.executor = &mExecutor;
     for (int i = 0; i < 3; ++i) {
         mScheduler.add(&task);
-        mScheduler.add(&task);
+        mScheduler.add(&task);  // Ignored, because the task is already scheduled.
         Tick(i);
         EXPECT_EQ(TakeAll(), Tasks{&task});
     }
 }
 
-TEST_F(SchedulerTest, ATaskOutlivesItsScheduler)
+TEST_F(SchedulerTest, TaskCanBeAddedAgainIfItsSchedulerWasDestroyed)
 {
     mExecutor.workerCount = 1;
     KMpTask task;
     task.executor = &mExecutor;
-    KMpScheduler().add(&task);
+    KMpScheduler().add(&task);  // This scheduler is destroyed immediately.
     mScheduler.add(&task);
     Tick(0);
     ASSERT_EQ(TakeAll(), Tasks{&task});
 
     KMpScheduler other;
     other.add(&task);
-    mScheduler.remove(&task);  // Not one of its own: returns at once.
+    mScheduler.remove(&task);  // Returns immediately, because the task belongs to `other`.
 }
 
-TEST_F(SchedulerTest, ATaskThatIsMarkedToGoNeverRunsAgain)
+TEST_F(SchedulerTest, TaskDoesNotRunAfterRemovalRequest)
 {
     mExecutor.workerCount = 1;
     KMpTask task;

@@ -24,7 +24,7 @@ std::vector<std::pair<size_t, size_t>> Entries(const KSet& set)
     return entries;
 }
 
-TEST(Set, AgreesWithAMultimapOverRandomOperations)
+TEST(Set, MatchesStdMultimapForRandomOperations)
 {
     std::mt19937 random(7);
     KSet set(3);
@@ -63,15 +63,17 @@ TEST(Set, AgreesWithAMultimapOverRandomOperations)
     EXPECT_EQ(entries, (std::vector<std::pair<size_t, size_t>>(expected.begin(), expected.end())));
 }
 
-TEST(Set, ZeroReadsAsAbsent)
+TEST(Set, ReferenceZeroCountsAsMissing)
 {
     KSet set;
     set.Add(4, 0);
     EXPECT_EQ(set.Get(4), 0u);
     EXPECT_FALSE(set.Remove(4));
     EXPECT_EQ(set.GetCount(), 1);
+    // However, the entry exists, so `SetItem` can change its reference.
     EXPECT_TRUE(set.SetItem(4, 9));
     EXPECT_EQ(set.Get(4), 9u);
+    // Indices that are out of range are rejected.
     EXPECT_FALSE(set.RemoveFromIndex(1));
     EXPECT_TRUE(set.RemoveFromIndex(0));
     size_t key = 77;
@@ -79,12 +81,12 @@ TEST(Set, ZeroReadsAsAbsent)
     EXPECT_EQ(key, 77u);
 }
 
-TEST(Set, SwapsKeysAndReferencesAndRemovesByReference)
+TEST(Set, SwapsKeysWithReferencesAndRemovesEntriesByReference)
 {
     KSet set;
     set.Add(1, 10);
     set.Add(2, 5);
-    set.Swap();
+    set.Swap();  // The entries are now sorted by their new keys.
     EXPECT_THAT(Entries(set), ElementsAre(Pair(5, 2), Pair(10, 1)));
 
     set.Add(11, 2);
@@ -107,7 +109,7 @@ TEST(Set, CopiesAreIndependent)
     EXPECT_EQ(Entries(set), Entries(copy));
 }
 
-TEST(Set, KeepsItsEntriesWhenMemoryRunsOut)
+TEST(Set, KeepsEntriesWhenMemoryRunsOut)
 {
     KSet set(1);
     KCharPtrSet texts(1);
@@ -121,7 +123,7 @@ TEST(Set, KeepsItsEntriesWhenMemoryRunsOut)
     EXPECT_EQ(texts.Get("a"), 1u);
 }
 
-TEST(CharPtrSet, ComparesWithoutCaseUnlessTold)
+TEST(CharPtrSet, IgnoresCaseUnlessSetToCaseSensitive)
 {
     for (const bool caseSensitive : {false, true}) {
         KCharPtrSet set;
@@ -135,7 +137,7 @@ TEST(CharPtrSet, ComparesWithoutCaseUnlessTold)
     }
 }
 
-TEST(CharPtrSet, OwnsItsKeys)
+TEST(CharPtrSet, StoresSortedCopiesOfKeys)
 {
     KCharPtrSet set(2);
     std::string key = "m";
@@ -146,13 +148,14 @@ TEST(CharPtrSet, OwnsItsKeys)
     key[0] = '?';
     int index = 0;
     EXPECT_EQ(set.Get("m", &index), size_t('m'));
-    EXPECT_EQ(index, 4);
+    EXPECT_EQ(index, 4);  // After "a", "b", "c" and "g".
     set[index] = 0;
-    EXPECT_FALSE(set.Remove("m"));
+    EXPECT_FALSE(set.Remove("m"));  // `Remove` ignores entries with the reference 0.
     set.RemoveFromIndex(index);
     EXPECT_TRUE(set.Remove("x"));
     EXPECT_EQ(set.Get("x", &index), 0u);
     EXPECT_EQ(index, -1);
+    // Indices that are out of range are ignored.
     set.RemoveFromIndex(index);
     set.RemoveFromIndex(set.GetCount());
 

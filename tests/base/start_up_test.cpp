@@ -35,7 +35,7 @@ uint64_t ReadCachedRate()
     return rate;
 }
 
-/// A machine of the test's own; the state that others left comes back afterwards.
+/// Provides an empty registry and an uninitialized library, and restores the previous state afterwards.
 class StartUpTest : public testing::Test {
 protected:
     StartUpTest() : mBefore(kMpInfo)
@@ -57,8 +57,11 @@ protected:
 
 }  // namespace
 
-TEST_F(StartUpTest, TheTimerRateComesFromCacheSettingOrCounter)
+TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
 {
+    // The stored rate `cached` is used if it differs from the clock rate of the processor by at most 5%.
+    // Otherwise, `K_SPEED_OVERRIDE` determines the rate. The default is a timer that counts nanoseconds.
+    // `multiplier` / `divisor` converts the counts of the timer to microseconds.
     const struct {
         uint64_t cached;
         uint32_t megahertz;
@@ -88,7 +91,7 @@ TEST_F(StartUpTest, TheTimerRateComesFromCacheSettingOrCounter)
     }
 }
 
-TEST_F(StartUpTest, StartsNest)
+TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
 {
     EXPECT_TRUE(KBaseLib_Init());
     EXPECT_TRUE(KBaseLib_Init());
@@ -98,12 +101,13 @@ TEST_F(StartUpTest, StartsNest)
     EXPECT_EQ(kMpSelf(), kMpInfo.mainThread);
     KBaseLib_Terminate();
     EXPECT_EQ(kMpInfo.state, 0u);
-    KBaseLib_Terminate();
+    KBaseLib_Terminate();  // Ignored, because the library isn't initialized.
     EXPECT_EQ(kMpInfo.state, 0u);
 }
 
-TEST_F(StartUpTest, TheClockDoesNotWrapWithItsProduct)
+TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 {
+    // The timer counts nanoseconds. Their product with the multiplier exceeds 64 bits.
     kMpInfo.clockMultiplier = 1'000'000'000'000'000;
     kMpInfo.clockDivisor = 1'000'000'000'000'000'000;
     const int64_t before = platform::ReadCounter() / 1000;
@@ -112,9 +116,12 @@ TEST_F(StartUpTest, TheClockDoesNotWrapWithItsProduct)
     EXPECT_LE(time, platform::ReadCounter() / 1000);
 }
 
-TEST_F(StartUpTest, AffinityTextsBecomeMasks)
+TEST_F(StartUpTest, GetAffinityConvertsStringToProcessorMask)
 {
     kMpInfo.affinityMask = 0xF0;
+    // Each "1" selects a processor, starting with the lowest bit. Character 65 represents the lowest bit
+    // again. "All" selects the processors in `affinityMask`, and null selects those in `defaultMask`. If no
+    // processor is selected, the result is 1.
     const std::string long_text = std::string(64, '0') + "01";
     const struct {
         const char* text;

@@ -22,8 +22,9 @@ using KTexts = std::vector<std::string>;
 
 }  // namespace
 
-TEST(StringList, TextFormEndsEachItemWithATilde)
+TEST(StringList, SetTextAndGetTextSeparateItemsWithTildes)
 {
+    // `SetText` returns the index of the last item, or 0.
     const struct {
         const char* text;
         KTexts items;
@@ -47,7 +48,7 @@ TEST(StringList, TextFormEndsEachItemWithATilde)
     }
 }
 
-TEST(StringList, PositionsBeyondTheEndAppendOrAreRefused)
+TEST(StringList, InsertAtAppendsIfIndexIsBeyondTheEnd)
 {
     KStringList list;
     list.SetText("b~c");
@@ -55,6 +56,7 @@ TEST(StringList, PositionsBeyondTheEndAppendOrAreRefused)
     EXPECT_EQ(list.InsertAt(0, nullptr, 1), 0);
     EXPECT_EQ(list.InsertItemAt(1, new KStringListItem("a", 2)), 1);
     EXPECT_EQ(Texts(list), (KTexts{"", "a", "b", "c", "z"}));
+    // `GetStringAt` and `SetStringAt` reject an index beyond the end.
     EXPECT_EQ(list.GetStringAt(5), nullptr);
     EXPECT_FALSE(list.SetStringAt(5, "x"));
     EXPECT_TRUE(list.SetStringAt(4, "y"));
@@ -71,12 +73,12 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
     EXPECT_EQ(list.FindIndex("a"), 0);
     EXPECT_EQ(list.FindIndex("A"), -1);
     EXPECT_EQ(list.FindIndex(size_t(3)), 2);
-    EXPECT_EQ(list.FindIndex(nullptr), 1);
+    EXPECT_EQ(list.FindIndex(nullptr), 1);  // Null counts as the empty string.
     EXPECT_EQ(list.FindReference("missing"), 0u);
 
     EXPECT_TRUE(list.Remove("a"));
     EXPECT_EQ(list.FindReference("a"), 3u);
-    KStringListItem equal("a", 3);
+    KStringListItem equal("a", 3);  // Equal to an item of the list, but not part of the list.
     EXPECT_FALSE(list.RemoveIt(equal));
     EXPECT_TRUE(list.RemoveIt(*list.GetItemAt(1)));
     EXPECT_EQ(Texts(list), KTexts{""});
@@ -85,13 +87,13 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
     EXPECT_EQ(list.GetCount(), 0);
 }
 
-TEST(StringList, SortsAndSearchesWithoutRegardToCase)
+TEST(StringList, SortAndFindEqualIgnoreCase)
 {
     KStringList list;
     EXPECT_EQ(list.FindEqual("a"), nullptr);
     list.SetText("b~_~A~c");
     list.Sort();
-    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));
+    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));  // "_" sorts before the lowercase letter "a".
     for (int i = 0; i < list.GetCount(); ++i) EXPECT_EQ(*list.FindEqual(list[i].Upper()), list.GetItemAt(i));
     EXPECT_EQ(list.FindEqual("bb"), nullptr);
     EXPECT_EQ(list.FindEqual("z"), nullptr);
@@ -101,7 +103,7 @@ TEST(StringList, SortsAndSearchesWithoutRegardToCase)
     EXPECT_EQ(list.FindCaseSensitive("B"), nullptr);
 }
 
-TEST(StringList, CopiesHoldItemsOfTheirOwn)
+TEST(StringList, CopiesAreIndependent)
 {
     KStringList source;
     source.Add("a", 5);
@@ -116,7 +118,7 @@ TEST(StringList, CopiesHoldItemsOfTheirOwn)
     EXPECT_EQ(Texts(copy), KTexts{"changed"});
 }
 
-TEST(StringList, FailedInsertionLeavesTheList)
+TEST(StringList, InsertAtKeepsListUnchangedIfMemoryRunsOut)
 {
     KStringList list;
     list.SetText("a~b~c~d");

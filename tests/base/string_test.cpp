@@ -22,26 +22,26 @@ const std::string kWithNul("abc\0x", 5);
 
 }  // namespace
 
-// Not the character 3, as often as 'x' says.
+// `KString(3, 'x')` must not compile, because the character comes before the count.
 static_assert(std::is_constructible_v<KString, char, int> && !std::is_constructible_v<KString, int, char>);
 
-TEST(String, TakesNumbersAsText)
+TEST(String, ConvertsNumbersAndCharactersToStrings)
 {
     EXPECT_EQ(Bytes(KString(0)), "0");
     EXPECT_EQ(Bytes(KString('x')), "x");
     EXPECT_EQ(Bytes(KString(-2147483647 - 1)), "-2147483648");
     EXPECT_EQ(Bytes(KString(2.5f)), "2.500000");
     EXPECT_EQ(Bytes(KString(-0.1)), "-0.100000");
-    EXPECT_EQ(KString(DBL_MAX).GetLen(), 316u);
+    EXPECT_EQ(KString(DBL_MAX).GetLen(), 316u);  // 309 digits, a decimal point and 6 decimals.
     EXPECT_EQ(Bytes(KString("n") + 3 + ' ' + 0.5 + "," + KString(1.5f)), "n3 0.500000,1.500000");
 }
 
-TEST(String, NullPointersStandForTheEmptyTextButNeverEraseInCopy)
+TEST(String, NullCountsAsEmptyStringExceptInCopy)
 {
     EXPECT_TRUE(KString(kNull).IsEmpty());
     EXPECT_TRUE(KString() == kNull);
     KString text("abc");
-    text.Copy(nullptr, 5);
+    text.Copy(nullptr, 5);  // Does nothing.
     text.Append(nullptr, 5);
     text += kNull;
     EXPECT_EQ(Bytes(text + kNull), "abc");
@@ -49,9 +49,9 @@ TEST(String, NullPointersStandForTheEmptyTextButNeverEraseInCopy)
     EXPECT_TRUE(text.IsEmpty());
 }
 
-TEST(String, CountedCopiesKeepNulBytes)
+TEST(String, ConstructorWithLengthKeepsNulBytes)
 {
-    const KString counted(kWithNul.data(), kWithNul.size());
+    const KString counted(kWithNul.data(), kWithNul.size());  // "abc\0x"
     EXPECT_EQ(Bytes(counted), kWithNul);
     EXPECT_EQ(Bytes(KString(counted)), kWithNul);
     EXPECT_EQ(Bytes(KString("<") + counted + ">"), "<" + kWithNul + ">");
@@ -59,7 +59,7 @@ TEST(String, CountedCopiesKeepNulBytes)
     EXPECT_FALSE(counted == "abc");
     EXPECT_TRUE(counted != KString("abc"));
 
-    // These end at the first NUL byte.
+    // These functions stop at the first NUL byte.
     EXPECT_EQ(Bytes(KString().Copy(kWithNul.data(), 5)), "abc");
     EXPECT_EQ(Bytes(KString("-").Append(kWithNul.data(), 5)), "-abc");
     EXPECT_EQ(Bytes(counted.Left(5)), "abc");
@@ -73,7 +73,7 @@ TEST(String, CountedCopiesKeepNulBytes)
     EXPECT_FALSE(nul == "");
 }
 
-TEST(String, MayBeGivenItsOwnCharacters)
+TEST(String, AcceptsItsOwnCharactersAsArguments)
 {
     KString text("0123456789abcdef");
     text += text.Buffer();
@@ -89,8 +89,9 @@ TEST(String, MayBeGivenItsOwnCharacters)
     EXPECT_EQ(Bytes(text), "ababcdef");
 }
 
-TEST(String, ZeroFilledSlotIsTheEmptyText)
+TEST(String, ZeroFilledMemoryIsAnEmptyString)
 {
+    // Arrays create strings by filling memory with zeros.
     alignas(KString) unsigned char block[sizeof(KString)] = {};
     KString& slot = *std::launder(reinterpret_cast<KString*>(block));
     const KString& read = slot;
@@ -107,7 +108,7 @@ TEST(String, ZeroFilledSlotIsTheEmptyText)
     slot.~KString();
 }
 
-TEST(String, OrdersByUnsignedBytesShorterFirst)
+TEST(String, ComparesStringsByUnsignedBytes)
 {
     const char* const ordered[] = {"", "a", "ab", "b", "z", "\xE9"};
     for (size_t i = 0; i + 1 < std::size(ordered); ++i) {
@@ -116,6 +117,7 @@ TEST(String, OrdersByUnsignedBytesShorterFirst)
         EXPECT_TRUE(lower < ordered[i + 1] && higher > ordered[i] && higher >= ordered[i]) << i;
         EXPECT_LT(lower.Compare(ordered[i + 1]), 0);
     }
+    // `CompareNoCase` compares letters in lowercase, so "_" sorts before "A".
     EXPECT_EQ(KString("ABC").CompareNoCase("abc"), 0);
     EXPECT_LT(KString("_").CompareNoCase("A"), 0);
     EXPECT_GT(KString("ab").CompareNoCase("A"), 0);
@@ -123,7 +125,7 @@ TEST(String, OrdersByUnsignedBytesShorterFirst)
     EXPECT_TRUE("abc" == KString("abc"));
 }
 
-TEST(String, FindsCharactersTextsAndSets)
+TEST(String, FindFunctionsReturnPositionOrMinusOne)
 {
     const KString text("abcabc");
     EXPECT_EQ(text.Find('b', 2), 4);
@@ -138,7 +140,7 @@ TEST(String, FindsCharactersTextsAndSets)
     EXPECT_EQ(text.FindOneOf("", 0), -1);
 }
 
-TEST(String, ReplacesTheFirstTextOrEveryCharacter)
+TEST(String, FindAndReplaceChangesFirstMatchAndReplaceAllEveryMatch)
 {
     const struct {
         const char *text, *find, *replace;
@@ -161,7 +163,7 @@ TEST(String, ReplacesTheFirstTextOrEveryCharacter)
     EXPECT_STREQ(text, "a+b+c");
 }
 
-TEST(String, CutsPartsWithinItsLength)
+TEST(String, LeftRightAndMidReturnSubstrings)
 {
     const KString text("abc");
     EXPECT_STREQ(text.Left(2), "ab");
@@ -174,7 +176,7 @@ TEST(String, CutsPartsWithinItsLength)
     EXPECT_THROW(text.Mid(4), std::out_of_range);
 }
 
-TEST(String, SplitsIntoTokensWithoutEmptyOnes)
+TEST(String, GetTokenSkipsEmptyTokens)
 {
     const struct {
         const char *text, *separators;
@@ -196,8 +198,9 @@ TEST(String, SplitsIntoTokensWithoutEmptyOnes)
     }
 }
 
-TEST(String, PadsToALengthAndDropsWhiteSpace)
+TEST(String, PadFillsToLengthAndUnPadRemovesWhiteSpace)
 {
+    // Strings that are too long are truncated. 3 isn't a valid side, so the string doesn't change.
     const struct {
         const char* text;
         KString::PaddingType side;
@@ -217,7 +220,7 @@ TEST(String, PadsToALengthAndDropsWhiteSpace)
     EXPECT_STREQ(KString(" \t ").UnPad(KString::eBoth), "");
 }
 
-TEST(String, EmptyKeepsTheBlock)
+TEST(String, EmptyKeepsAllocatedMemory)
 {
     KString text('x', 100);
     const char* block = text.Buffer();
@@ -227,7 +230,7 @@ TEST(String, EmptyKeepsTheBlock)
     EXPECT_EQ(text.Buffer(), block);
 }
 
-TEST(String, AssignmentsKeepTheBlock)
+TEST(String, AssignmentsReuseAllocatedMemory)
 {
     KString text('x', 100);
     const char* block = text.Buffer();

@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A file of its own for one test, which removes it.
+/// A temporary file for a test. The destructor deletes the file.
 class TemporaryFile {
 public:
     explicit TemporaryFile(const std::string& content = {})

@@ -29,7 +29,7 @@ void KeepMessage(const char* message)
 
 }  // namespace
 
-TEST_F(TextFile, PassesOverBlankAndCommentLines)
+TEST_F(TextFile, SkipsBlankLinesAndComments)
 {
     ASSERT_TRUE(Open("  # note\n\t\n\n  42 3.5\r\n"));
     EXPECT_STREQ(mText, "42 3.5");
@@ -37,18 +37,19 @@ TEST_F(TextFile, PassesOverBlankAndCommentLines)
     int integer = 0;
     double number = 0;
     EXPECT_TRUE(mText.GetInteger(&integer));
-    EXPECT_TRUE(mText.GetDouble(&number, 2));
+    EXPECT_TRUE(mText.GetDouble(&number, 2));  // Multiplies the number by 2.
     EXPECT_EQ(integer, 42);
     EXPECT_EQ(number, 7.0);
     EXPECT_STREQ(mText, "");
     EXPECT_FALSE(mText.GetInteger(&integer));
 
+    // Messages contain the line number in the file, including the skipped lines.
     mText.SetErrorCallback(KeepMessage);
     EXPECT_TRUE(mText.Error("bad %s", "thing"));
     EXPECT_EQ(sMessage, "scene read error (line 4): bad thing");
 }
 
-TEST_F(TextFile, ALineThatBeginsWithNulIsBlank)
+TEST_F(TextFile, SkipsLinesThatStartWithNul)
 {
     ASSERT_TRUE(Open(std::string("a\n\0b\nc", 6)));
     EXPECT_TRUE(mText.NextLine());
@@ -56,13 +57,13 @@ TEST_F(TextFile, ALineThatBeginsWithNulIsBlank)
     EXPECT_TRUE(mText.EmptyLineSkipped());
     EXPECT_FALSE(mText.NextLine());
     EXPECT_TRUE(mText.Eof());
-    EXPECT_TRUE(mText.FirstLine());
+    EXPECT_TRUE(mText.FirstLine());  // Goes back to the start of the file.
     EXPECT_STREQ(mText, "a");
 }
 
-TEST_F(TextFile, LinesOfAnyLengthAreReadWhole)
+TEST_F(TextFile, ReadsLinesOfAnyLength)
 {
-    // Around the sizes at which the buffer is full, the last line without its line feed included.
+    // Most of these lines fill the buffer exactly or almost exactly. The last line has no line feed.
     for (const size_t length : {10237, 10238, 10239, 10240, 20477, 20478, 20479, 25000}) {
         const std::string line(length, 'x');
         ASSERT_TRUE(Open(line + "\r\n" + line));
@@ -73,7 +74,7 @@ TEST_F(TextFile, LinesOfAnyLengthAreReadWhole)
     }
 }
 
-TEST_F(TextFile, NumbersMayBeInfinite)
+TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
 {
     double values[3];
     ASSERT_TRUE(Open("INF 2 -inf\n1 2 x\n1e2 -.5 3 4"));
@@ -93,7 +94,7 @@ TEST_F(TextFile, NumbersMayBeInfinite)
     EXPECT_STREQ(mText, "4");
 }
 
-TEST_F(TextFile, StringsEndAtTheirOwnDelimiters)
+TEST_F(TextFile, GetStringStopsAtStringDelimiters)
 {
     ASSERT_TRUE(Open("one two, three"));
     EXPECT_STREQ(mText.SetStringDel(","), " \t\n");
@@ -103,20 +104,22 @@ TEST_F(TextFile, StringsEndAtTheirOwnDelimiters)
     char ch = 0;
     EXPECT_TRUE(mText.GetChar(&ch));
     EXPECT_EQ(ch, ',');
+    // The cursor is now at the space before "three", so the first string is empty.
     mText.SetStringDel(" ");
     char buffer[4];
     EXPECT_TRUE(mText.GetString(buffer, 3));
     EXPECT_STREQ(buffer, "");
-    EXPECT_TRUE(mText.GetString(buffer, 3));
+    EXPECT_TRUE(mText.GetString(buffer, 3));  // At most 3 characters.
     EXPECT_STREQ(buffer, "thr");
     EXPECT_STREQ(mText, "ee");
 }
 
-TEST_F(TextFile, KeywordsAreMatchedAndCounted)
+TEST_F(TextFile, HandleFindsAndCountsKeywords)
 {
     KToken tokens[] = {{"begin", 5}, {"end", 5}, {"", 0}};
-    EXPECT_FALSE(mText.InitTokens(tokens));
+    EXPECT_FALSE(mText.InitTokens(tokens));  // Sets the counts to 0, and always returns false.
     ASSERT_TRUE(Open("END;"));
+    // `Check` only finds the keyword. `Handle` also counts the keyword and moves past it.
     EXPECT_EQ(mText.Check(tokens), 1);
     EXPECT_EQ(mText.Handle(tokens), 1);
     EXPECT_STREQ(mText, ";");
@@ -125,15 +128,15 @@ TEST_F(TextFile, KeywordsAreMatchedAndCounted)
     EXPECT_EQ(tokens[1].mCount, 1);
 }
 
-TEST_F(TextFile, PrintsWithIndentationAndTellsWhatWasStored)
+TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
 {
-    EXPECT_EQ(mText.Print(0, "x"), -1);
+    EXPECT_EQ(mText.Print(0, "x"), -1);  // No file is open.
     ASSERT_TRUE(mText.Open(mFile.Name(), "w"));
-    EXPECT_EQ(mText.Print(2, "%d %.1f\n", 7, 2.5), 6);
+    EXPECT_EQ(mText.Print(2, "%d %.1f\n", 7, 2.5), 6);  // The indentation isn't counted.
     EXPECT_TRUE(mText.Close());
-    EXPECT_FALSE(mText.Close());
+    EXPECT_FALSE(mText.Close());  // The file is already closed.
     EXPECT_EQ(mFile.Content(), "    7 2.5\n");
-    if (mText.Open("/dev/full", "w")) {
+    if (mText.Open("/dev/full", "w")) {  // This device behaves like a full disk.
         mText.Print(0, "lost");
         EXPECT_FALSE(mText.Close());
     }
