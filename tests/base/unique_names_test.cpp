@@ -8,7 +8,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(UniqueNames, CollisionsGetTheNextNumber)
+TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
 {
     const struct {
         std::vector<const char*> names;
@@ -17,12 +17,12 @@ TEST(UniqueNames, CollisionsGetTheNextNumber)
         {{"  Box  "}, "Box"},
         {{"   "}, "Default"},
         {{"Box", "Box", "Box"}, "Box 2"},
-        {{"Box", "BOX"}, "BOX"},  // another bucket
-        {{"Ab", "aB"}, "aB 1"},   // the same one
+        {{"Box", "BOX"}, "BOX"},  // These names have different hash buckets.
+        {{"Ab", "aB"}, "aB 1"},   // In the same bucket, case is ignored.
         {{"Shot2", "Shot3", "Shot2"}, "Shot4"},
         {{"Box007", "Box007"}, "Box8"},
         {{"12", "12"}, "13"},
-        {{"music.mp3", "music.mp3"}, "music.mp3 1"},
+        {{"music.mp3", "music.mp3"}, "music.mp3 1"},  // The 3 belongs to the extension.
         {{"music.mp34", "music.mp34"}, "music.mp35"},
         {{"a.mpg4", "a.mpg4"}, "a.mpg4 1"},
         {{"a9999999999", "a9999999999"}, "a10000000000"},
@@ -39,7 +39,7 @@ TEST(UniqueNames, CollisionsGetTheNextNumber)
     EXPECT_EQ(list.AddObject("", &list), nullptr);
 }
 
-TEST(UniqueNames, TheLowestFreeNumberIsTaken)
+TEST(UniqueNames, AddObjectUsesLowestFreeNumber)
 {
     KUniqueNameObjectList list;
     const int object = 0;
@@ -53,7 +53,7 @@ TEST(UniqueNames, TheLowestFreeNumberIsTaken)
     EXPECT_STREQ(list.AddObject("Box", &object), "Box 1");
 }
 
-TEST(UniqueNames, LongNamesAreKeptWhole)
+TEST(UniqueNames, AddObjectDoesNotTruncateLongNames)
 {
     KUniqueNameObjectList list;
     const std::string name(5000, 'n');
@@ -61,7 +61,7 @@ TEST(UniqueNames, LongNamesAreKeptWhole)
     EXPECT_EQ(list.AddObject(name.c_str(), &name), name + " 1");
 }
 
-TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
+TEST(UniqueNames, RemoveObjectFreesIndexAndName)
 {
     KUniqueNameObjectList list;
     const int objects[4] = {};
@@ -88,7 +88,7 @@ TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
     EXPECT_STREQ(list.AddObject("a", &objects[0]), "a");
 }
 
-TEST(UniqueNames, ManyAdditionsAndRemovalsStayConsistent)
+TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
 {
     KUniqueNameObjectList list(4, 3);
     std::vector<int> objects(1000);
