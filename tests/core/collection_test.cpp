@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 using Collection = ObjectFixture;
 
-TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
+TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
 {
     KZemCollection* collection = KZemCollection::Create(manager, "first");
     KZemCollection* other = KZemCollection::Create(manager, "second");
@@ -26,7 +26,7 @@ TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
     EXPECT_EQ(collection->GetMember(KZemCriteria(nodes), 1), nullptr);
     nodes->Unref();
 
-    // Selected through one, an object is selected in all.
+    // An object that is selected in one collection is selected in all.
     collection->SetSelectedAll(true);
     EXPECT_TRUE(other->GetSelected(attribute));
     EXPECT_TRUE(node->GetSelected());
@@ -44,10 +44,10 @@ TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
     EXPECT_TRUE(other->IsMember(clone));
 
     other->Destroy();
-    EXPECT_EQ(Attribute::living, 1);
+    EXPECT_EQ(Attribute::living, 1);  // A collection doesn't own its members.
 }
 
-TEST_F(Collection, MetaDataGoWithTheirClones)
+TEST_F(Collection, MetaDataClonesKeepNamesAndProperties)
 {
     KZemObjectMetaData* original = KZemObjectMetaData::Create(manager, "notes");
     original->SetInitialName("first notes");

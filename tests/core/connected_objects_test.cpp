@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 using ConnectedObjects = ObjectFixture;
 
-TEST_F(ConnectedObjects, AreThoseThatReallyAreOfTheClass)
+TEST_F(ConnectedObjects, AreSelectedByCppClassNotByRuntimeClass)
 {
     KZemObject* owner = KZemObject::Create(manager, "owner");
     KZemObject* pretender = KZemObject::Create(owner, "pretender");
@@ -25,7 +25,7 @@ TEST_F(ConnectedObjects, AreThoseThatReallyAreOfTheClass)
     EXPECT_EQ(KZemDestinations<KZemNode>(*first).GetFirst(), nullptr);
 }
 
-TEST_F(ConnectedObjects, MayGoWhileAListOfThemIsWalked)
+TEST_F(ConnectedObjects, CanBeDestroyedInLoopOverKZemListSources)
 {
     KZemObject* owner = KZemObject::Create(manager, "owner");
     for (const char* name : {"a", "b", "c"}) Node::Create(owner, name);

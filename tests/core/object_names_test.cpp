@@ -4,7 +4,7 @@ using namespace zemsdk_vq_infra;
 
 using ObjectNames = ObjectFixture;
 
-TEST_F(ObjectNames, CurrentNameLeavesTheInitialOne)
+TEST_F(ObjectNames, SetNameKeepsInitialName)
 {
     Node* node = Node::Create(manager, "A");
     node->SetName("B");
@@ -15,7 +15,7 @@ TEST_F(ObjectNames, CurrentNameLeavesTheInitialOne)
     EXPECT_EQ(node->GetNameSpaceArray(':').GetCount(), 0);
 }
 
-TEST_F(ObjectNames, NameSpaceIsCutOnlyFromTheFront)
+TEST_F(ObjectNames, GetNameOnlyRemovesNamespaceOnlyAtStart)
 {
     Node* node = Node::Create(manager, "");
     const struct {
@@ -40,7 +40,7 @@ TEST_F(ObjectNames, NameSpaceIsCutOnlyFromTheFront)
     }
 }
 
-TEST_F(ObjectNames, PrefixIsThatOfTheRuntimeClass)
+TEST_F(ObjectNames, GetNameWithNameSpacePrefixUsesPrefixOfClass)
 {
     const struct {
         const char* className;
@@ -54,12 +54,12 @@ TEST_F(ObjectNames, PrefixIsThatOfTheRuntimeClass)
     }
 }
 
-TEST_F(ObjectNames, PrefixesAreStripped)
+TEST_F(ObjectNames, StripPrefixCutsAtFirstSeparatorAndRemovePrefixAtLast)
 {
     const struct {
         const char* name;
-        const char* stripped;
-        const char* removed;
+        const char* stripped;  // After the first "::".
+        const char* removed;   // After the last ":".
     } cases[] = {
         {"Model::Cube", "Cube", "Cube"},
         {"A::B::C", "B::C", "C"},

@@ -1,4 +1,4 @@
-// What an object and its properties tell each other.
+// Tests of the notifications, the connections and the inherited properties of objects.
 
 #include <functional>
 #include <utility>
@@ -10,7 +10,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Writes down all that it is told, and refuses what the test says.
+/// Writes each notification to `log`, and refuses the one that equals `refused`.
 class Witness : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
@@ -25,7 +25,8 @@ private:
         return notice != refused;
     }
 
-    /// "b:0S": b is asked for a connection that its destination has begun.
+    /// Writes "b:0S" if b receives event 0, `eZemConnectRequest`, from a function for sources, such as
+    /// `ConnectSrcObject`. Functions for destinations result in "b:0D".
     bool ConnecNotify(const KZemConnectEvent& event) override
     {
         KZemObject::ConnecNotify(event);
@@ -37,7 +38,7 @@ private:
     bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override
     {
         KZemObject::PropertyNotify(type, property);
-        const char* const names[] = {"?=", "=", "?"};
+        const char* const names[] = {"?=", "=", "?"};  // Before setting, after setting, before reading.
         return Tell(GetName() + std::string(".") + property->GetName().Buffer() + names[type]);
     }
     void PropertyAdded(KZemProperty* property) override
@@ -65,11 +66,11 @@ protected:
         return RegisteredObject::Create<Witness>(*manager, "KZemNode", name);
     }
 
-    /// What was written down since the last time.
+    /// Returns the log and clears it.
     std::string TakeLog() { return std::exchange(Witness::log, ""); }
 };
 
-TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
+TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
@@ -77,6 +78,8 @@ TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
     KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
     TakeLog();
 
+    // "src:0S" means that src received event 0 from a function for sources. Functions for destinations write
+    // "D". Connecting sends the events 0 to 2, and disconnecting 3 to 5.
     const struct {
         std::function<bool()> change;
         const char* log;
@@ -90,12 +93,12 @@ TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
         EXPECT_TRUE(c.change());
         EXPECT_EQ(TakeLog(), c.log);
     }
-    // Nothing is connected, which shows only when it is tried.
+    // The objects aren't connected, but are notified of the attempt.
     EXPECT_FALSE(dst->DisconnectSrcObject(src));
     EXPECT_EQ(TakeLog(), "src:3S dst:3S src:4S dst:4S src:5S dst:5S ");
 }
 
-TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
+TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
@@ -106,7 +109,7 @@ TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
     } cases[] = {
         {"src:0S", false, "src:0S "},
         {"dst:0S", false, "src:0S dst:0S "},
-        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},
+        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},  // Too late to refuse.
         {"src:3S", false, "src:3S "},
         {"dst:3S", false, "src:3S dst:3S "},
     };
@@ -120,7 +123,7 @@ TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
     }
 }
 
-TEST_F(ObjectProperties, DisconnectingAllGoesOnAfterARefusal)
+TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
 {
     Witness* src = MakeWitness("src");
     for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
@@ -133,7 +136,7 @@ TEST_F(ObjectProperties, DisconnectingAllGoesOnAfterARefusal)
     EXPECT_STREQ(src->GetDstObject()->GetName(), "dst2");
 }
 
-TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
+TEST_F(ObjectProperties, DisconnectAllRemovesOnlyConnectionsOfSelectedType)
 {
     KZemObject* dst = Make("KZemNode");
     KZemObject* src = Make("KZemNode");
@@ -154,7 +157,7 @@ TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
     }
 }
 
-TEST_F(ObjectProperties, ConnectedObjectsAreFoundByNameFromAnIndexOn)
+TEST_F(ObjectProperties, FindSrcObjectSearchesByNameFromStartIndex)
 {
     KZemObject* dst = Make("KZemNode");
     dst->SetName("target");
@@ -174,15 +177,15 @@ TEST_F(ObjectProperties, ConnectedObjectsAreFoundByNameFromAnIndexOn)
     EXPECT_EQ(sources[1]->GetRootProperty().FindDstObject(classId, "a"), nullptr);
 }
 
-TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
+TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
 {
     Witness* owner = MakeWitness("a");
     KZemTypedProperty<double> number = KZemProperty::Create(owner, "n", DTDouble);
     EXPECT_EQ(TakeLog(), "+n ");
     EXPECT_TRUE(number.Set(2));
     EXPECT_EQ(number.Get(), 2);
-    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");
-    // The attempt counts, not the success.
+    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before `Set`, after `Set`, before `Get`.
+    // Setting the value fails, but the object is notified of the attempt.
     const zemBlob blob;
     EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
     EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
@@ -201,14 +204,14 @@ TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
     EXPECT_EQ(TakeLog(), "-n ");
 }
 
-TEST_F(ObjectProperties, CopyingAndComparingAskBothOwners)
+TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 {
     KZemTypedProperty<double> from = KZemProperty::Create(MakeWitness("a"), "n", DTDouble);
     KZemTypedProperty<double> to = KZemProperty::Create(MakeWitness("b"), "n", DTDouble);
     from.Set(2);
     TakeLog();
     EXPECT_TRUE(to.CopyValue(from));
-    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");
+    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads from a, then sets the value of b.
     EXPECT_TRUE(to.CompareValue(from));
     EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
 
@@ -216,14 +219,14 @@ TEST_F(ObjectProperties, CopyingAndComparingAskBothOwners)
     from.Set(3);
     EXPECT_FALSE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 2);
-    // Who may not read gets nothing, and copies that.
+    // If the source refuses to be read, its value counts as 0.
     Witness::refused = "a.n?";
     EXPECT_FALSE(to.CompareValue(from));
     EXPECT_TRUE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 0);
 }
 
-TEST_F(ObjectProperties, TheRootGoesWithItsObjectAlone)
+TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
 {
     Witness* owner = MakeWitness("a");
     KZemProperty::Create(owner, "n", DTDouble);
@@ -235,7 +238,7 @@ TEST_F(ObjectProperties, TheRootGoesWithItsObjectAlone)
     EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
 }
 
-TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
+TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
 {
     KZemObject* owner = Make("KZemNode");
     for (const char* className : {"KZemNodeAttribute", "KZemCamera", "KZemMesh", "KZemNode", "KZemMesh"}) {
@@ -272,7 +275,8 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
 
-    // Among many, a class that is given later shows once the lists are forgotten.
+    // If there are many sources, queries are cached. So a new runtime class has no effect before
+    // `ClearConnectCache`.
     for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
@@ -281,7 +285,7 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 1);
 }
 
-TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
+TEST_F(ObjectProperties, CachedSourcesByClassFollowChangedConnections)
 {
     Node* owner = Node::Create(manager, "owner");
     const kZemClassId mesh = manager->FindClass("KZemMesh");
@@ -295,7 +299,7 @@ TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
     for (int i = 0; i < 40; ++i) objects.push_back(add(i % 2 ? mesh : light));
     for (KZemObject* object : objects) owner->DisconnectSrcObject(object);
     for (KZemObject* object : objects) owner->ConnectSrcObject(object);
-    // Asked in turn, so that neither list is the one that was found last.
+    // Alternate between the classes, so that each query needs another list than the previous query.
     for (int i = 0; i < 20; ++i) {
         ASSERT_EQ(owner->GetSrcObject(light, i), objects[2 * i]);
         ASSERT_EQ(owner->GetSrcObject(mesh, i), objects[2 * i + 1]);
@@ -312,11 +316,12 @@ TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
 
 using ClonedProperties = ObjectFixture;
 
-TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)
+TEST_F(ClonedProperties, HasDefaultValueDependsOnValuesOfOriginals)
 {
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
     auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
+    // Returns "y" or "n" for each of the three nodes. The default value is 1.5.
     const auto haveDefaults = [&] {
         std::string answers;
         for (Node* node : {original, clone, second}) {
@@ -336,7 +341,7 @@ TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)
     EXPECT_EQ(haveDefaults(), "yyy");
 }
 
-TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
+TEST_F(ClonedProperties, FindOrCreateKeepsExistingValueUnlessForced)
 {
     using Number = KZemTypedProperty<double>;
     Node* node = Node::Create(manager, "node");
@@ -352,7 +357,7 @@ TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
     EXPECT_EQ(findOrCreate(3, true), 3);
 }
 
-TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
+TEST_F(ClonedProperties, AreDestroyedWithPropertyOfOriginalOrClass)
 {
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
@@ -373,7 +378,7 @@ TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
             inherited.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
             node->mNumber.ConnectSrcProperty(inherited);
         }
-        // What a clone holds of it is no property by itself.
+        // This destroys only the value that `clone` has stored. `second` still inherits the property.
         clone->FindProperty("added").Destroy();
         EXPECT_EQ(getNames(second), before + "added ");
         added.Destroy();

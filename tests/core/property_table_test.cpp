@@ -11,7 +11,7 @@ namespace {
 
 using PropertyTable = ManagerFixture;
 
-TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
+TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
 {
     const KZemPropertyTable table = {
         {nullptr, "Angle", DTDouble, 40.0, KZemPropertyTable::kAnimated, {1, 179}},
@@ -39,7 +39,7 @@ TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
     EXPECT_EQ(angle.Get(), 40);
 }
 
-TEST_F(PropertyTable, TablesOfAClassWithTheSameFirstRowFindTheirOwnRows)
+TEST_F(PropertyTable, ConstructDistinguishesTablesWithSameFirstRow)
 {
     const KZemPropertyTable one = {{nullptr, "Intensity", DTDouble}, {nullptr, "Fog", DTDouble}};
     const KZemPropertyTable other = {{nullptr, "Intensity", DTDouble},
