@@ -23,11 +23,12 @@ TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
     EXPECT_EQ(found[1], &thread);
     EXPECT_TRUE(thread.kill());
     EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
+    // A detached object has no thread to end or to resume.
     EXPECT_FALSE(thread.kill());
     EXPECT_FALSE(thread.resume());
 }
 
-TEST(ThreadObject, MpSelfReturnsNewObjectAfterAnotherThreadDeletedTheOld)
+TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
 {
     std::promise<KMpThread*> made;
     std::promise<void> deleted;

@@ -52,6 +52,7 @@ TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 
 TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
 {
+    // The parts are hour, minute, second, frame, field and hundredths of a frame.
     for (const int mode : {KTime::eRate30Drop, KTime::eRateNtscDrop}) {
         KTime frame;
         frame.SetTime(0, 0, 0, 1, 0, mode);
@@ -74,6 +75,7 @@ TEST(TimeCode, GetTimeAndSetTimeConvertBetweenTicksAndParts)
     // The parts are hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps.
     const KTime time(KTime::kSecondTicks + kFrame30 / 2);
     EXPECT_EQ(Split(time, 6), (Parts{0, 0, 1, 0, 1, 50}));
+    // In a negative time, only the hour is negative.
     EXPECT_EQ(Split(KTime(-KTime::kSecondTicks), 6), (Parts{-1, 59, 59, 0, 0, 0}));
     EXPECT_EQ(Split(time, 15), Parts(6, -99)) << "an unknown mode writes nothing";
 
@@ -107,9 +109,11 @@ TEST(TimeCode, GetTimeStringFormatsTimeCodes)
 {
     const KTime half(KTime::kSecondTicks + kFrame30 / 2);  // One second and half a frame.
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    // `info` selects how much is written: 1 is only the hours, and 4 everything down to the frames. 5 adds
+    // "*" to times between two frames, and 6 adds the hundredths of a frame.
     const struct {
         KTime time;
-        int info;  // How much of the time code is written.
+        int info;
         const char* text;
     } cases[] = {
         {half, 0, ""},
@@ -138,6 +142,7 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
 {
     const KTime frame(kFrame30);
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    // If `info` is 5, "*" marks times between two frames. If it is 6, the hundredths of a frame follow.
     const struct {
         KTime time;
         int info;
@@ -162,7 +167,7 @@ TEST(TimeCode, SetTimeStringParsesTimeCodes)
 {
     const struct {
         const char* text;
-        int hour, minute, second, frame, residual;
+        int hour, minute, second, frame, residual;  // `residual` is in hundredths of a frame.
     } cases[] = {
         {"001:02:03.04", 1, 2, 3, 4, 0},
         {"1;2;3", 1, 2, 3, 0, 0},

@@ -23,6 +23,7 @@ protected:
 TEST_F(Time, GetFrameAndGetFieldRoundTowardZero)
 {
     const int64_t second = KTime::kSecondTicks;
+    // Modes 0 and 6 have 30 fps, 8 has 29.97, 12 has 1000, 13 has 23.976, and 14 has the given `rate`.
     const struct {
         int64_t ticks;
         int mode;
@@ -41,7 +42,7 @@ TEST_F(Time, GetFrameAndGetFieldRoundTowardZero)
     // The mode must not be converted to the first argument of the overload above, which is a `bool`.
     EXPECT_EQ(KTime(2 * second).GetFrame(KTime::eRate24), 48);
     EXPECT_EQ(KTime(2 * second).GetField(KTime::eRateCustom, 12.5), 50);
-    // A millisecond has 46186158 ticks.
+    // `GetMilliSeconds` rounds toward zero too. A millisecond has 46186158 ticks.
     EXPECT_EQ(KTime(46186157).GetMilliSeconds(), 0);
     EXPECT_EQ(KTime(-46186158).GetMilliSeconds(), -1);
 }
@@ -60,7 +61,7 @@ TEST_F(Time, ArithmeticWrapsOnOverflowAndSetSecondDoubleClamps)
     const KTime infinite(KTime::kInfiniteTicks);
     EXPECT_EQ((infinite + KTime(1)).Get(), std::numeric_limits<int64_t>::min());
     EXPECT_EQ((infinite * 2).Get(), -2);
-    EXPECT_EQ((KTime(5) / KTime(0)).Get(), 0);
+    EXPECT_EQ((KTime(5) / KTime(0)).Get(), 0);  // Division by 0 results in 0.
     EXPECT_EQ((KTime(std::numeric_limits<int64_t>::min()) / KTime(-1)).Get(),
               std::numeric_limits<int64_t>::min());
 
@@ -90,8 +91,8 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
         {second / 2.5, KTime::kSecondTicks * 2 / 5},
         {second * (1 / 3.0), KTime::kSecondTicks / 3},
         {KTime(7) * 0.1, 1},
-        {KTime(-7) / 10.5, -1},  // -0.67, rounded.
-        {infinite * 1.5, KTime::kInfiniteTicks},
+        {KTime(-7) / 10.5, -1},                   // -0.67, rounded.
+        {infinite * 1.5, KTime::kInfiniteTicks},  // Clamped.
         {second * double(NAN), 0},
         // Whole numbers use integer arithmetic, which wraps around on overflow.
         {infinite * 2.0, -2},
@@ -139,6 +140,7 @@ TEST_F(Time, SetSecondDoubleIsExactAtFrameStarts)
 
 TEST_F(Time, TimeModeIsFoundByNameFrameRateOrOldValue)
 {
+    // An unknown string results in the custom mode, 14.
     const struct {
         const char* text;
         int mode;  // A value of `KTime::ETimeMode`, such as 6 for 30 fps.
@@ -148,9 +150,11 @@ TEST_F(Time, TimeModeIsFoundByNameFrameRateOrOldValue)
 
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(30.0, 0.01), 6);
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97, 0.01), 8);
-    EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(7.0, 0.01), 0);
+    EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(7.0, 0.01), 0);  // No mode has this rate.
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97), 8);
 
+    // Old values represent modes in native files of version 5. 30 fps and 48 fps share the value 3, which is
+    // read as 30 fps.
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 frames have the same old number, but don't own it";
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(10), 7);
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(99), 6);
@@ -171,6 +175,7 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("7"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
 
+    // If the custom mode is already the global mode, only `KTime_SetGlobalTimeMode` changes its rate.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 12.5);
     EXPECT_EQ(customTicks(), 3694892640);
     EXPECT_STREQ(customRate, "12.5") << "hosts may keep the pointer";
@@ -179,10 +184,12 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     KTime_SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 1924423250);
 
+    // An unknown mode resets all modes to their initial frame rates.
     KTime::SetGlobalTimeMode(KTime::ETimeMode(99));
     EXPECT_EQ(KTime::GetGlobalTimeMode(), KTime::eRate30);
     EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "a mode without a row starts the table anew";
 
+    // An invalid rate is replaced by the next higher whole number that is valid.
     const struct {
         double rate, nearest;  // 0 if there is no valid rate below 6000.
     } cases[] = {{25.5, 30}, {24, 24}, {-1e300, 1}, {0.5, 1}, {6000, 0}, {5999.5, 0}, {NAN, 0}};
@@ -200,7 +207,7 @@ TEST_F(Time, FrameRateStringListIndexMatchesControlStringList)
         char list[102];
         KTime_GetControlStringList(list, protocol);
         ASSERT_EQ(std::string(list).size(), 101u);
-        std::vector<std::string> names(1);
+        std::vector<std::string> names(1);  // The names in `list` are separated by "~".
         for (const char* c = list; *c; ++c) {
             if (*c == '~')
                 names.emplace_back();
@@ -230,6 +237,7 @@ TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
         EXPECT_TRUE((c.a & c.b) == c.both);
         EXPECT_TRUE((c.b & c.a) == c.both);
     }
+    // Only the signed duration of a span depends on its direction.
     const KTimeSpan backward(10, 0);
     EXPECT_EQ(backward.GetDuration().Get(), 10);
     EXPECT_EQ(backward.GetSignedDuration().Get(), -10);

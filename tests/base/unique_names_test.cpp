@@ -14,11 +14,11 @@ TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
         std::vector<const char*> names;
         const char* last;
     } cases[] = {
-        {{"  Box  "}, "Box"},
-        {{"   "}, "Default"},
+        {{"  Box  "}, "Box"},  // Spaces at both ends are removed.
+        {{"   "}, "Default"},  // A name of spaces is replaced.
         {{"Box", "Box", "Box"}, "Box 2"},
-        {{"Box", "BOX"}, "BOX"},  // These names have different hash buckets.
-        {{"Ab", "aB"}, "aB 1"},   // In the same bucket, case is ignored.
+        {{"Box", "BOX"}, "BOX"},  // Names in different hash buckets are never duplicates.
+        {{"Ab", "aB"}, "aB 1"},   // These names are in the same bucket, where case is ignored.
         {{"Shot2", "Shot3", "Shot2"}, "Shot4"},
         {{"Box007", "Box007"}, "Box8"},
         {{"12", "12"}, "13"},
@@ -36,7 +36,7 @@ TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
         EXPECT_STREQ(list.GetNameByObject(&c.names.back()), c.last);
     }
     KUniqueNameObjectList list;
-    EXPECT_EQ(list.AddObject("", &list), nullptr);
+    EXPECT_EQ(list.AddObject("", &list), nullptr);  // Empty names are rejected.
 }
 
 TEST(UniqueNames, AddObjectUsesLowestFreeNumber)
@@ -75,10 +75,12 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
     EXPECT_EQ(list.GetObjectByName("b"), nullptr);
     EXPECT_EQ(list.GetNameByObject(&objects[1]), nullptr);
 
+    // Free positions at the end of the list are removed.
     list.RemoveObject("c", nullptr);
     EXPECT_EQ(list.GetObjectNameByIndex(1), nullptr);
     EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");
 
+    // The name "b" and index 1 can be used again.
     EXPECT_STREQ(list.AddObject("b", &objects[3]), "b");
     EXPECT_STREQ(list.GetObjectNameByIndex(1), "b");
     EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");

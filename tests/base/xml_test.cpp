@@ -45,6 +45,7 @@ TEST(XmlWriter, SaveWritesEscapedUtf8)
     EasyXmlWriter writer;
     EXPECT_TRUE(writer.StartElement("a"));
     EXPECT_TRUE(writer.AddAttr("xml:lang", "x"));
+    // The new value replaces "x".
     EXPECT_TRUE(writer.AddAttr("xml:lang", "<\"1\" & \xC3\xA9\n>"));
     EXPECT_TRUE(writer.WriteElement("b", "1 < 2 & &lt; \xC3\xA9 \xF0\x9F\x98\x80"));
     // Latin-1 is converted to UTF-8. Write two elements, because the first must not affect the second.
@@ -220,12 +221,14 @@ TEST(XmlHelper, NeverAccessesNetwork)
 TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
 {
     const Parsed root("<Root><!--Item-->Item<item n='1'><deep/></item><ITEM n='2'/></Root>");
+    // The comment and the text "Item" are skipped, and case is ignored.
     xmlNode* item = XmlHelper::findFirstNode(root, "Item");
     EXPECT_STREQ(XmlHelper::getStringProp(item, "n", nullptr), "1");
     EXPECT_EQ(XmlHelper::findFirstNode(root, "ROOT"), root);
     EXPECT_EQ(XmlHelper::findFirstChild(root, "root"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(root, "deep"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(nullptr, "deep"), nullptr);
+    // Asset properties are the children of an element called "properties".
     const Parsed properties("<properties><p/></properties>");
     EXPECT_TRUE(XmlHelper::isAssetProp(XmlHelper::findFirstChild(properties, "p")));
     EXPECT_FALSE(XmlHelper::isAssetProp(item));
@@ -254,6 +257,7 @@ TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
     }
     XmlHelper::setStringProp(root, "x", "2.5 m");
     EXPECT_EQ(XmlHelper::getFloatProp(root, "x", 7), 2.5f);
+    // "X" is missing, because the names of attributes are case-sensitive.
     EXPECT_TRUE(XmlHelper::hasProp(root, "x"));
     EXPECT_FALSE(XmlHelper::hasProp(root, "X"));
     EXPECT_EQ(XmlHelper::getFloatProp(root, "X", 7), 7.0f);

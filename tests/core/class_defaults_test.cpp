@@ -87,7 +87,7 @@ TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
     Tree* first = Tree::Create(manager, "");
     thread.join();
 
-    // `other` was complete first, so its defaults are used by the class.
+    // `other` was complete before `first`, so the class uses the defaults that were created with `other`.
     Tree* later = Tree::Create(manager, "");
     EXPECT_EQ(GetDefaults(*other), GetDefaultsOfTrees());
     EXPECT_EQ(GetDefaults(*later), GetDefaultsOfTrees());
@@ -97,6 +97,7 @@ TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
         EXPECT_EQ(tree->mHeight.GetValueInheritType(), eInheritTypeInherit);
     }
     otherManager->Destroy();
+    // A clone of `first` keeps its value after `first` is destroyed.
     Tree* clone = Tree::CreateForClone(manager, "", first);
     first->Destroy();
     EXPECT_EQ(clone->mHeight.Get(), 2);

@@ -110,6 +110,7 @@ TEST_F(ClassRegistry, CreateClassUsesAncestorIfClassHasNoCreateFunction)
     EXPECT_EQ(object->GetRuntimeClassId(), rock);
     EXPECT_TRUE(object->IsRuntimePlug());
 
+    // `CreateClass` returns null if no ancestor has a create function either, or if the class is invalid.
     const kZemClassId orphan = manager->Internal_RegisterZemClass("Orphan", {}, nullptr);
     EXPECT_EQ(manager->CreateClass(orphan, "a"), nullptr);
     EXPECT_EQ(manager->CreateClass({}, "a"), nullptr);
@@ -135,7 +136,7 @@ TEST_F(ClassRegistry, UnregisteringClassDestroysItsObjectsInAllManagers)
     EXPECT_EQ(bystander->GetSrcObjectCount(), 0);  // `builtByAncestor` was destroyed too.
     EXPECT_FALSE(manager->FindClass("Rock"));
     EXPECT_FALSE(manager->FindZemFileClass("Stone", ""));
-    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);
+    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);  // The derived class stays registered.
 
     other->Destroy();
 }
@@ -161,7 +162,7 @@ TEST_F(ClassRegistry, StaticClassIdsAreValidUntilLastManagerIsDestroyed)
     EXPECT_FALSE(KZemObject::ClassId);
 }
 
-TEST(ClassTable, CreatingManagerFailsIfBindingHasNoRowOrIsDuplicate)
+TEST(ClassTable, CreatingManagerFailsIfClassBindingHasNoRowOrIsDuplicate)
 {
     static std::string notice;
     const auto old = platform::ReplaceNotice([](const char*, const char* text) { notice = text; });
@@ -176,7 +177,7 @@ TEST(ClassTable, CreatingManagerFailsIfBindingHasNoRowOrIsDuplicate)
     platform::ReplaceNotice(old);
 }
 
-TEST(ClassTable, EveryRowHasBindingExceptWidgetClasses)
+TEST(ClassTable, EveryRowHasClassBindingExceptWidgetClasses)
 {
     for (const KZemClassRow& row : kZemClassTable) {
         // Widget classes have no C++ class of their own, and use that of their parent.

@@ -47,7 +47,7 @@ protected:
 
 }  // namespace
 
-TEST_F(CloneManager, SourcePolicyDeterminesSourcesOfClone)
+TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
 {
     // b and c are sources of a, and also of one of its properties. Only a and b are cloned.
     KZemProperty child = KZemProperty::Create(AddProperty(a, "Group"), "Reference", DTReferenceObject);
@@ -74,7 +74,7 @@ TEST_F(CloneManager, SourcePolicyDeterminesSourcesOfClone)
     EXPECT_EQ(a->GetSrcObjectCount(), 2);
 }
 
-TEST_F(CloneManager, ClonedPropertyIsConnectedToClonesOfItsSources)
+TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
 {
     AddProperty(a, "In").ConnectSrcProperty(AddProperty(b, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(c, "Out"));
@@ -93,6 +93,7 @@ TEST_F(CloneManager, ClonedPropertyIsConnectedToClonesOfItsSources)
     EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
     check(Clone(set, a), Clone(set, b));
 
+    // `KCloneZemObject` clones b too, because b itself is now a source of a.
     a->ConnectSrcObject(b);
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
@@ -118,6 +119,7 @@ TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
     EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
 
+    // `KCloneZemObject` connects its clones to the same destinations.
     KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(document->GetSrcObjectCount(), 6);
     EXPECT_EQ(in.GetSrcPropertyCount(), 3);
@@ -178,6 +180,7 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
         for (KZemObject* dependent : dependents) EXPECT_TRUE(found.Find(dependent)) << depth;
     }
 
+    // b is already in the set, and keeps its settings.
     KZemCloneManager::CloneSet set;
     set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
     KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), attributes, 255);
@@ -203,6 +206,7 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
     EXPECT_EQ(Attribute::living, before + 3);
     for (const int i : {0, 1}) EXPECT_EQ(shallow->GetSrcObject(i)->GetSrcObjectCount(), 0);
 
+    // At depth 4, a, b, c and "far" are cloned.
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 4);
     EXPECT_EQ(Attribute::living, before + 7);
@@ -214,6 +218,7 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
     EXPECT_EQ(shared->GetSrcObject(1)->GetSrcObjectCount(), 0);
     EXPECT_EQ(shared->GetSrcObject(), clone);
 
+    // With both flags, the sources of the clone are c and a clone of c.
     const KZemObject* both =
         KCloneZemObject(b, nullptr, kOriginals | kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(both->GetSrcObjectCount(), 2);
@@ -234,7 +239,7 @@ TEST_F(CloneManager, CloneKeepsDuplicateConnections)
     EXPECT_EQ(Sources(clone->GetRootProperty(), set), "bbc");
 }
 
-TEST_F(CloneManager, CloneOmitsPropertiesWhoseParentWasDestroyed)
+TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)
 {
     KZemProperty group = KZemProperty::Create(a, "Group", DTCompound);
     KZemProperty::Create(group, "Reference", DTReferenceObject).ConnectSrcObject(b);

@@ -19,6 +19,7 @@ TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
     }
     EXPECT_TRUE(other->AddMember(attribute));
 
+    // Criteria select some of the members, here only the nodes.
     KZemQuery* nodes = KZemQueryClassId::Create(Node::ClassId);
     EXPECT_EQ(collection->GetMemberCount(), 2);
     EXPECT_EQ(collection->GetMemberCount(KZemCriteria(nodes)), 1);
@@ -33,10 +34,12 @@ TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
     EXPECT_FALSE(collection->GetSelected(nullptr));
     collection->SetSelected(nullptr, true);
 
+    // An object that is removed from one collection is kept in the other.
     EXPECT_TRUE(collection->RemoveMember(attribute));
     EXPECT_FALSE(collection->IsMember(attribute));
     EXPECT_TRUE(other->IsMember(attribute));
 
+    // The clone of a collection has no members.
     auto* clone = KZemCheckedCast<KZemCollection>(collection->Clone(other, KZemObject::eDeepClone));
     ASSERT_NE(clone, nullptr);
     EXPECT_STREQ(clone->GetName(), "first");
@@ -58,6 +61,7 @@ TEST_F(Collection, MetaDataClonesKeepNamesAndProperties)
     KZemObjectMetaData* copy = original->TypedClone(nullptr, KZemObject::eDeepClone);
     stars.Set(5);
 
+    // A reference clone reads the new value from its original.
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Stars")), 5);
     EXPECT_EQ(KZemGet<int>(copy->FindProperty("Stars")), 4);
     for (KZemObjectMetaData* clone : {reference, copy}) {

@@ -9,6 +9,7 @@ using ConnectedObjects = ObjectFixture;
 TEST_F(ConnectedObjects, AreSelectedByCppClassNotByRuntimeClass)
 {
     KZemObject* owner = KZemObject::Create(manager, "owner");
+    // This object isn't a `KZemNode` in C++, but has its runtime class.
     KZemObject* pretender = KZemObject::Create(owner, "pretender");
     pretender->SetRuntimeClassId(KZemNode::ClassId);
     Node* first = Node::Create(owner, "first");

@@ -48,6 +48,7 @@ protected:
 
 TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
 {
+    // `Describe` lists the title, the comment and all properties that aren't empty.
     const char* const places = ";DocumentUrl=/home/scene.zem;SrcDocumentUrl=/home/scene.zem";
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     EXPECT_EQ(Describe(*info), std::string("title,comment") + places +
@@ -58,6 +59,7 @@ TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
     EXPECT_EQ(Describe(*info), std::string(",") + places);
     EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
     EXPECT_TRUE(info->mDocumentEmbeddedUrl.GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    // The values of `info` didn't become the defaults of the class, so a new object is empty.
     EXPECT_EQ(Describe(*KZemDocumentInfo::Create(manager, "other")), ",");
 }
 
@@ -85,7 +87,7 @@ TEST_F(DocumentInfo, BelongsToOnlyOneDocument)
 {
     KZemDocument* document = KZemDocument::Create(manager, "document");
     KZemDocument* other = KZemDocument::Create(manager, "other");
-    EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");
+    EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");  // A new document has empty information.
     document->SetDocumentInfo(info);
     document->SetDocumentInfo(info);
     EXPECT_EQ(document->GetDocumentInfo(), info);

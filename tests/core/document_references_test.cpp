@@ -38,6 +38,7 @@ TEST_F(DocumentReferences, PathToRootDocumentStartsAtRoot)
 {
     // "Top" contains "Mid", which contains "Leaf".
     EXPECT_EQ(top->GetPathToRootDocument(), "Top");
+    // The path contains names without their namespaces.
     leaf->SetNameSpace("space");
     leaf->SetName("space:Leaf");
     EXPECT_EQ(leaf->GetPathToRootDocument(), "Top::Mid::Leaf");
@@ -74,6 +75,7 @@ TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
     EXPECT_EQ(source->GetReferencingObjects(top, objects), 3);
     EXPECT_EQ(Names(objects), "a2 b1 a1");
 
+    // Without a document to search, the array is cleared.
     objects.Add(a);
     EXPECT_EQ(top->GetReferencedObjects(nullptr, objects), 0);
     EXPECT_EQ(objects.GetCount(), 0);

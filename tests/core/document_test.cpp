@@ -45,7 +45,7 @@ TEST_F(Document, ContainsEachMemberOnlyOnce)
     EXPECT_EQ(document->GetMemberCount(), 1);
     EXPECT_EQ(document->GetRootMemberCount(), 1);
     EXPECT_EQ(document->GetRootMember(), node);
-    document->AddRootMember(document);
+    document->AddRootMember(document);  // Refused: a document can't contain itself.
     EXPECT_EQ(document->GetRootMemberCount(), 1);
 
     // The node leaves the old document completely. In the new document, it isn't a root member.
@@ -54,6 +54,7 @@ TEST_F(Document, ContainsEachMemberOnlyOnce)
     EXPECT_TRUE(other->IsMember(node));
     EXPECT_FALSE(other->IsRootMember(node));
 
+    // `RootRootRemoveMember` removes the node from the document, not only from its root members.
     other->AddRootMember(node);
     other->RootRootRemoveMember(node);
     EXPECT_EQ(other->GetMemberCount() + other->GetRootMemberCount(), 0);
@@ -66,11 +67,13 @@ TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
     Node::Create(document, "later");
     other->SetDocument(document);  // Changes nothing, since `document` already contains `other`.
     EXPECT_EQ(document->GetMember(0), other);
+    // The type of the connection is kept too.
     KZemQuery* query = KZemQueryConnectionType::Create(eZemConnectionFirst1);
     EXPECT_EQ(document->GetMemberCount(KZemCriteria(query)), 1);
     query->Unref();
     EXPECT_EQ(inner->GetDocument(), other);
 
+    // A nested document can be moved to another document, or out of all documents.
     KZemDocument* third = KZemDocument::Create(manager, "third");
     other->SetDocument(third);
     EXPECT_EQ(document->GetMemberCount(), 1);
@@ -79,7 +82,7 @@ TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
     EXPECT_TRUE(other->IsARootDocument());
 }
 
-TEST_F(Document, ReferenceFromMemberDoesNotMoveNestedDocument)
+TEST_F(Document, NestedDocumentDoesNotMoveIfItsMemberRefersToIt)
 {
     document->AddMember(other);
     Node* node = Node::Create(manager, "node");
@@ -129,6 +132,7 @@ TEST_F(Document, CloneCopiesSettingsButNoMembers)
     KZemTypedProperty<int> number = KZemProperty::Create(document, "Number", DTInteger);
     number.Set(1);
 
+    // A reference clone reads properties and document information from the original.
     KZemDocument* reference = document->TypedClone(other, KZemObject::eReferenceClone);
     number.Set(2);
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Number")), 2);
@@ -163,7 +167,7 @@ TEST_F(Document, HasNoTakesWithoutAnimatedMembers)
     EXPECT_TRUE(document->RemoveTake("Walk"));
 }
 
-TEST_F(Document, UnloadContentCountsMembersAndReportsErrors)
+TEST_F(Document, UnloadContentCountsUnloadedMembersAndReportsErrors)
 {
     // A document without members needs no peripheral.
     EXPECT_EQ(document->UnloadContent(), 0);
@@ -181,7 +185,7 @@ TEST_F(Document, UnloadContentCountsMembersAndReportsErrors)
     EXPECT_FALSE(moved->ContentIsLoaded());
     EXPECT_TRUE(refused->ContentIsLoaded());
     document->GetError().ClearLastError();
-    EXPECT_EQ(document->LoadContent(), 1);
+    EXPECT_EQ(document->LoadContent(), 1);  // The content of `refused` is still in memory.
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
 }
 

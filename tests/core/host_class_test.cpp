@@ -53,7 +53,7 @@ TEST(HostClass, CanBeRegisteredWithSeveralManagers)
     // Each registration has its own default values. They are destroyed with the last object that uses them.
     oak->Destroy();
     EXPECT_FALSE(firstDefaults->Valid());
-    EXPECT_EQ(Tree::ClassId.GetInstanceRef(), 1);
+    EXPECT_EQ(Tree::ClassId.GetInstanceRef(), 1);  // The elm.
     EXPECT_EQ(Tree::Create(second, "ash")->mHeight.Get(), 2);
 
     first->Destroy();

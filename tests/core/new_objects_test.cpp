@@ -40,6 +40,7 @@ TEST_F(NewObjects, AreDestroyedByExceptionUnlessHostCreatedThem)
 {
     Node* node = Node::Create(manager, "before");
     const Host host(*node);
+    // Returns the names of all nodes except the first.
     const auto listNew = [&] {
         std::vector<std::string> names;
         for (int i = 1; const KZemNode* made = manager->GetSrcObject(static_cast<KZemNode*>(nullptr), i); ++i)
@@ -47,6 +48,7 @@ TEST_F(NewObjects, AreDestroyedByExceptionUnlessHostCreatedThem)
         return names;
     };
     const auto make = [&](bool fails) {
+        // Destroys the new objects if an exception leaves this scope.
         const KZemNewObjects made(*manager);
         Node* whole = Node::Create(manager, "whole");
         node->SetNumber(2);  // Notifies the host, which creates its own objects.

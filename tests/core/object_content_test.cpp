@@ -116,6 +116,7 @@ TEST_F(ObjectContent, IsNotLoadedIntoNewObjectAtSameAddress)
     for (int i = 0; i < 20; ++i) {
         // This object usually has the address of the previous object, whose content is still stored.
         Bulk* bulk = MakeBulk("secret");
+        // Pretend that the content was unloaded, so that `ContentLoad` tries to read it from the peripheral.
         bulk->SetObjectFlags(KZemObject::eObjectContentLoaded, false);
         EXPECT_EQ(bulk->ContentLoad(), 0);
         EXPECT_FALSE(bulk->ContentIsLoaded());
@@ -127,7 +128,8 @@ TEST_F(ObjectContent, IsNotLoadedIntoNewObjectAtSameAddress)
 
 TEST_F(ObjectContent, IsUnloadedOnlyAfterLastLockIsRemoved)
 {
-    // 1 means that the content was loaded or unloaded, 2 that this wasn't necessary, and 0 that it failed.
+    // New objects have one lock. `ContentLoad` adds a lock, and `ContentUnload` removes one. They return 1 if
+    // they load or unload the content, 2 if this isn't necessary, and 0 if they fail.
     Bulk* bulk = MakeBulk("x");
     EXPECT_EQ(bulk->ContentUnload(), 1);
     EXPECT_EQ(bulk->ContentUnload(), 2);
@@ -189,7 +191,7 @@ TEST_F(ObjectContent, StaysInMemoryWithoutPeripheral)
     Bulk* bulk = Bulk::Create(*manager, nullptr, "x");
     EXPECT_EQ(bulk->ContentLoad(), 0);
     EXPECT_EQ(bulk->ContentUnload(), 0);
-    EXPECT_TRUE(bulk->ContentIsLocked());
+    EXPECT_TRUE(bulk->ContentIsLocked());  // New objects are locked.
 }
 
 TEST_F(ObjectContent, IsLostAfterUnloadingToNullPeripheral)
@@ -226,12 +228,14 @@ TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
         Bulk* bulk = Bulk::Create(*manager, &own, "one");
         ASSERT_EQ(bulk->ContentUnload(), 1);
         EXPECT_EQ(countFiles(), 1);
+        // `ResetStorage` deletes the stored content, and opens a new file.
         EXPECT_TRUE(own.ResetStorage());
         EXPECT_EQ(bulk->ContentLoad(), 0);
         EXPECT_EQ(countFiles(), 1);
     }
     EXPECT_EQ(countFiles(), 0);
 
+    // The file of a stream is deleted when the stream is closed. The stream can then be opened again.
     KZemTempFileStream stream;
     EXPECT_EQ(stream.GetState(), KZemStream::eClosed);
     for (int i = 0; i < 2; ++i) {

@@ -40,7 +40,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ObjectDocument, AddingObjectAlsoAddsItsSources)
+TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 {
     Node* b = Node::Create(a, "b");
     Attribute* c = Attribute::Create(b, "c");
@@ -112,6 +112,7 @@ TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
     a->ConnectSrcObject(shared);
     loose->ConnectSrcObject(behind);
     document->ConnectSrcObject(a);
+    // `shared` and `behind` stay in `other`. `loose` had no document, so it moves with a.
     EXPECT_EQ(Members(document), "al");
     EXPECT_EQ(Members(other), "sb");
 
@@ -179,7 +180,7 @@ TEST_F(ObjectDocument, RecursiveDestroyKeepsAttributeSharedWithChild)
     child->ConnectSrcObject(shared);
     a->Destroy(true);
     EXPECT_EQ(Node::living, 0);
-    // When each node is destroyed, the other node still uses the attribute.
+    // Neither node destroys the attribute, because the other node is still connected to it.
     ASSERT_EQ(Attribute::living, 1);
     EXPECT_EQ(shared->GetDstObjectCount(), 0);
 }
@@ -204,6 +205,7 @@ TEST_F(ObjectDocument, ReferenceClonesKeepValuesAfterDocumentIsDestroyed)
         EXPECT_STREQ(survivor->FindProperty("Own").GetLabel().Buffer(), "Label");
         survivor->FindProperty("Own").SetLabel("Its own");
     }
+    // `ofA` keeps the default value 1.5, since the clone between a and `ofA` was destroyed.
     EXPECT_EQ(a->GetReferencedByCount(), 0);
     a->SetNumber(7);
     EXPECT_EQ(KZemGet<double>(ofA->FindProperty("Number")), 1.5);

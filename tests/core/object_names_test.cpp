@@ -10,14 +10,16 @@ TEST_F(ObjectNames, SetNameKeepsInitialName)
     node->SetName("B");
     EXPECT_STREQ(node->GetName(), "B");
     EXPECT_STREQ(node->GetInitialName(), "A");
+    // `SetInitialName` changes both names.
     node->SetInitialName("C");
     EXPECT_STREQ(node->GetName(), "C");
     EXPECT_EQ(node->GetNameSpaceArray(':').GetCount(), 0);
 }
 
-TEST_F(ObjectNames, GetNameOnlyRemovesNamespaceOnlyAtStart)
+TEST_F(ObjectNames, GetNameOnlyRemovesLeadingNamespaceAndSeparator)
 {
     Node* node = Node::Create(manager, "");
+    // The namespace is kept if no separator follows, such as ":" or "_".
     const struct {
         const char* name;
         const char* nameSpace;

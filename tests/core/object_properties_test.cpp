@@ -102,6 +102,8 @@ TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
+    // "src:0S" asks src whether it can be connected, and "src:3S" whether it can be disconnected. The other
+    // events only notify the objects.
     const struct {
         const char* refused;
         bool done;
@@ -128,7 +130,7 @@ TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
     Witness* src = MakeWitness("src");
     for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
     TakeLog();
-    Witness::refused = "dst2:3D";
+    Witness::refused = "dst2:3D";  // Event 3 asks dst2 whether it can be disconnected.
     EXPECT_FALSE(src->DisconnectAllDstObject());
     EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
                          "dst1:4D src:5D dst1:5D ");
@@ -181,7 +183,7 @@ TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
 {
     Witness* owner = MakeWitness("a");
     KZemTypedProperty<double> number = KZemProperty::Create(owner, "n", DTDouble);
-    EXPECT_EQ(TakeLog(), "+n ");
+    EXPECT_EQ(TakeLog(), "+n ");  // The property was added.
     EXPECT_TRUE(number.Set(2));
     EXPECT_EQ(number.Get(), 2);
     EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before `Set`, after `Set`, before `Get`.
@@ -190,6 +192,7 @@ TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
     EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
     EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
 
+    // The object refuses first to set the value, and then to read it.
     Witness::refused = "a.n?=";
     EXPECT_FALSE(number.Set(3));
     EXPECT_EQ(TakeLog(), "a.n?= ");
@@ -201,7 +204,7 @@ TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
     TakeLog();
 
     number.Destroy();
-    EXPECT_EQ(TakeLog(), "-n ");
+    EXPECT_EQ(TakeLog(), "-n ");  // The property was removed.
 }
 
 TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
@@ -213,6 +216,7 @@ TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
     EXPECT_TRUE(to.CopyValue(from));
     EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads from a, then sets the value of b.
     EXPECT_TRUE(to.CompareValue(from));
+    // The order in which the values are read doesn't matter.
     EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
 
     Witness::refused = "b.n?=";
@@ -233,7 +237,7 @@ TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
     TakeLog();
     KZemProperty root = owner->GetRootProperty();
     root.DestroyRecursively();
-    EXPECT_EQ(TakeLog(), "-n ");
+    EXPECT_EQ(TakeLog(), "-n ");  // The property "n" was removed.
     EXPECT_FALSE(owner->GetFirstProperty().IsValid());
     EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
 }
@@ -254,8 +258,8 @@ TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
     };
     const struct {
         const char* className;
-        int derived;
-        int exact;
+        int derived;  // Number of sources of this class and of derived classes.
+        int exact;    // Number of sources of exactly this class.
     } cases[] = {{"KZemObject", 5, 0},        {"KZemTakeNodeContainer", 5, 0},
                  {"KZemNodeAttribute", 4, 1}, {"KZemGeometry", 2, 0},
                  {"KZemMesh", 2, 2},          {"KZemLight", 0, 0}};
@@ -267,6 +271,7 @@ TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcPropertyCount(), 1);
     EXPECT_EQ(owner->GetSrcObjectCount(manager->FindClass("KZemGeometry"), isA("KZemCamera")), 0);
 
+    // The meshes are sources 2 and 4. `KZemGeometry` is a base class of `KZemMesh`.
     const kZemClassId geometry = manager->FindClass("KZemGeometry");
     EXPECT_EQ(owner->GetSrcObject(geometry, 1), owner->GetSrcObject(4));
     EXPECT_EQ(owner->GetSrcObject(geometry, 2), nullptr);
@@ -285,7 +290,7 @@ TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 1);
 }
 
-TEST_F(ObjectProperties, CachedSourcesByClassFollowChangedConnections)
+TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
 {
     Node* owner = Node::Create(manager, "owner");
     const kZemClassId mesh = manager->FindClass("KZemMesh");
@@ -316,7 +321,7 @@ TEST_F(ObjectProperties, CachedSourcesByClassFollowChangedConnections)
 
 using ClonedProperties = ObjectFixture;
 
-TEST_F(ClonedProperties, HasDefaultValueDependsOnValuesOfOriginals)
+TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrAnOriginalHasAnotherValue)
 {
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
@@ -388,6 +393,7 @@ TEST_F(ClonedProperties, AreDestroyedWithPropertyOfOriginalOrClass)
         }
     }
 
+    // The children of the property are destroyed too, even if a clone has added them.
     KZemProperty box = KZemProperty::Create(original, "box", DTCompound);
     KZemProperty::Create(box, "size", DTDouble);
     KZemProperty::Create(clone->FindProperty("box"), "own", DTDouble);

@@ -21,6 +21,7 @@ TEST_F(Object, CreateInitializesNameIdAndFlags)
     EXPECT_EQ(a->GetZemSdkManager(), manager);
     EXPECT_EQ(a->GetDocument(), nullptr);
     EXPECT_EQ(a->GetRootDocument(), nullptr);
+    // Without a container, there is no manager that could create the object.
     EXPECT_EQ(Node::Create(static_cast<KZemObject*>(nullptr), "x"), nullptr);
 }
 
@@ -62,6 +63,7 @@ TEST_F(Object, ReferenceCloneReadsValuesFromOriginal)
     EXPECT_EQ(original->GetReferencedByCount(), 1);
     EXPECT_EQ(original->GetReferencedBy(0), clone);
 
+    // The clone reads the value of the original until it gets a value of its own.
     original->SetNumber(3);
     EXPECT_EQ(clone->GetNumber(), 3);
     clone->SetNumber(4);
@@ -129,6 +131,7 @@ TEST_F(Object, DestroyKeepsChildrenAndSharedAttributes)
     child->ConnectSrcObject(shared);
     EXPECT_EQ(own->GetDstObject(), parent);
     parent->Destroy();
+    // `child` and `shared` are left. `own` was destroyed, because no other node used it.
     EXPECT_EQ(Node::living, 1);
     EXPECT_EQ(Attribute::living, 1);
     EXPECT_EQ(shared->GetDstObjectCount(), 1);

@@ -23,6 +23,7 @@ TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
     angle.Set(7);
 
     table.Construct(*object, false);
+    // The existing property "Angle" only gets its limits from the table.
     EXPECT_EQ(angle.Get(), 7);
     EXPECT_FALSE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     EXPECT_EQ(angle.GetMaxLimit(), 179);
@@ -32,8 +33,9 @@ TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
     table.Construct(*object, true);
     EXPECT_EQ(angle.Get(), 40);
     EXPECT_TRUE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
-    EXPECT_EQ(object->FindProperty("Kind").GetEnumCount(), 2);
+    EXPECT_EQ(object->FindProperty("Kind").GetEnumCount(), 2);  // The labels weren't added again.
 
+    // `Reset` restores the default values.
     angle.Set(7);
     table.Reset(*object);
     EXPECT_EQ(angle.Get(), 40);
@@ -45,6 +47,7 @@ TEST_F(PropertyTable, ConstructDistinguishesTablesWithSameFirstRow)
     const KZemPropertyTable other = {{nullptr, "Intensity", DTDouble},
                                      {nullptr, "DecayStart", DTDouble, {}, {}, {0, 5}}};
     KZemLight* light = KZemLight::Create(manager, "");
+    // The second call must not use the properties that the first call has found and cached.
     one.Construct(*light, false);
     other.Construct(*light, false);
     EXPECT_EQ(light->FindProperty("DecayStart").GetMaxLimit(), 5);

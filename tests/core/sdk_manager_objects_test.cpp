@@ -36,7 +36,7 @@ protected:
     }
 };
 
-TEST_F(ManagerObjects, AreListedForTheirClassAndItsParents)
+TEST_F(ManagerObjects, AreListedForTheirClassAndItsBaseClasses)
 {
     const int documents = manager->GetSrcObjectCount(kDocument);
     KZemObject* scene = Make("KZemScene", "scene");
@@ -56,6 +56,7 @@ TEST_F(ManagerObjects, AreRemovedFromAllManagersWhenDestroyed)
 {
     KZemObject* node = Make("KZemNode", "a");
     Make("KZemNode", "b");
+    // `node` is registered three times, and `UnregisterObject` removes the first entry.
     manager->RegisterObject(node);
     manager->RegisterObject(node);
     manager->UnregisterObject(node);
@@ -133,6 +134,7 @@ TEST_F(ManagerObjects, ScenesAreDestroyedFirstWhenManagerIsDestroyed)
 
     manager->Destroy();
     manager = nullptr;
+    // The other nodes, documents and objects follow after the scene.
     EXPECT_THAT(RegisteredObject::deleted,
                 ElementsAre("node of the scene", "scene", "node", "document", "other"));
 }
@@ -155,6 +157,7 @@ TEST_F(ManagerObjects, ClearKeepsOnlyGivenClassesAndManagersOwnObjects)
     for (const char* name : {"KZemTexture", "KZemCluster", "KZemTexture"}) {
         classes.Add(manager->FindClass(name));
     }
+    // Objects of derived classes aren't kept, nor is a cluster that belongs to a destroyed skin.
     open->Clear(&classes, false);
     EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("derived texture", "skin", "document",
                                                                 "cluster that goes with the skin"));

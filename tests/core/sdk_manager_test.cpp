@@ -56,6 +56,7 @@ TEST_F(SdkManager, CreatesRootSystemAndUserLibraries)
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetSystemLibraries())));
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetUserLibraries())));
 
+    // The manager doesn't keep a pointer to a destroyed library.
     root->Destroy(true);
     EXPECT_EQ(manager->GetRootLibrary(), nullptr);
 }
@@ -69,6 +70,7 @@ TEST_F(SdkManager, DestroyingFirstManagerDoesNotAffectSecond)
 
     manager->Destroy();
     manager = nullptr;
+    // The second manager doesn't become the default manager.
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), nullptr);
     EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("of the first"));
     EXPECT_STREQ(kept->GetName(), "of the second");
@@ -145,11 +147,12 @@ TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
     std::string told;
     Plugin b(second, [&] { told += 'b'; });
     Plugin a(first, [&] { told += 'a'; });
+    // The plug-ins only listen to the event `Saved`, so the first event doesn't reach them.
     EXPECT_TRUE(manager->EmitPluginsEvent(KZemObjectPropertyChanged(KZemProperty())));
     EXPECT_TRUE(manager->EmitPluginsEvent(Saved()));
     EXPECT_EQ(told, "ab");
 
-    // A plug-in can unload all plug-ins when it is notified.
+    // A plug-in can unload all plug-ins when it is notified. The next plug-in isn't notified then.
     a.action = [&] { loaded.clear(); };
     manager->EmitPluginsEvent(Saved());
     EXPECT_EQ(told, "ab");
