@@ -7,7 +7,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(ThreadObject, IsWhatItsThreadFinds)
+TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
 {
     KMpThread* found[2] = {};
     KMpThread thread(
@@ -23,11 +23,12 @@ TEST(ThreadObject, IsWhatItsThreadFinds)
     EXPECT_EQ(found[1], &thread);
     EXPECT_TRUE(thread.kill());
     EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
+    // A detached object has no thread to end or to resume.
     EXPECT_FALSE(thread.kill());
     EXPECT_FALSE(thread.resume());
 }
 
-TEST(ThreadObject, OneThatIsGoneIsNeverFoundAgain)
+TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
 {
     std::promise<KMpThread*> made;
     std::promise<void> deleted;
@@ -44,7 +45,7 @@ TEST(ThreadObject, OneThatIsGoneIsNeverFoundAgain)
     thread.join();
 }
 
-TEST(ThreadObject, LetsGoOfAThreadThatRunsOn)
+TEST(ThreadObject, CanBeDeletedWhileItsThreadIsRunning)
 {
     struct Work {
         std::promise<void> release;
@@ -55,10 +56,12 @@ TEST(ThreadObject, LetsGoOfAThreadThatRunsOn)
             auto& own = *static_cast<Work*>(argument);
             own.release.get_future().wait();
             KMpThread next;
+            // Null means that `kMpSelf` returns the new object, not the deleted one.
             own.self.set_value(kMpSelf() == &next ? nullptr : kMpSelf());
         },
         &work, false);
     EXPECT_EQ(thread->state(), KMpThread::kRunning);
+    // A running thread can't be suspended or ended by force.
     EXPECT_FALSE(thread->suspend());
     EXPECT_FALSE(thread->kill());
     thread.reset();
@@ -66,18 +69,19 @@ TEST(ThreadObject, LetsGoOfAThreadThatRunsOn)
     EXPECT_EQ(work.self.get_future().get(), nullptr);
 }
 
-TEST(ThreadObject, PrioritiesOutsideTheScaleChangeNothing)
+TEST(ThreadObject, PrioritizeRejectsInvalidPriorities)
 {
     KMpThread thread([](void*) {}, nullptr, true);
     EXPECT_TRUE(thread.prioritize(kMpLowest));
-    EXPECT_FALSE(thread.prioritize(static_cast<KMpPriority>(4)));
+    EXPECT_FALSE(thread.prioritize(static_cast<KMpPriority>(4)));  // The highest priority is 3.
     KMpPriority priority = kMpNormal;
     EXPECT_TRUE(thread.getPriority(priority));
     EXPECT_EQ(priority, kMpLowest);
 }
 
-TEST(ThreadObject, IsAttachedBeforeItsThreadBegins)
+TEST(ThreadObject, IsAttachedBeforeItsRoutineStarts)
 {
+    // Repeat the test, because a failure would depend on the timing of the threads.
     for (int i = 0; i < 200; ++i) {
         int state = -1;
         KMpThread thread([](void* out) { *static_cast<int*>(out) = kMpSelf()->state(); }, &state, false);
@@ -86,7 +90,7 @@ TEST(ThreadObject, IsAttachedBeforeItsThreadBegins)
     }
 }
 
-TEST(ThreadObject, OneThatNobodyMadeOutlivesItsThread)
+TEST(ThreadObject, MpSelfCreatesObjectThatOutlivesItsThread)
 {
     KMpThread* object = nullptr;
     std::thread([&] { object = kMpSelf(); }).join();
@@ -94,10 +98,12 @@ TEST(ThreadObject, OneThatNobodyMadeOutlivesItsThread)
     EXPECT_EQ(object->state(), KMpThread::kReturned);
 }
 
-TEST(ThreadObject, IsFoundWhileTheProgramEnds)
+TEST(ThreadObject, MpSelfWorksInAtExitHandler)
 {
     const auto askAtExit = [] {
+        // `kMpSelf` must not return this deleted object later.
         delete new KMpThread();
+        // The handler is called after the `thread_local` objects have been destroyed.
         std::atexit([] { std::_Exit(kMpSelf()->state() == KMpThread::kRunning ? 0 : 1); });
         std::exit(2);
     };

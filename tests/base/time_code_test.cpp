@@ -27,9 +27,9 @@ KTime Read(const char* text, int protocol, int mode = KTime::eRate30)
 
 constexpr int64_t kFrame30 = 1539538600;
 
-TEST(TimeCode, SplitsAndComposesTheSameCodeInEveryMode)
+TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 {
-    // The first frames of each minute that drop-frame time code leaves out don't exist in it.
+    // Frames per second, by mode.
     const int rates[] = {0, 120, 100, 60, 50, 48, 30, 30, 30, 30, 25, 24, 1000, 24, 24};
     for (int mode = 1; mode <= 14; ++mode) {
         const bool isDrop = mode == KTime::eRate30Drop || mode == KTime::eRateNtscDrop;
@@ -37,6 +37,7 @@ TEST(TimeCode, SplitsAndComposesTheSameCodeInEveryMode)
             for (const int minute : {0, 1, 9, 10, 59}) {
                 for (const int second : {0, 1, 59}) {
                     for (const int frame : {0, 1, 2, rates[mode] - 1}) {
+                        // Drop-frame time code skips these frame numbers.
                         if (isDrop && minute % 10 != 0 && second == 0 && frame < 2) continue;
                         KTime time;
                         time.SetTime(hour, minute, second, frame, 0, mode, 24.0);
@@ -49,8 +50,9 @@ TEST(TimeCode, SplitsAndComposesTheSameCodeInEveryMode)
     }
 }
 
-TEST(TimeCode, DropFrameLeavesOutTwoNumbersAMinuteButEachTenth)
+TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
 {
+    // The parts are hour, minute, second, frame, field and hundredths of a frame.
     for (const int mode : {KTime::eRate30Drop, KTime::eRateNtscDrop}) {
         KTime frame;
         frame.SetTime(0, 0, 0, 1, 0, mode);
@@ -60,6 +62,7 @@ TEST(TimeCode, DropFrameLeavesOutTwoNumbersAMinuteButEachTenth)
         EXPECT_EQ(Split(frame * 17982, mode), (Parts{0, 10, 0, 0, 0, 0}));
         EXPECT_EQ(Split(frame * 107892, mode), (Parts{1, 0, 0, 0, 0, 0}));
 
+        // Frame 0 of minute 1 is skipped, and so means the same time as frame 2.
         KTime missing, next;
         missing.SetTime(0, 1, 0, 0, 0, mode);
         next.SetTime(0, 1, 0, 2, 0, mode);
@@ -67,13 +70,16 @@ TEST(TimeCode, DropFrameLeavesOutTwoNumbersAMinuteButEachTenth)
     }
 }
 
-TEST(TimeCode, PartsBehindTheFrame)
+TEST(TimeCode, GetTimeAndSetTimeConvertBetweenTicksAndParts)
 {
+    // The parts are hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps.
     const KTime time(KTime::kSecondTicks + kFrame30 / 2);
     EXPECT_EQ(Split(time, 6), (Parts{0, 0, 1, 0, 1, 50}));
+    // In a negative time, only the hour is negative.
     EXPECT_EQ(Split(KTime(-KTime::kSecondTicks), 6), (Parts{-1, 59, 59, 0, 0, 0}));
     EXPECT_EQ(Split(time, 15), Parts(6, -99)) << "an unknown mode writes nothing";
 
+    // At 23.976 fps, a frame has 1926347917.5 ticks.
     KTime slow;
     slow.SetTime(0, 0, 0, 23, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 23 * 1926347917LL + 12);
@@ -81,13 +87,13 @@ TEST(TimeCode, PartsBehindTheFrame)
     EXPECT_EQ(slow.Get(), 46232350020);
 
     KTime residual;
-    residual.SetTime(0, 0, 0, 1, 0, 25, KTime::eRate30, 0.0);
+    residual.SetTime(0, 0, 0, 1, 0, 25, KTime::eRate30, 0.0);  // One frame and 25 hundredths.
     EXPECT_EQ(residual.Get(), kFrame30 + kFrame30 / 4);
 }
 
-TEST(TimeCode, FramedTimesAreWholeFrames)
+TEST(TimeCode, GetFramedTimeReturnsStartOfCurrentOrNearestFrame)
 {
-    const int64_t far = int64_t(1) << 32;  // More frames than an int counts.
+    const int64_t far = int64_t(1) << 32;  // More frames than an `int` can hold.
     for (const int64_t frames : {int64_t(10), far}) {
         for (const auto& [percent, rounded] : {std::pair(40, 0), std::pair(50, 1), std::pair(60, 1)}) {
             const KTime time(frames * kFrame30 + kFrame30 * percent / 100);
@@ -95,13 +101,16 @@ TEST(TimeCode, FramedTimesAreWholeFrames)
             EXPECT_EQ(time.GetFramedTime(true).Get(), (frames + rounded) * kFrame30);
         }
     }
+    // Rounding an infinite time up doesn't overflow.
     EXPECT_GT(KTime(KTime::kInfiniteTicks).GetFramedTime(true), KTime(0));
 }
 
-TEST(TimeCode, WritesTimeCodes)
+TEST(TimeCode, GetTimeStringFormatsTimeCodes)
 {
-    const KTime half(KTime::kSecondTicks + kFrame30 / 2);
+    const KTime half(KTime::kSecondTicks + kFrame30 / 2);  // One second and half a frame.
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    // `info` selects how much is written: 1 is only the hours, and 4 everything down to the frames. 5 adds
+    // "*" to times between two frames, and 6 adds the hundredths of a frame.
     const struct {
         KTime time;
         int info;
@@ -113,7 +122,7 @@ TEST(TimeCode, WritesTimeCodes)
         {half, 5, "000:00:01.00*"},
         {half, 6, "000:00:01.00 (50)"},
         {KTime(KTime::kSecondTicks), 5, "000:00:01.00"},
-        {KTime(-KTime::kSecondTicks), 4, "-01:59:59.00"},
+        {KTime(-KTime::kSecondTicks), 4, "-01:59:59.00"},  // Only the hour is negative.
         {KTime(-KTime::kSecondTicks), 7, "-"},
         {infinite, 5, "---:--:--.--"},
         {minusInfinite, 6, "- ---:--:--.-- (--)"},
@@ -121,18 +130,19 @@ TEST(TimeCode, WritesTimeCodes)
     for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolTimeCode), c.text) << c.info;
 }
 
-TEST(TimeCode, TextsFitTheirBufferAtAnyCustomRate)
+TEST(TimeCode, GetTimeStringFitsInto27BytesAtVeryHighFrameRate)
 {
     char text[64];
     const KTime time(10000 * KTime::kHourTicks - 1);
     time.GetTimeString(text, 6, KTime::eRateCustom, KTime::eProtocolTimeCode, 23093079000.0);
-    EXPECT_LE(std::string(text).size(), 26u) << text;
+    EXPECT_LE(std::string(text).size(), 26u) << text;  // Without the NUL.
 }
 
-TEST(TimeCode, WritesFrameCounts)
+TEST(TimeCode, GetTimeStringFormatsFrameCounts)
 {
     const KTime frame(kFrame30);
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    // If `info` is 5, "*" marks times between two frames. If it is 6, the hundredths of a frame follow.
     const struct {
         KTime time;
         int info;
@@ -144,7 +154,7 @@ TEST(TimeCode, WritesFrameCounts)
         {KTime(kFrame30 * 5 / 2), 5, "2*"},
         {KTime(-kFrame30 * 5 / 2), 5, "- 2*"},
         {KTime(kFrame30 * 5 / 2), 6, "2 (50)"},
-        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},
+        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},  // -2.25 frames, written as -3 + 0.75.
         {infinite, 4, "---"},
         {infinite, 5, "  ---"},
         {minusInfinite, 6, "- --- (--)"},
@@ -153,11 +163,11 @@ TEST(TimeCode, WritesFrameCounts)
     for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolFrameCount), c.text) << c.info;
 }
 
-TEST(TimeCode, ReadsTimeCodes)
+TEST(TimeCode, SetTimeStringParsesTimeCodes)
 {
     const struct {
         const char* text;
-        int hour, minute, second, frame, residual;
+        int hour, minute, second, frame, residual;  // `residual` is in hundredths of a frame.
     } cases[] = {
         {"001:02:03.04", 1, 2, 3, 4, 0},
         {"1;2;3", 1, 2, 3, 0, 0},
@@ -174,12 +184,14 @@ TEST(TimeCode, ReadsTimeCodes)
         expected.SetTime(c.hour, c.minute, c.second, c.frame, 0, c.residual, KTime::eRate30, 0.0);
         EXPECT_EQ(Read(c.text, KTime::eProtocolTimeCode), expected) << c.text;
     }
+    // Strings that are empty or too long leave the time at its initial value.
     for (const char* text : {"", "0001:02:03.04 (505)"}) EXPECT_EQ(Read(text, 0).Get(), -12345) << text;
     EXPECT_EQ(Read("1", 0, 15).Get(), -12345) << "an unknown mode";
 }
 
-TEST(TimeCode, ReadsFrameCounts)
+TEST(TimeCode, SetTimeStringParsesFrameCounts)
 {
+    // In a negative time, the hundredths count forward: "- 0 (75)" means -1 + 0.75 frames.
     const struct {
         const char* text;
         double frames;
@@ -189,11 +201,12 @@ TEST(TimeCode, ReadsFrameCounts)
     };
     for (const auto& c : cases)
         EXPECT_NEAR(double(Read(c.text, KTime::eProtocolFrameCount).Get()), c.frames * kFrame30, 1) << c.text;
+    // Invalid strings leave the time at its initial value.
     for (const char* text : {"abc", "---", "", "1234567890123456789"})
         EXPECT_EQ(Read(text, KTime::eProtocolFrameCount).Get(), -12345) << text;
 }
 
-TEST(TimeCode, ReadsWhatItWrites)
+TEST(TimeCode, SetTimeStringRestoresTimeFromGetTimeString)
 {
     for (const int protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
         for (const int64_t quarters : {0, 1, 2, 4, 30, 119, 7201, 432003}) {

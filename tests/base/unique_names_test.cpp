@@ -8,21 +8,21 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(UniqueNames, CollisionsGetTheNextNumber)
+TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
 {
     const struct {
         std::vector<const char*> names;
         const char* last;
     } cases[] = {
-        {{"  Box  "}, "Box"},
-        {{"   "}, "Default"},
+        {{"  Box  "}, "Box"},  // Spaces at both ends are removed.
+        {{"   "}, "Default"},  // A name of spaces is replaced.
         {{"Box", "Box", "Box"}, "Box 2"},
-        {{"Box", "BOX"}, "BOX"},  // another bucket
-        {{"Ab", "aB"}, "aB 1"},   // the same one
+        {{"Box", "BOX"}, "BOX"},  // Names in different hash buckets are never duplicates.
+        {{"Ab", "aB"}, "aB 1"},   // These names are in the same bucket, where case is ignored.
         {{"Shot2", "Shot3", "Shot2"}, "Shot4"},
         {{"Box007", "Box007"}, "Box8"},
         {{"12", "12"}, "13"},
-        {{"music.mp3", "music.mp3"}, "music.mp3 1"},
+        {{"music.mp3", "music.mp3"}, "music.mp3 1"},  // The 3 belongs to the extension.
         {{"music.mp34", "music.mp34"}, "music.mp35"},
         {{"a.mpg4", "a.mpg4"}, "a.mpg4 1"},
         {{"a9999999999", "a9999999999"}, "a10000000000"},
@@ -36,10 +36,10 @@ TEST(UniqueNames, CollisionsGetTheNextNumber)
         EXPECT_STREQ(list.GetNameByObject(&c.names.back()), c.last);
     }
     KUniqueNameObjectList list;
-    EXPECT_EQ(list.AddObject("", &list), nullptr);
+    EXPECT_EQ(list.AddObject("", &list), nullptr);  // Empty names are rejected.
 }
 
-TEST(UniqueNames, TheLowestFreeNumberIsTaken)
+TEST(UniqueNames, AddObjectUsesLowestFreeNumber)
 {
     KUniqueNameObjectList list;
     const int object = 0;
@@ -53,7 +53,7 @@ TEST(UniqueNames, TheLowestFreeNumberIsTaken)
     EXPECT_STREQ(list.AddObject("Box", &object), "Box 1");
 }
 
-TEST(UniqueNames, LongNamesAreKeptWhole)
+TEST(UniqueNames, AddObjectDoesNotTruncateLongNames)
 {
     KUniqueNameObjectList list;
     const std::string name(5000, 'n');
@@ -61,7 +61,7 @@ TEST(UniqueNames, LongNamesAreKeptWhole)
     EXPECT_EQ(list.AddObject(name.c_str(), &name), name + " 1");
 }
 
-TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
+TEST(UniqueNames, RemoveObjectFreesIndexAndName)
 {
     KUniqueNameObjectList list;
     const int objects[4] = {};
@@ -75,10 +75,12 @@ TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
     EXPECT_EQ(list.GetObjectByName("b"), nullptr);
     EXPECT_EQ(list.GetNameByObject(&objects[1]), nullptr);
 
+    // Free positions at the end of the list are removed.
     list.RemoveObject("c", nullptr);
     EXPECT_EQ(list.GetObjectNameByIndex(1), nullptr);
     EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");
 
+    // The name "b" and index 1 can be used again.
     EXPECT_STREQ(list.AddObject("b", &objects[3]), "b");
     EXPECT_STREQ(list.GetObjectNameByIndex(1), "b");
     EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");
@@ -88,7 +90,7 @@ TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
     EXPECT_STREQ(list.AddObject("a", &objects[0]), "a");
 }
 
-TEST(UniqueNames, ManyAdditionsAndRemovalsStayConsistent)
+TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
 {
     KUniqueNameObjectList list(4, 3);
     std::vector<int> objects(1000);

@@ -19,7 +19,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The document that a text holds, freed with the test.
+/// Parses an XML document and provides its root element. The destructor frees the document.
 class Parsed {
 public:
     explicit Parsed(const char* text) : mRoot(XmlHelper::getBufferRootNode(text, 0, nullptr)) {}
@@ -30,6 +30,7 @@ private:
     xmlNode* mRoot;
 };
 
+/// Appends the name of `node` to `names`. Returns false if the name is "closed".
 bool NoteName(xmlNode* node, void* names)
 {
     *static_cast<std::string*>(names) += std::string(reinterpret_cast<const char*>(node->name)) + " ";
@@ -38,22 +39,25 @@ bool NoteName(xmlNode* node, void* names)
 
 }  // namespace
 
-TEST(XmlWriter, SavesADocumentThatParsersRead)
+TEST(XmlWriter, SaveWritesEscapedUtf8)
 {
     const TemporaryFolder folder;
     EasyXmlWriter writer;
     EXPECT_TRUE(writer.StartElement("a"));
     EXPECT_TRUE(writer.AddAttr("xml:lang", "x"));
+    // The new value replaces "x".
     EXPECT_TRUE(writer.AddAttr("xml:lang", "<\"1\" & \xC3\xA9\n>"));
     EXPECT_TRUE(writer.WriteElement("b", "1 < 2 & &lt; \xC3\xA9 \xF0\x9F\x98\x80"));
-    // Twice, since the first one must not change how the next is read.
+    // Latin-1 is converted to UTF-8. Write two elements, because the first must not affect the second.
     EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
     EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
     EXPECT_TRUE(writer.StartElement("c"));
     EXPECT_TRUE(writer.WriteContent("<text>"));
     EXPECT_TRUE(writer.EndElement());
     EXPECT_TRUE(writer.EndElement());
+    // No element is open, so this becomes a child of the root.
     EXPECT_TRUE(writer.WriteElement("late", nullptr));
+    // "%41" in a file name isn't decoded.
     ASSERT_TRUE(writer.Save((folder.Path() + "\\%41 x.xml").c_str()));
     EXPECT_EQ(folder.Read("%41 x.xml"), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
                                         "<a xml:lang=\"&lt;&quot;1&quot; &amp; \xC3\xA9&#10;&gt;\">\n"
@@ -68,7 +72,7 @@ TEST(XmlWriter, SavesADocumentThatParsersRead)
     XmlHelper::freeXmlDoc(root);
 }
 
-TEST(XmlWriter, StopsAtTheFirstFailure)
+TEST(XmlWriter, InvalidInputMakesAllFurtherCallsFail)
 {
     const TemporaryFolder folder;
     using Step = bool (*)(EasyXmlWriter&);
@@ -104,13 +108,13 @@ TEST(XmlWriter, StopsAtTheFirstFailure)
     EXPECT_FALSE(folder.Has("x.xml"));
 }
 
-TEST(XmlWriter, AFullDiskLeavesTheOldFile)
+TEST(XmlWriter, SaveKeepsOldFileIfDiskIsFull)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("x.xml", "<old/>");
     const auto saveOnAFullDisk = [&] {
         std::signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{4096, 4096};
+        const rlimit limit{4096, 4096};  // Files can't grow beyond 4096 bytes.
         setrlimit(RLIMIT_FSIZE, &limit);
         EasyXmlWriter writer;
         std::_Exit(
@@ -120,7 +124,7 @@ TEST(XmlWriter, AFullDiskLeavesTheOldFile)
     EXPECT_EQ(folder.Read("x.xml"), "<old/>");
 }
 
-TEST(XmlHelper, TellsWhichFileItCannotRead)
+TEST(XmlHelper, GetFileRootNodePrintsNameOfUnreadableFile)
 {
     const TemporaryFolder folder;
     for (const std::string& name : {folder / "missing.xml", folder.Write("bad.xml", "<a><b></a>")}) {
@@ -131,7 +135,7 @@ TEST(XmlHelper, TellsWhichFileItCannotRead)
     EXPECT_EQ(XmlHelper::getBufferRootNode("<a", XML_PARSE_NOERROR, nullptr), nullptr);
 }
 
-TEST(XmlHelper, NeverWaitsForInput)
+TEST(XmlHelper, GetFileRootNodeDoesNotReadStandardInput)
 {
     const int standardInput = dup(STDIN_FILENO);
     for (const char* name : {"-", "/dev/stdin"}) {
@@ -147,7 +151,7 @@ TEST(XmlHelper, NeverWaitsForInput)
     close(standardInput);
 }
 
-TEST(XmlHelper, ReadsFilesAsTheyStand)
+TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
 {
     const TemporaryFolder folder;
     const auto read = [&](const std::string& text) {
@@ -167,7 +171,7 @@ TEST(XmlHelper, ReadsFilesAsTheyStand)
     folder.Write("plain.dtd", entity + "<!ENTITY % more SYSTEM 'pipe'>%more;");
     pack("packed.dtd", entity);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    // A small text that stands for 100 MB.
+    // A short document that expands to 100 MB.
     std::string large = "<!DOCTYPE a [<!ENTITY e '" + std::string(100000, 'x') + "'>]><a v='";
     for (int i = 0; i < 1000; ++i) large += "&e;";
     const struct {
@@ -177,13 +181,13 @@ TEST(XmlHelper, ReadsFilesAsTheyStand)
         {pack("packed", "<a v='1'/>"), "refused"},
         {"<!DOCTYPE a SYSTEM 'plain.dtd'><a v='&e;'/>", "known"},
         {"<!DOCTYPE a SYSTEM 'packed.dtd'><a v='1'/>", "refused"},
-        {"<!DOCTYPE a SYSTEM 'pipe'><a v='1'/>", "1"},
+        {"<!DOCTYPE a SYSTEM 'pipe'><a v='1'/>", "1"},  // Ignores the pipe, since reading would block.
         {large + "'/>", "refused"},
     };
     for (const auto& c : cases) EXPECT_EQ(read(c.text), c.value) << c.text.substr(0, 60);
 }
 
-TEST(XmlHelper, NeverAsksTheNetwork)
+TEST(XmlHelper, NeverAccessesNetwork)
 {
     const int server = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address{};
@@ -214,28 +218,30 @@ TEST(XmlHelper, NeverAsksTheNetwork)
     close(server);
 }
 
-TEST(XmlHelper, FindsElementsOneLevelDown)
+TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
 {
     const Parsed root("<Root><!--Item-->Item<item n='1'><deep/></item><ITEM n='2'/></Root>");
+    // The comment and the text "Item" are skipped, and case is ignored.
     xmlNode* item = XmlHelper::findFirstNode(root, "Item");
     EXPECT_STREQ(XmlHelper::getStringProp(item, "n", nullptr), "1");
     EXPECT_EQ(XmlHelper::findFirstNode(root, "ROOT"), root);
     EXPECT_EQ(XmlHelper::findFirstChild(root, "root"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(root, "deep"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(nullptr, "deep"), nullptr);
+    // Asset properties are the children of an element called "properties".
     const Parsed properties("<properties><p/></properties>");
     EXPECT_TRUE(XmlHelper::isAssetProp(XmlHelper::findFirstChild(properties, "p")));
     EXPECT_FALSE(XmlHelper::isAssetProp(item));
     EXPECT_FALSE(XmlHelper::isAssetProp(properties));
 }
 
-TEST(XmlHelper, AttributesHaveTypes)
+TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
 {
     const struct {
         const char* text;
-        bool boolean;  // From true.
-        int integer;   // From 7.
-        double number;
+        bool boolean;   // The default is true.
+        int integer;    // The default is 7.
+        double number;  // 0 if the text isn't a number.
     } cases[] = {
         {"Yes", true, 7, 0},         {"OFF", false, 7, 0},
         {"maybe", true, 7, 0},       {"12abc", true, 12, 12},
@@ -251,6 +257,7 @@ TEST(XmlHelper, AttributesHaveTypes)
     }
     XmlHelper::setStringProp(root, "x", "2.5 m");
     EXPECT_EQ(XmlHelper::getFloatProp(root, "x", 7), 2.5f);
+    // "X" is missing, because the names of attributes are case-sensitive.
     EXPECT_TRUE(XmlHelper::hasProp(root, "x"));
     EXPECT_FALSE(XmlHelper::hasProp(root, "X"));
     EXPECT_EQ(XmlHelper::getFloatProp(root, "X", 7), 7.0f);
@@ -258,18 +265,19 @@ TEST(XmlHelper, AttributesHaveTypes)
     EXPECT_STREQ(XmlHelper::getStringProp(root, "X", nullptr), "");
 }
 
-TEST(XmlHelper, ReadsInDocumentOrder)
+TEST(XmlHelper, RecurseReadVisitsNodesInDocumentOrder)
 {
     std::string names;
+    // `NoteName` returns false for "closed", so the children of this element are skipped.
     const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
     XmlHelper::recurseRead(root, NoteName, &names);
     EXPECT_EQ(names, "a b c closed text e ");
 }
 
-TEST(XmlHelper, EntitiesThatNameEachOtherEndTheReading)
+TEST(XmlHelper, RecurseReadSkipsContentOfEntityReferences)
 {
     std::string names;
     const Parsed root("<!DOCTYPE r [<!ENTITY a '<x>x</x>'><!ENTITY b '<y>&a;</y>'>]><r>&b;<z/></r>");
     XmlHelper::recurseRead(root, NoteName, &names);
-    EXPECT_EQ(names, "r b z ");
+    EXPECT_EQ(names, "r b z ");  // "b" is the reference itself.
 }

@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 
 namespace forest {
 
-/// A host's class, which can run code of the test while it constructs the properties of its first object.
+/// A class of a host. Calls `sOnFirst` while it constructs the properties of its first object.
 class Tree : public KZemObject {
     KZEM_DECLARE_OBJECT(Tree);
 
@@ -65,12 +65,13 @@ KZemPropertyPage* GetDefaultsOfTrees()
 
 }  // namespace
 
-TEST_F(ClassDefaults, AFirstObjectCanWaitForAnotherThreadThatCreatesObjects)
+TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
 {
     KZemSdkManager* otherManager = nullptr;
     Tree* other = nullptr;
     bool isFinished = false;
     std::thread thread;
+    // Called while the properties of the first tree are constructed.
     Tree::sOnFirst = [&](Tree&) {
         std::promise<void> promise;
         const std::future<void> future = promise.get_future();
@@ -86,7 +87,7 @@ TEST_F(ClassDefaults, AFirstObjectCanWaitForAnotherThreadThatCreatesObjects)
     Tree* first = Tree::Create(manager, "");
     thread.join();
 
-    // The class has the defaults of the object that was finished first.
+    // `other` was complete before `first`, so the class uses the defaults that were created with `other`.
     Tree* later = Tree::Create(manager, "");
     EXPECT_EQ(GetDefaults(*other), GetDefaultsOfTrees());
     EXPECT_EQ(GetDefaults(*later), GetDefaultsOfTrees());
@@ -96,14 +97,16 @@ TEST_F(ClassDefaults, AFirstObjectCanWaitForAnotherThreadThatCreatesObjects)
         EXPECT_EQ(tree->mHeight.GetValueInheritType(), eInheritTypeInherit);
     }
     otherManager->Destroy();
+    // A clone of `first` keeps its value after `first` is destroyed.
     Tree* clone = Tree::CreateForClone(manager, "", first);
     first->Destroy();
     EXPECT_EQ(clone->mHeight.Get(), 2);
 }
 
-TEST_F(ClassDefaults, AFirstObjectCanCreateFurtherObjectsOfItsClass)
+TEST_F(ClassDefaults, ConstructPropertiesCanCreateObjectsOfSameClass)
 {
     Tree* inner = nullptr;
+    // Called while the properties of the first tree are constructed.
     Tree::sOnFirst = [&](Tree& outer) {
         inner = Tree::Create(manager, "");
         EXPECT_EQ(GetDefaults(*inner), GetDefaults(outer));

@@ -14,7 +14,7 @@ using testing::UnorderedElementsAre;
 
 class ClassRegistry : public RegisteredObjectFixture {};
 
-TEST(ClassId, TheInvalidIdAnswersNeutrally)
+TEST(ClassId, InvalidIdReturnsEmptyValues)
 {
     kZemClassId none;
     kZemClassId other;
@@ -31,14 +31,14 @@ TEST(ClassId, TheInvalidIdAnswersNeutrally)
     none.Destroy();
 }
 
-TEST_F(ClassRegistry, KnowsTheClassesOfTheTable)
+TEST_F(ClassRegistry, BuiltInClassesHaveFileTypesAndPrefixes)
 {
     EXPECT_EQ(manager->GetZemClassCount(), kZemClassTableSize);
 
     const struct {
         const char* type;
         const char* subType;
-        const char* name;
+        const char* name;  // Empty if there is no such class.
     } files[] = {
         {"Constraint", "", "KZemConstraint"},
         {"Constraint", "Custom", "KzemConstraintCustom"},
@@ -69,7 +69,7 @@ TEST_F(ClassRegistry, KnowsTheClassesOfTheTable)
     }
 }
 
-TEST_F(ClassRegistry, GoesThroughTheClassesInTheOrderOfTheirNames)
+TEST_F(ClassRegistry, GetNextZemClassReturnsAllClassesSortedByName)
 {
     std::vector<std::string> names;
     for (kZemClassId id = manager->GetNextZemClass({}); id; id = manager->GetNextZemClass(id)) {
@@ -79,7 +79,7 @@ TEST_F(ClassRegistry, GoesThroughTheClassesInTheOrderOfTheirNames)
     EXPECT_TRUE(std::is_sorted(names.begin(), names.end()));
 }
 
-TEST_F(ClassRegistry, TheFirstClassKeepsItsNameAndItsFileKey)
+TEST_F(ClassRegistry, FindClassReturnsFirstOfDuplicateClasses)
 {
     const kZemClassId root = KZemObject::ClassId;
     const int count = manager->GetZemClassCount();
@@ -87,12 +87,13 @@ TEST_F(ClassRegistry, TheFirstClassKeepsItsNameAndItsFileKey)
     const kZemClassId sameName = manager->Internal_RegisterZemClass("Rock", root, nullptr, "Stone", "Red");
     const kZemClassId sameKey = manager->Internal_RegisterZemClass("Pebble", root, nullptr, "Stone", "Grey");
 
+    // The count includes each name only once.
     EXPECT_EQ(manager->GetZemClassCount(), count + 2);
     EXPECT_EQ(manager->FindClass("Rock"), first);
     EXPECT_EQ(manager->FindZemFileClass("Stone", "Grey"), first);
     EXPECT_EQ(manager->FindZemFileClass("Stone", "Red"), sameName);
 
-    // Those that lost go without taking the winner's places.
+    // Destroying the other classes doesn't affect the first class.
     kZemClassId(sameName).Destroy();
     kZemClassId(sameKey).Destroy();
     EXPECT_EQ(manager->FindClass("Rock"), first);
@@ -100,7 +101,7 @@ TEST_F(ClassRegistry, TheFirstClassKeepsItsNameAndItsFileKey)
     EXPECT_FALSE(manager->FindZemFileClass("Stone", "Red"));
 }
 
-TEST_F(ClassRegistry, AnAncestorBuildsTheObjectsOfAClassWithoutACreateFunction)
+TEST_F(ClassRegistry, CreateClassUsesAncestorIfClassHasNoCreateFunction)
 {
     const kZemClassId rock = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr);
     KZemPlug* object = manager->CreateClass(rock, "a");
@@ -109,13 +110,14 @@ TEST_F(ClassRegistry, AnAncestorBuildsTheObjectsOfAClassWithoutACreateFunction)
     EXPECT_EQ(object->GetRuntimeClassId(), rock);
     EXPECT_TRUE(object->IsRuntimePlug());
 
+    // `CreateClass` returns null if no ancestor has a create function either, or if the class is invalid.
     const kZemClassId orphan = manager->Internal_RegisterZemClass("Orphan", {}, nullptr);
     EXPECT_EQ(manager->CreateClass(orphan, "a"), nullptr);
     EXPECT_EQ(manager->CreateClass({}, "a"), nullptr);
     EXPECT_EQ(KZemPlug::Create(manager, "a"), nullptr);
 }
 
-TEST_F(ClassRegistry, UnregisteringLeavesNothingThatKnowsTheClass)
+TEST_F(ClassRegistry, UnregisteringClassDestroysItsObjectsInAllManagers)
 {
     KZemSdkManager* other = KZemSdkManager::Create();
     const kZemClassId rock =
@@ -131,15 +133,15 @@ TEST_F(ClassRegistry, UnregisteringLeavesNothingThatKnowsTheClass)
 
     other->UnregisterRuntimeZemClass("Rock");
     EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("pebble", "rock", "rock of another manager"));
-    EXPECT_EQ(bystander->GetSrcObjectCount(), 0);
+    EXPECT_EQ(bystander->GetSrcObjectCount(), 0);  // `builtByAncestor` was destroyed too.
     EXPECT_FALSE(manager->FindClass("Rock"));
     EXPECT_FALSE(manager->FindZemFileClass("Stone", ""));
-    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);
+    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);  // The derived class stays registered.
 
     other->Destroy();
 }
 
-TEST_F(ClassRegistry, AModuleRegistersOnlyTheClassesThatAreMissing)
+TEST_F(ClassRegistry, ModuleImageInitRegistersOnlyMissingClasses)
 {
     const kZemClassId image = manager->FindClass("KZemImage");
     manager->UnregisterRuntimeZemClass("KZemRawImage");
@@ -148,7 +150,7 @@ TEST_F(ClassRegistry, AModuleRegistersOnlyTheClassesThatAreMissing)
     EXPECT_EQ(manager->FindClass("KZemRawImage").GetParent(), image);
 }
 
-TEST_F(ClassRegistry, StaticIdsAreValidWhileAManagerLives)
+TEST_F(ClassRegistry, StaticClassIdsAreValidUntilLastManagerIsDestroyed)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
     manager->Destroy();
@@ -160,11 +162,11 @@ TEST_F(ClassRegistry, StaticIdsAreValidWhileAManagerLives)
     EXPECT_FALSE(KZemObject::ClassId);
 }
 
-// A class that binds itself to nothing would never be built, and nobody would know why.
-TEST(ClassTable, AClassThatNoRowAsksForStopsTheStart)
+TEST(ClassTable, CreatingManagerFailsIfClassBindingHasNoRowOrIsDuplicate)
 {
     static std::string notice;
     const auto old = platform::ReplaceNotice([](const char*, const char* text) { notice = text; });
+    // The class table has no row "KZemRock", and "KZemObject" already has a binding.
     for (const char* name : {"KZemRock", "KZemObject"}) {
         notice.clear();
         static kZemClassId classId;
@@ -175,10 +177,10 @@ TEST(ClassTable, AClassThatNoRowAsksForStopsTheStart)
     platform::ReplaceNotice(old);
 }
 
-// The kinds of widgets are their parent under another name.
-TEST(ClassTable, EveryRowIsBoundButForTheKindsOfWidgets)
+TEST(ClassTable, EveryRowHasClassBindingExceptWidgetClasses)
 {
     for (const KZemClassRow& row : kZemClassTable) {
+        // Widget classes have no C++ class of their own, and use that of their parent.
         if (row.mParent && std::string(row.mParent) == "KZemUIWidgetDefinition") continue;
         const KZemClassBinding* binding = KZemClassBinding::GetFirst();
         while (binding && std::string(binding->GetRegisteredName()) != row.mName)

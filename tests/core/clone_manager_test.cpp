@@ -9,7 +9,7 @@ namespace {
 constexpr int kOriginals = KZemCloneManager::eConnectToOriginals;
 constexpr int kClones = KZemCloneManager::eConnectToClones;
 
-/// Clones get a tick, so that a text tells them from what they were cloned from.
+/// Returns the name of an object. If the object is a clone in `set`, appends "'".
 std::string Mark(const KZemObject* object, const KZemCloneManager::CloneSet& set)
 {
     for (const auto* record = set.Minimum(); record; record = record->Successor()) {
@@ -39,7 +39,7 @@ protected:
         return KZemProperty::Create(object, name, DTDouble);
     }
 
-    // Unlike nodes, these may be shared and stand in circles.
+    // Use attributes, because nodes can't be shared or form cycles.
     Attribute* a = Attribute::Create(manager, "a");
     Attribute* b = Attribute::Create(manager, "b");
     Attribute* c = Attribute::Create(manager, "c");
@@ -47,9 +47,9 @@ protected:
 
 }  // namespace
 
-TEST_F(CloneManager, PolicyChoosesTheSources)
+TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
 {
-    // b and c feed a, both the object and one of its properties; b is in the group, c is not.
+    // b and c are sources of a, and also of one of its properties. Only a and b are cloned.
     KZemProperty child = KZemProperty::Create(AddProperty(a, "Group"), "Reference", DTReferenceObject);
     for (KZemObject* source : {b, c}) {
         a->ConnectSrcObject(source);
@@ -57,7 +57,7 @@ TEST_F(CloneManager, PolicyChoosesTheSources)
     }
     const struct {
         int policy;
-        const char* sources;
+        const char* sources;  // Names of clones end in "'".
     } cases[] = {{0, ""}, {kOriginals, "bc"}, {kClones, "b'"}, {kOriginals | kClones, "b'c"}};
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         for (const auto& [policy, sources] : cases) {
@@ -74,7 +74,7 @@ TEST_F(CloneManager, PolicyChoosesTheSources)
     EXPECT_EQ(a->GetSrcObjectCount(), 2);
 }
 
-TEST_F(CloneManager, PropertyOfAClonedOwnerIsReplacedByThatOfItsClone)
+TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
 {
     AddProperty(a, "In").ConnectSrcProperty(AddProperty(b, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(c, "Out"));
@@ -83,7 +83,7 @@ TEST_F(CloneManager, PropertyOfAClonedOwnerIsReplacedByThatOfItsClone)
         const KZemProperty in = aClone->FindProperty("In");
         ASSERT_EQ(in.GetSrcPropertyCount(), 3);
         EXPECT_EQ(in.GetSrcProperty(0), bClone->FindProperty("Out"));
-        EXPECT_EQ(in.GetSrcProperty(1), c->FindProperty("Out"));
+        EXPECT_EQ(in.GetSrcProperty(1), c->FindProperty("Out"));  // c isn't cloned.
         EXPECT_EQ(in.GetSrcProperty(2), aClone->FindProperty("Own"));
     };
 
@@ -93,13 +93,14 @@ TEST_F(CloneManager, PropertyOfAClonedOwnerIsReplacedByThatOfItsClone)
     EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
     check(Clone(set, a), Clone(set, b));
 
+    // `KCloneZemObject` clones b too, because b itself is now a source of a.
     a->ConnectSrcObject(b);
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     check(clone, clone->GetSrcObject());
 }
 
-TEST_F(CloneManager, CloneFeedsWhatItsOriginalFeeds)
+TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
 {
     KZemDocument* document = KZemDocument::Create(manager, "D");
     document->ConnectSrcObject(a);
@@ -110,23 +111,24 @@ TEST_F(CloneManager, CloneFeedsWhatItsOriginalFeeds)
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kClones, kOriginals, KZemObject::eDeepClone));
     set.Insert(b, Element(kClones, kOriginals, KZemObject::eDeepClone));
-    // The document is the container too.
+    // The document is the container and also a destination of a, but contains each clone only once.
     EXPECT_TRUE(KZemCloneManager().Clone(set, document));
     EXPECT_EQ(document->GetSrcObjectCount(), 4);
     EXPECT_EQ(in.GetSrcPropertyCount(), 2);
-    // a belongs to the group: its clone got that of b, and a itself keeps what it had.
+    // a is cloned too. So the clone of b becomes a source of the clone of a, and not of a itself.
     EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
 
+    // `KCloneZemObject` connects its clones to the same destinations.
     KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(document->GetSrcObjectCount(), 6);
     EXPECT_EQ(in.GetSrcPropertyCount(), 3);
     EXPECT_EQ(a->GetSrcObjectCount(), 1);
 }
 
-TEST_F(CloneManager, FailureLeavesOutOneCloneAlone)
+TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
 {
-    // Plain objects can't be cloned.
+    // `KZemObject` itself doesn't support `Clone`.
     KZemObject* plain = KZemObject::Create(manager, "p");
     a->ConnectSrcObject(plain);
     a->ConnectSrcObject(b);
@@ -143,14 +145,16 @@ TEST_F(CloneManager, FailureLeavesOutOneCloneAlone)
     };
     EXPECT_EQ(clone(plain, 2), nullptr);
     EXPECT_EQ(clone(nullptr, 2), nullptr);
+    // The depth must be from 1 to 255.
     EXPECT_EQ(clone(a, 0), nullptr);
     EXPECT_EQ(clone(a, 256), nullptr);
     EXPECT_EQ(clone(a, 2)->GetSrcObjectCount(), 1);
 }
 
-TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
+TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
 {
-    // a <- b <- c <- d, and a short way from a to c that comes too late. Everything leads back to a.
+    // b is a source of a, c of b, d of c, and a of d. c is also a direct source of a. But the search finds c
+    // through b first, and so reaches d only at a depth of 3.
     Node* d = Node::Create(manager, "d");
     a->ConnectSrcObject(b);
     b->ConnectSrcObject(c);
@@ -168,7 +172,7 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
     } cases[] = {
         {KZemCriteria(), -1, {}},    {KZemCriteria(), 0, {}},        {KZemCriteria(), 1, {b, c}},
         {KZemCriteria(), 2, {b, c}}, {KZemCriteria(), 3, {b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
-        {KZemCriteria(), 256, {}},   {attributes, 255, {b, c}},
+        {KZemCriteria(), 256, {}},   {attributes, 255, {b, c}},  // d is a node.
     };
     for (const auto& [criteria, depth, dependents] : cases) {
         KSet2<KZemObject*> found;
@@ -176,6 +180,7 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
         for (KZemObject* dependent : dependents) EXPECT_TRUE(found.Find(dependent)) << depth;
     }
 
+    // b is already in the set, and keeps its settings.
     KZemCloneManager::CloneSet set;
     set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
     KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), attributes, 255);
@@ -184,9 +189,9 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
     EXPECT_EQ(set.Find(c)->GetValue().mSourcePolicy, kClones);
 }
 
-TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
+TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
 {
-    // A circle, with a shared object in it and more than the depth allows behind it.
+    // a, b and c form a cycle, and a and b share c. "too far" is deeper than the clones below.
     a->ConnectSrcObject(b);
     a->ConnectSrcObject(c);
     KZemProperty::Create(a, "Reference", DTReferenceObject).ConnectSrcObject(c);
@@ -195,12 +200,13 @@ TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
     Attribute::Create(Attribute::Create(c, "far"), "too far");
     const int before = Attribute::living;
 
-    // Those of the last level get no sources, though there are clones of some.
+    // Clones at the maximum depth have no sources, even if these sources were cloned too.
     const KZemObject* shallow =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
     EXPECT_EQ(Attribute::living, before + 3);
     for (const int i : {0, 1}) EXPECT_EQ(shallow->GetSrcObject(i)->GetSrcObjectCount(), 0);
 
+    // At depth 4, a, b, c and "far" are cloned.
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 4);
     EXPECT_EQ(Attribute::living, before + 7);
@@ -212,13 +218,14 @@ TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
     EXPECT_EQ(shared->GetSrcObject(1)->GetSrcObjectCount(), 0);
     EXPECT_EQ(shared->GetSrcObject(), clone);
 
+    // With both flags, the sources of the clone are c and a clone of c.
     const KZemObject* both =
         KCloneZemObject(b, nullptr, kOriginals | kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(both->GetSrcObjectCount(), 2);
     EXPECT_TRUE(both->IsConnectedSrcObject(c));
 }
 
-TEST_F(CloneManager, SourceThatComesTwiceKeepsBothPlaces)
+TEST_F(CloneManager, CloneKeepsDuplicateConnections)
 {
     for (KZemObject* source : {b, b, c}) a->ConnectSrcObject(source);
     KZemCloneManager::CloneSet set;
@@ -228,10 +235,11 @@ TEST_F(CloneManager, SourceThatComesTwiceKeepsBothPlaces)
 
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
+    // These are clones of b and c with the same names.
     EXPECT_EQ(Sources(clone->GetRootProperty(), set), "bbc");
 }
 
-TEST_F(CloneManager, PropertyWhoseParentWasDestroyedHasNoTwin)
+TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)
 {
     KZemProperty group = KZemProperty::Create(a, "Group", DTCompound);
     KZemProperty::Create(group, "Reference", DTReferenceObject).ConnectSrcObject(b);
@@ -239,10 +247,10 @@ TEST_F(CloneManager, PropertyWhoseParentWasDestroyedHasNoTwin)
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kOriginals, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
     ASSERT_NE(clone, nullptr);
-    EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);
+    EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);  // Only "Reference" of the original.
 }
 
-TEST_F(CloneManager, ObjectsOfAnyClassKeepWhatTheirUserHasAdded)
+TEST_F(CloneManager, ClonesOfAllClassesKeepAddedProperties)
 {
     const double number = 7;
     for (kZemClassId classId = manager->GetNextZemClass(kZemClassId()); classId.IsValid();

@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 using Collection = ObjectFixture;
 
-TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
+TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
 {
     KZemCollection* collection = KZemCollection::Create(manager, "first");
     KZemCollection* other = KZemCollection::Create(manager, "second");
@@ -19,6 +19,7 @@ TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
     }
     EXPECT_TRUE(other->AddMember(attribute));
 
+    // Criteria select some of the members, here only the nodes.
     KZemQuery* nodes = KZemQueryClassId::Create(Node::ClassId);
     EXPECT_EQ(collection->GetMemberCount(), 2);
     EXPECT_EQ(collection->GetMemberCount(KZemCriteria(nodes)), 1);
@@ -26,17 +27,19 @@ TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
     EXPECT_EQ(collection->GetMember(KZemCriteria(nodes), 1), nullptr);
     nodes->Unref();
 
-    // Selected through one, an object is selected in all.
+    // An object that is selected in one collection is selected in all.
     collection->SetSelectedAll(true);
     EXPECT_TRUE(other->GetSelected(attribute));
     EXPECT_TRUE(node->GetSelected());
     EXPECT_FALSE(collection->GetSelected(nullptr));
     collection->SetSelected(nullptr, true);
 
+    // An object that is removed from one collection is kept in the other.
     EXPECT_TRUE(collection->RemoveMember(attribute));
     EXPECT_FALSE(collection->IsMember(attribute));
     EXPECT_TRUE(other->IsMember(attribute));
 
+    // The clone of a collection has no members.
     auto* clone = KZemCheckedCast<KZemCollection>(collection->Clone(other, KZemObject::eDeepClone));
     ASSERT_NE(clone, nullptr);
     EXPECT_STREQ(clone->GetName(), "first");
@@ -44,10 +47,10 @@ TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
     EXPECT_TRUE(other->IsMember(clone));
 
     other->Destroy();
-    EXPECT_EQ(Attribute::living, 1);
+    EXPECT_EQ(Attribute::living, 1);  // A collection doesn't own its members.
 }
 
-TEST_F(Collection, MetaDataGoWithTheirClones)
+TEST_F(Collection, MetaDataClonesKeepNamesAndProperties)
 {
     KZemObjectMetaData* original = KZemObjectMetaData::Create(manager, "notes");
     original->SetInitialName("first notes");
@@ -58,6 +61,7 @@ TEST_F(Collection, MetaDataGoWithTheirClones)
     KZemObjectMetaData* copy = original->TypedClone(nullptr, KZemObject::eDeepClone);
     stars.Set(5);
 
+    // A reference clone reads the new value from its original.
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Stars")), 5);
     EXPECT_EQ(KZemGet<int>(copy->FindProperty("Stars")), 4);
     for (KZemObjectMetaData* clone : {reference, copy}) {

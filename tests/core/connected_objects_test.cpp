@@ -6,9 +6,10 @@ using namespace zemsdk_vq_infra;
 
 using ConnectedObjects = ObjectFixture;
 
-TEST_F(ConnectedObjects, AreThoseThatReallyAreOfTheClass)
+TEST_F(ConnectedObjects, AreSelectedByCppClassNotByRuntimeClass)
 {
     KZemObject* owner = KZemObject::Create(manager, "owner");
+    // This object isn't a `KZemNode` in C++, but has its runtime class.
     KZemObject* pretender = KZemObject::Create(owner, "pretender");
     pretender->SetRuntimeClassId(KZemNode::ClassId);
     Node* first = Node::Create(owner, "first");
@@ -25,7 +26,7 @@ TEST_F(ConnectedObjects, AreThoseThatReallyAreOfTheClass)
     EXPECT_EQ(KZemDestinations<KZemNode>(*first).GetFirst(), nullptr);
 }
 
-TEST_F(ConnectedObjects, MayGoWhileAListOfThemIsWalked)
+TEST_F(ConnectedObjects, CanBeDestroyedInLoopOverKZemListSources)
 {
     KZemObject* owner = KZemObject::Create(manager, "owner");
     for (const char* name : {"a", "b", "c"}) Node::Create(owner, name);

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// What the information says, in one text.
+/// Returns the title, the comment and all properties that aren't empty as a string.
 std::string Describe(const KZemDocumentInfo& info)
 {
     std::string text = (info.mTitle + "," + info.mComment).Buffer();
@@ -39,14 +39,16 @@ protected:
         info->mLastSavedDateTimeGmt.Set(&date, eZemDateTime);
     }
 
-    // The first of the class, so that a value that slips into the defaults shows in others.
+    // The first object of its class. If its values became the defaults of the class by mistake, other objects
+    // would have them too.
     KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "info");
 };
 
 }  // namespace
 
-TEST_F(DocumentInfo, IsClearedButForThePlaces)
+TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
 {
+    // `Describe` lists the title, the comment and all properties that aren't empty.
     const char* const places = ";DocumentUrl=/home/scene.zem;SrcDocumentUrl=/home/scene.zem";
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     EXPECT_EQ(Describe(*info), std::string("title,comment") + places +
@@ -57,10 +59,11 @@ TEST_F(DocumentInfo, IsClearedButForThePlaces)
     EXPECT_EQ(Describe(*info), std::string(",") + places);
     EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
     EXPECT_TRUE(info->mDocumentEmbeddedUrl.GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    // The values of `info` didn't become the defaults of the class, so a new object is empty.
     EXPECT_EQ(Describe(*KZemDocumentInfo::Create(manager, "other")), ",");
 }
 
-TEST_F(DocumentInfo, IsCopiedWhole)
+TEST_F(DocumentInfo, ClonesHaveAllValuesAndThumbnailOfOriginal)
 {
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     const std::string description = Describe(*info);
@@ -68,23 +71,23 @@ TEST_F(DocumentInfo, IsCopiedWhole)
         KZemDocumentInfo* clone = info->TypedClone(nullptr, type);
         EXPECT_EQ(Describe(*clone), description);
         EXPECT_EQ(clone->GetSceneThumbnail(), info->GetSceneThumbnail());
-        clone->Clear();
+        clone->Clear();  // Doesn't affect the original.
     }
     EXPECT_EQ(Describe(*info), description);
 }
 
-TEST_F(DocumentInfo, ForgetsADestroyedThumbnail)
+TEST_F(DocumentInfo, GetSceneThumbnailReturnsNullAfterThumbnailIsDestroyed)
 {
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     info->GetSceneThumbnail()->Destroy();
     EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
 }
 
-TEST_F(DocumentInfo, BelongsToOneDocument)
+TEST_F(DocumentInfo, BelongsToOnlyOneDocument)
 {
     KZemDocument* document = KZemDocument::Create(manager, "document");
     KZemDocument* other = KZemDocument::Create(manager, "other");
-    EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");
+    EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");  // A new document has empty information.
     document->SetDocumentInfo(info);
     document->SetDocumentInfo(info);
     EXPECT_EQ(document->GetDocumentInfo(), info);
@@ -94,7 +97,7 @@ TEST_F(DocumentInfo, BelongsToOneDocument)
     document->Destroy();
     EXPECT_EQ(other->GetDocumentInfo()->mTitle, "title");
 
-    // Whoever destroys it, the document forgets it.
+    // If the information is destroyed, directly or by `Clear`, the document has none.
     info->Destroy();
     EXPECT_EQ(other->GetDocumentInfo(), nullptr);
     other->SetDocumentInfo(KZemDocumentInfo::Create(manager, "new"));

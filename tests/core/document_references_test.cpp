@@ -23,7 +23,7 @@ protected:
         return static_cast<Node*>(clone);
     }
 
-    // The names are in the order of the levels: "Top" holds "Mid", which holds "Leaf".
+    // "Top" contains "Mid", which contains "Leaf".
     KZemDocument* top = KZemDocument::Create(manager, "Top");
     KZemDocument* mid = KZemDocument::Create(top, "Mid");
     KZemDocument* leaf = KZemDocument::Create(mid, "Leaf");
@@ -34,14 +34,17 @@ protected:
 
 }  // namespace
 
-TEST_F(DocumentReferences, PathsLeadDownFromTheRoot)
+TEST_F(DocumentReferences, PathToRootDocumentStartsAtRoot)
 {
+    // "Top" contains "Mid", which contains "Leaf".
     EXPECT_EQ(top->GetPathToRootDocument(), "Top");
+    // The path contains names without their namespaces.
     leaf->SetNameSpace("space");
     leaf->SetName("space:Leaf");
     EXPECT_EQ(leaf->GetPathToRootDocument(), "Top::Mid::Leaf");
     leaf->SetName("Leaf");
 
+    // With `false`, the path is inserted before the existing documents.
     documents.Add(source);
     leaf->GetDocumentPathToRootDocument(documents, false);
     EXPECT_EQ(Names(documents), "Top Mid Leaf Source");
@@ -49,13 +52,15 @@ TEST_F(DocumentReferences, PathsLeadDownFromTheRoot)
     EXPECT_EQ(Names(documents), "Top Mid");
 }
 
-TEST_F(DocumentReferences, AreFoundThroughSubDocumentsOnce)
+TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
 {
+    // "Leaf" is nested in "Top". `AddReference` creates a reference clone.
     Node* a = Node::Create(source, "a");
     Node* b = Node::Create(source, "b");
     AddReference(top, a, "a1");
     AddReference(leaf, a, "a2");
     AddReference(leaf, b, "b1");
+    // The manager's first document is the library "Zem Libraries".
     AddReference(manager->GetSrcObject((KZemDocument*)nullptr), b, "b of another document");
 
     EXPECT_EQ(top->GetReferencedDocuments(documents), 1);
@@ -70,15 +75,16 @@ TEST_F(DocumentReferences, AreFoundThroughSubDocumentsOnce)
     EXPECT_EQ(source->GetReferencingObjects(top, objects), 3);
     EXPECT_EQ(Names(objects), "a2 b1 a1");
 
+    // Without a document to search, the array is cleared.
     objects.Add(a);
     EXPECT_EQ(top->GetReferencedObjects(nullptr, objects), 0);
     EXPECT_EQ(objects.GetCount(), 0);
 }
 
-TEST_F(DocumentReferences, MayConcernADocumentAsAWhole)
+TEST_F(DocumentReferences, IncludeReferenceClonesOfDocuments)
 {
     KZemDocument* outside = source->TypedClone(top, KZemObject::eReferenceClone);
-    source->TypedClone(source, KZemObject::eReferenceClone);
+    source->TypedClone(source, KZemObject::eReferenceClone);  // Ignored, because it is in the same document.
     outside->SetName("clone");
     source->GetReferencingDocuments(documents);
     EXPECT_EQ(Names(documents), "Top");
@@ -87,7 +93,7 @@ TEST_F(DocumentReferences, MayConcernADocumentAsAWhole)
     EXPECT_EQ(Names(objects), "member clone");
 }
 
-TEST_F(DocumentReferences, MayLieAsDeepAsFilesLike)
+TEST_F(DocumentReferences, AreFoundInDeeplyNestedDocuments)
 {
     constexpr int kLevels = 20000;
     KZemDocument* bottom = leaf;
@@ -97,5 +103,5 @@ TEST_F(DocumentReferences, MayLieAsDeepAsFilesLike)
     EXPECT_EQ(bottom->GetPathToRootDocument().GetLen(), strlen("Top::Mid::Leaf") + kLevels * strlen("::d"));
     EXPECT_EQ(bottom->GetRootDocument(), top);
     top->Destroy();
-    EXPECT_EQ(Node::living, 1);
+    EXPECT_EQ(Node::living, 1);  // The original.
 }

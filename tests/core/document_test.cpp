@@ -11,7 +11,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Takes the content of every object but one.
+/// Accepts the content of all objects except `refused`.
 class Peripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override { return true; }
@@ -33,7 +33,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Document, ListsAMemberOnce)
+TEST_F(Document, ContainsEachMemberOnlyOnce)
 {
     Node* node = Node::Create(document, "node");
     EXPECT_FALSE(document->AddMember(node));
@@ -45,32 +45,35 @@ TEST_F(Document, ListsAMemberOnce)
     EXPECT_EQ(document->GetMemberCount(), 1);
     EXPECT_EQ(document->GetRootMemberCount(), 1);
     EXPECT_EQ(document->GetRootMember(), node);
-    document->AddRootMember(document);
+    document->AddRootMember(document);  // Refused: a document can't contain itself.
     EXPECT_EQ(document->GetRootMemberCount(), 1);
 
-    // It takes all that it was here along to its next document.
+    // The node leaves the old document completely. In the new document, it isn't a root member.
     other->AddMember(node);
     EXPECT_EQ(document->GetMemberCount() + document->GetRootMemberCount(), 0);
     EXPECT_TRUE(other->IsMember(node));
     EXPECT_FALSE(other->IsRootMember(node));
 
+    // `RootRootRemoveMember` removes the node from the document, not only from its root members.
     other->AddRootMember(node);
     other->RootRootRemoveMember(node);
     EXPECT_EQ(other->GetMemberCount() + other->GetRootMemberCount(), 0);
 }
 
-TEST_F(Document, SubDocumentKeepsItsPlaceAndMembers)
+TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
 {
     Node* inner = Node::Create(other, "inner");
     document->ConnectSrcObject(other, eZemConnectionFirst1);
     Node::Create(document, "later");
-    other->SetDocument(document);
+    other->SetDocument(document);  // Changes nothing, since `document` already contains `other`.
     EXPECT_EQ(document->GetMember(0), other);
+    // The type of the connection is kept too.
     KZemQuery* query = KZemQueryConnectionType::Create(eZemConnectionFirst1);
     EXPECT_EQ(document->GetMemberCount(KZemCriteria(query)), 1);
     query->Unref();
     EXPECT_EQ(inner->GetDocument(), other);
 
+    // A nested document can be moved to another document, or out of all documents.
     KZemDocument* third = KZemDocument::Create(manager, "third");
     other->SetDocument(third);
     EXPECT_EQ(document->GetMemberCount(), 1);
@@ -79,7 +82,7 @@ TEST_F(Document, SubDocumentKeepsItsPlaceAndMembers)
     EXPECT_TRUE(other->IsARootDocument());
 }
 
-TEST_F(Document, SubDocumentStaysWhereItIsWhenAMemberRefersToIt)
+TEST_F(Document, NestedDocumentDoesNotMoveIfItsMemberRefersToIt)
 {
     document->AddMember(other);
     Node* node = Node::Create(manager, "node");
@@ -90,9 +93,7 @@ TEST_F(Document, SubDocumentStaysWhereItIsWhenAMemberRefersToIt)
     EXPECT_EQ(other->GetDocument(), document);
 }
 
-// Scenes share attributes, hold cycles and nest documents; each object goes once. The fixture looks for those
-// that stay, the sanitizers for those that went before.
-TEST_F(Document, TakesEverythingInItAlongOnce)
+TEST_F(Document, DestroyDeletesSharedAndNestedMembersOnce)
 {
     const int before = CountObjects();
     KZemDocument* scene = KZemDocument::Create(manager, "scene");
@@ -106,13 +107,13 @@ TEST_F(Document, TakesEverythingInItAlongOnce)
         node->ConnectSrcObject(shared);
         if (previous) {
             node->ConnectSrcObject(previous);
-            previous->ConnectSrcObject(node);
+            previous->ConnectSrcObject(node);  // Refused, because nodes can't form cycles.
         }
         previous = node;
     }
     KZemProperty reference = KZemProperty::Create(previous, "Reference", DTReferenceObject);
     reference.ConnectSrcObject(scene);
-    // A file may say so.
+    // Also refused, but files can contain such a connection.
     inner->ConnectSrcObject(scene);
 
     scene->Destroy();
@@ -120,8 +121,9 @@ TEST_F(Document, TakesEverythingInItAlongOnce)
     EXPECT_EQ(CountObjects(), before);
 }
 
-TEST_F(Document, ClonesReadThroughOrStartAnew)
+TEST_F(Document, CloneCopiesSettingsButNoMembers)
 {
+    // Any address will do, because the peripheral isn't used.
     KZemPeripheral* peripheral = reinterpret_cast<KZemPeripheral*>(this);
     document->SetPeripheral(peripheral);
     EXPECT_TRUE(document->SetCurrentTake("Walk"));
@@ -130,6 +132,7 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
     KZemTypedProperty<int> number = KZemProperty::Create(document, "Number", DTInteger);
     number.Set(1);
 
+    // A reference clone reads properties and document information from the original.
     KZemDocument* reference = document->TypedClone(other, KZemObject::eReferenceClone);
     number.Set(2);
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Number")), 2);
@@ -137,7 +140,7 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
 
     KZemDocument* copy = document->TypedClone(other, KZemObject::eDeepClone);
     EXPECT_STREQ(copy->GetCurrentTakeName(), "Walk");
-    EXPECT_EQ(copy->GetDocumentInfo()->mTitle, "");
+    EXPECT_EQ(copy->GetDocumentInfo()->mTitle, "");  // A deep clone has new document information.
 
     for (KZemDocument* clone : {reference, copy}) {
         EXPECT_STREQ(clone->GetName(), "document");
@@ -148,7 +151,7 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
     EXPECT_EQ(document->Clone(other, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Document, KnowsTheTakesOfItsAnimatedMembersAlone)
+TEST_F(Document, HasNoTakesWithoutAnimatedMembers)
 {
     KZemObject::Create(document, "not animated");
     EXPECT_TRUE(document->CreateTake("Walk"));
@@ -164,8 +167,9 @@ TEST_F(Document, KnowsTheTakesOfItsAnimatedMembersAlone)
     EXPECT_TRUE(document->RemoveTake("Walk"));
 }
 
-TEST_F(Document, CountsTheMembersWhoseContentMoves)
+TEST_F(Document, UnloadContentCountsUnloadedMembersAndReportsErrors)
 {
+    // A document without members needs no peripheral.
     EXPECT_EQ(document->UnloadContent(), 0);
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
     Node* moved = Node::Create(document, "moved");
@@ -181,11 +185,11 @@ TEST_F(Document, CountsTheMembersWhoseContentMoves)
     EXPECT_FALSE(moved->ContentIsLoaded());
     EXPECT_TRUE(refused->ContentIsLoaded());
     document->GetError().ClearLastError();
-    EXPECT_EQ(document->LoadContent(), 1);
+    EXPECT_EQ(document->LoadContent(), 1);  // The content of `refused` is still in memory.
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
 }
 
-TEST_F(Document, LibrariesOfTheManagerAreDocuments)
+TEST_F(Document, LibrariesOfSdkManagerAreDocuments)
 {
     auto* root = reinterpret_cast<KZemObject*>(manager->GetRootLibrary());
     KZemDocument* library = KZemCheckedCast<KZemDocument>(root);

@@ -2,7 +2,7 @@
 
 namespace sdk = zemsdk_vq_infra;
 
-// A class as a host has it: in a name space of its own, and not in the library's table.
+// A class of a host. The class is in the host's namespace, and has no row in the library's class table.
 namespace garden {
 
 class Tree : public sdk::KZemObject {
@@ -37,7 +37,7 @@ Tree::~Tree() = default;
 
 using garden::Tree;
 
-TEST(HostClass, MayBeRegisteredWithEachManager)
+TEST(HostClass, CanBeRegisteredWithSeveralManagers)
 {
     sdk::KZemSdkManager* first = sdk::KZemSdkManager::Create();
     Tree::Register(first);
@@ -50,10 +50,10 @@ TEST(HostClass, MayBeRegisteredWithEachManager)
     Tree* elm = Tree::Create(second, "elm");
     elm->mHeight.Set(5);
 
-    // Each goes with the defaults that it came with.
+    // Each registration has its own default values. They are destroyed with the last object that uses them.
     oak->Destroy();
     EXPECT_FALSE(firstDefaults->Valid());
-    EXPECT_EQ(Tree::ClassId.GetInstanceRef(), 1);
+    EXPECT_EQ(Tree::ClassId.GetInstanceRef(), 1);  // The elm.
     EXPECT_EQ(Tree::Create(second, "ash")->mHeight.Get(), 2);
 
     first->Destroy();

@@ -12,7 +12,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Makes objects at each change of a node, and gives up one of them.
+/// Creates three objects at each change of a node. An exception destroys the last of them.
 class Host : public kzemevents::KZemListener {
 public:
     explicit Host(Node& node) { BindHandler(node, &Host::OnChange); }
@@ -36,10 +36,11 @@ public:
 
 using NewObjects = ObjectFixture;
 
-TEST_F(NewObjects, GoWithAnExceptionButForThoseOfAHost)
+TEST_F(NewObjects, AreDestroyedByExceptionUnlessHostCreatedThem)
 {
     Node* node = Node::Create(manager, "before");
     const Host host(*node);
+    // Returns the names of all nodes except the first.
     const auto listNew = [&] {
         std::vector<std::string> names;
         for (int i = 1; const KZemNode* made = manager->GetSrcObject(static_cast<KZemNode*>(nullptr), i); ++i)
@@ -47,9 +48,10 @@ TEST_F(NewObjects, GoWithAnExceptionButForThoseOfAHost)
         return names;
     };
     const auto make = [&](bool fails) {
+        // Destroys the new objects if an exception leaves this scope.
         const KZemNewObjects made(*manager);
         Node* whole = Node::Create(manager, "whole");
-        node->SetNumber(2);
+        node->SetNumber(2);  // Notifies the host, which creates its own objects.
         whole->ConnectSrcObject(Node::Create(manager, "part"));
         if (fails) throw std::runtime_error("");
     };

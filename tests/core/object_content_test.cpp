@@ -17,7 +17,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// An object whose content is a text.
+/// An object whose content is a string.
 class Bulk : public KZemObject {
 public:
     static Bulk* Create(KZemSdkManager& manager, KZemPeripheral* peripheral, const std::string& content)
@@ -55,7 +55,7 @@ private:
     using KZemObject::KZemObject;
 };
 
-/// Makes a folder the one for temporary files.
+/// Sets the folder for temporary files. The destructor restores the previous setting.
 class TemporaryFilesIn {
 public:
     explicit TemporaryFilesIn(const std::string& folder)
@@ -76,7 +76,7 @@ private:
     std::string mOld;
 };
 
-/// Every byte, in an order of its own for each seed.
+/// Returns pseudorandom bytes, which depend on `seed`.
 std::string Bytes(size_t size, unsigned seed)
 {
     std::string bytes(size, '\0');
@@ -93,7 +93,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ObjectContent, ComesBackToItsObjectByteForByte)
+TEST_F(ObjectContent, IsUnchangedAfterUnloadAndLoad)
 {
     std::vector<Bulk*> objects;
     for (unsigned i = 0; i < 40; ++i) objects.push_back(MakeBulk(""));
@@ -111,10 +111,12 @@ TEST_F(ObjectContent, ComesBackToItsObjectByteForByte)
     }
 }
 
-TEST_F(ObjectContent, IsNotGivenToALaterObjectAtTheSameAddress)
+TEST_F(ObjectContent, IsNotLoadedIntoNewObjectAtSameAddress)
 {
     for (int i = 0; i < 20; ++i) {
+        // This object usually has the address of the previous object, whose content is still stored.
         Bulk* bulk = MakeBulk("secret");
+        // Pretend that the content was unloaded, so that `ContentLoad` tries to read it from the peripheral.
         bulk->SetObjectFlags(KZemObject::eObjectContentLoaded, false);
         EXPECT_EQ(bulk->ContentLoad(), 0);
         EXPECT_FALSE(bulk->ContentIsLoaded());
@@ -124,8 +126,10 @@ TEST_F(ObjectContent, IsNotGivenToALaterObjectAtTheSameAddress)
     }
 }
 
-TEST_F(ObjectContent, StaysWhileSomebodyHoldsIt)
+TEST_F(ObjectContent, IsUnloadedOnlyAfterLastLockIsRemoved)
 {
+    // New objects have one lock. `ContentLoad` adds a lock, and `ContentUnload` removes one. They return 1 if
+    // they load or unload the content, 2 if this isn't necessary, and 0 if they fail.
     Bulk* bulk = MakeBulk("x");
     EXPECT_EQ(bulk->ContentUnload(), 1);
     EXPECT_EQ(bulk->ContentUnload(), 2);
@@ -140,12 +144,12 @@ TEST_F(ObjectContent, StaysWhileSomebodyHoldsIt)
     EXPECT_EQ(bulk->content, "");
 }
 
-TEST_F(ObjectContent, StaysInMemoryWhenTheDiskIsFull)
+TEST_F(ObjectContent, StaysInMemoryIfDiskIsFull)
 {
     const std::string much = Bytes(300000, 1);
     Bulk* stored = MakeBulk("stored");
     Bulk* big = MakeBulk(much);
-    // What fails at the last byte shows only when the stream is flushed.
+    // Small content is buffered, so writing fails only when the stream is flushed.
     Bulk* small = MakeBulk(Bytes(3000, 2));
     ASSERT_EQ(stored->ContentUnload(), 1);
     ASSERT_EQ(small->ContentUnload(), 1);
@@ -166,7 +170,7 @@ TEST_F(ObjectContent, StaysInMemoryWhenTheDiskIsFull)
     EXPECT_EQ(big->content, much);
 }
 
-TEST_F(ObjectContent, IsWrittenWhileAnotherThreadUnloadsAndLoads)
+TEST_F(ObjectContent, CanBeUnloadedWhileAnotherThreadUsesPeripheral)
 {
     Bulk* first = MakeBulk(Bytes(9000, 1));
     Bulk* second = MakeBulk(Bytes(9000, 2));
@@ -182,15 +186,15 @@ TEST_F(ObjectContent, IsWrittenWhileAnotherThreadUnloadsAndLoads)
     EXPECT_EQ(second->content, Bytes(9000, 2));
 }
 
-TEST_F(ObjectContent, StaysInMemoryWithoutAPeripheral)
+TEST_F(ObjectContent, StaysInMemoryWithoutPeripheral)
 {
     Bulk* bulk = Bulk::Create(*manager, nullptr, "x");
     EXPECT_EQ(bulk->ContentLoad(), 0);
     EXPECT_EQ(bulk->ContentUnload(), 0);
-    EXPECT_TRUE(bulk->ContentIsLocked());
+    EXPECT_TRUE(bulk->ContentIsLocked());  // New objects are locked.
 }
 
-TEST_F(ObjectContent, IsGoneWithTheNullPeripheral)
+TEST_F(ObjectContent, IsLostAfterUnloadingToNullPeripheral)
 {
     Bulk* bulk = Bulk::Create(*manager, NULL_PERIPHERAL, "x");
     EXPECT_EQ(bulk->ContentUnload(), 1);
@@ -199,10 +203,11 @@ TEST_F(ObjectContent, IsGoneWithTheNullPeripheral)
     EXPECT_FALSE(bulk->ContentIsLoaded());
 }
 
-TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatHasNoName)
+TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
 {
     const TemporaryFolder folder;
     const TemporaryFilesIn place(folder.Path());
+    // Counts the open temporary files, and checks that the folder is empty.
     const auto countFiles = [&] {
         int count = 0;
         for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
@@ -223,12 +228,14 @@ TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatHasNoName)
         Bulk* bulk = Bulk::Create(*manager, &own, "one");
         ASSERT_EQ(bulk->ContentUnload(), 1);
         EXPECT_EQ(countFiles(), 1);
+        // `ResetStorage` deletes the stored content, and opens a new file.
         EXPECT_TRUE(own.ResetStorage());
         EXPECT_EQ(bulk->ContentLoad(), 0);
         EXPECT_EQ(countFiles(), 1);
     }
     EXPECT_EQ(countFiles(), 0);
 
+    // The file of a stream is deleted when the stream is closed. The stream can then be opened again.
     KZemTempFileStream stream;
     EXPECT_EQ(stream.GetState(), KZemStream::eClosed);
     for (int i = 0; i < 2; ++i) {
@@ -242,7 +249,7 @@ TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatHasNoName)
     EXPECT_EQ(stream.GetState(), KZemStream::eDiscarded);
 }
 
-TEST_F(ObjectContent, SurvivesAForkInBothProcesses)
+TEST_F(ObjectContent, CanBeLoadedAndUnloadedInBothProcessesAfterFork)
 {
     constexpr unsigned kCount = 30;
     constexpr size_t kSize = 9000;
@@ -253,7 +260,7 @@ TEST_F(ObjectContent, SurvivesAForkInBothProcesses)
     const pid_t child = fork();
     bool isWhole = true;
     for (unsigned round = 0; round < 5; ++round) {
-        // From the second round on, each process has contents of its own.
+        // After the first round, each process stores different content.
         const unsigned seed = round == 0 ? 0 : round * kCount * (child == 0 ? 100 : 1);
         const unsigned next = (round + 1) * kCount * (child == 0 ? 100 : 1);
         for (unsigned i = 0; i < kCount; ++i) {

@@ -5,6 +5,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+/// Returns the names of the sources of `container`, without separators.
 std::string Members(const KZemObject* container)
 {
     std::string names;
@@ -14,7 +15,7 @@ std::string Members(const KZemObject* container)
     return names;
 }
 
-/// Stays in the document that it has, or outside of all.
+/// If `isRefusing` is true, refuses to be connected or disconnected.
 class Stubborn : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
@@ -39,7 +40,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ObjectDocument, IsJoinedWithAllSources)
+TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 {
     Node* b = Node::Create(a, "b");
     Attribute* c = Attribute::Create(b, "c");
@@ -47,7 +48,7 @@ TEST_F(ObjectDocument, IsJoinedWithAllSources)
     KZemProperty reference = KZemProperty::Create(b, "Reference", DTReferenceObject);
     Node* referenced = Node::Create(manager, "d");
     reference.ConnectSrcObject(referenced);
-    // Asked of the source, the connection is made and no more.
+    // `ConnectDstObject` doesn't add the sources of a.
     a->ConnectDstObject(other);
     EXPECT_EQ(b->GetDocument(), nullptr);
 
@@ -60,18 +61,18 @@ TEST_F(ObjectDocument, IsJoinedWithAllSources)
 
     last->SetDocument(nullptr);
     EXPECT_EQ(Members(document), "abcd");
-    // It comes back with what it is connected to.
+    // A source of a member joins the document.
     c->ConnectSrcObject(last);
     EXPECT_EQ(Members(document), "abcde");
 }
 
-TEST_F(ObjectDocument, ListsAnObjectOnceAfterAMove)
+TEST_F(ObjectDocument, SetDocumentMovesObjectWithItsSources)
 {
     Node* b = Node::Create(a, "b");
     for (KZemDocument* target : {document, other, document, document}) {
         a->SetDocument(target);
         EXPECT_EQ(Members(target), "ab");
-        EXPECT_EQ(b->GetDstObjectCount(), 2);
+        EXPECT_EQ(b->GetDstObjectCount(), 2);  // a and the document.
     }
     EXPECT_EQ(Members(other), "");
     other->ConnectSrcObject(a);
@@ -79,7 +80,7 @@ TEST_F(ObjectDocument, ListsAnObjectOnceAfterAMove)
     EXPECT_EQ(Members(other), "ab");
 }
 
-TEST_F(ObjectDocument, StaysWithItsInnerDocument)
+TEST_F(ObjectDocument, GetDocumentReturnsInnermostDocument)
 {
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
@@ -89,7 +90,7 @@ TEST_F(ObjectDocument, StaysWithItsInnerDocument)
     EXPECT_EQ(document->GetRootDocument(), document);
 }
 
-TEST_F(ObjectDocument, DocumentsCloseNoCircle)
+TEST_F(ObjectDocument, DocumentCannotBeNestedInItself)
 {
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
@@ -103,7 +104,7 @@ TEST_F(ObjectDocument, DocumentsCloseNoCircle)
     EXPECT_EQ(document->GetDstObjectCount(), 0);
 }
 
-TEST_F(ObjectDocument, TakesAlongWhatComesFromTheSameOneOrNone)
+TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
 {
     Node* shared = Node::Create(other, "s");
     Node* loose = Node::Create(a, "l");
@@ -111,10 +112,11 @@ TEST_F(ObjectDocument, TakesAlongWhatComesFromTheSameOneOrNone)
     a->ConnectSrcObject(shared);
     loose->ConnectSrcObject(behind);
     document->ConnectSrcObject(a);
+    // `shared` and `behind` stay in `other`. `loose` had no document, so it moves with a.
     EXPECT_EQ(Members(document), "al");
     EXPECT_EQ(Members(other), "sb");
 
-    // Also when it was taken out first.
+    // The result is the same if a was first removed from its document.
     for (bool isTakenOut : {false, true}) {
         KZemDocument* next = KZemDocument::Create(manager, "N");
         if (isTakenOut) a->GetDocument()->DisconnectSrcObject(a);
@@ -124,9 +126,10 @@ TEST_F(ObjectDocument, TakesAlongWhatComesFromTheSameOneOrNone)
     EXPECT_EQ(Members(other), "sb");
 }
 
-TEST_F(ObjectDocument, IsNotForcedOnACircleThatRefusesIt)
+TEST_F(ObjectDocument, SetDocumentDoesNotMoveCyclicObjectsThatRefuse)
 {
     for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
+        // These objects can refuse all changes of their connections.
         Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
         Stubborn* second = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
         first->ConnectSrcObject(second);
@@ -139,7 +142,7 @@ TEST_F(ObjectDocument, IsNotForcedOnACircleThatRefusesIt)
     }
 }
 
-TEST_F(ObjectDocument, IsFoundBehindManyDestinations)
+TEST_F(ObjectDocument, GetDocumentFindsDocumentAmongManyDestinations)
 {
     for (int i = 0; i < 40; ++i) Node::Create(manager, "user")->ConnectSrcObject(a);
     EXPECT_EQ(a->GetDocument(), nullptr);
@@ -149,38 +152,40 @@ TEST_F(ObjectDocument, IsFoundBehindManyDestinations)
     EXPECT_EQ(a->GetDocument(), nullptr);
 }
 
-TEST_F(ObjectDocument, IsNullForANullObject)
+TEST_F(ObjectDocument, GetDocumentReturnsNullForNullObject)
 {
-    const KZemObject* none = a->GetSrcObject();
+    const KZemObject* none = a->GetSrcObject();  // Null, because a has no sources.
     EXPECT_EQ(none->GetDocument(), nullptr);
     EXPECT_EQ(none->GetRootDocument(), nullptr);
     EXPECT_EQ(none->GetScene(), nullptr);
     EXPECT_EQ(none->GetParentLibrary(), nullptr);
 }
 
-TEST_F(ObjectDocument, MembersGoAlsoWhenOneTakesEarlierSourcesAlong)
+TEST_F(ObjectDocument, DocumentWithConnectedPropertiesDestroysAllMembers)
 {
     for (const char* name : {"p", "q"}) {
         document->ConnectSrcProperty(KZemProperty::Create(a, name, DTDouble));
     }
+    // Destroying a also removes its properties, which come first in the list of sources.
     document->AddMember(a);
     for (const char* name : {"b", "c", "d"}) Node::Create(document, name);
     document->Destroy();
     EXPECT_EQ(Node::living, 0);
 }
 
-TEST_F(ObjectDocument, SourceThatWasSparedIsNotAskedAboutAgain)
+TEST_F(ObjectDocument, RecursiveDestroyKeepsAttributeSharedWithChild)
 {
     Attribute* shared = Attribute::Create(a, "shared");
     Node* child = Node::Create(a, "child");
     child->ConnectSrcObject(shared);
     a->Destroy(true);
     EXPECT_EQ(Node::living, 0);
+    // Neither node destroys the attribute, because the other node is still connected to it.
     ASSERT_EQ(Attribute::living, 1);
     EXPECT_EQ(shared->GetDstObjectCount(), 0);
 }
 
-TEST_F(ObjectDocument, CloneOutsideKeepsWhatItReadFromMembers)
+TEST_F(ObjectDocument, ReferenceClonesKeepValuesAfterDocumentIsDestroyed)
 {
     Node* original = Node::Create(document, "original");
     original->SetNumber(4);
@@ -189,7 +194,7 @@ TEST_F(ObjectDocument, CloneOutsideKeepsWhatItReadFromMembers)
     between->Clone(document, KZemObject::eReferenceClone);
     KZemObject* survivors[] = {original->Clone(nullptr, KZemObject::eReferenceClone),
                                between->Clone(nullptr, KZemObject::eReferenceClone)};
-    // Here the original stays and the one between goes.
+    // a isn't in the document, but its first clone is. `ofA` is a clone of this clone.
     KZemObject* ofA =
         a->Clone(document, KZemObject::eReferenceClone)->Clone(nullptr, KZemObject::eReferenceClone);
 
@@ -200,6 +205,7 @@ TEST_F(ObjectDocument, CloneOutsideKeepsWhatItReadFromMembers)
         EXPECT_STREQ(survivor->FindProperty("Own").GetLabel().Buffer(), "Label");
         survivor->FindProperty("Own").SetLabel("Its own");
     }
+    // `ofA` keeps the default value 1.5, since the clone between a and `ofA` was destroyed.
     EXPECT_EQ(a->GetReferencedByCount(), 0);
     a->SetNumber(7);
     EXPECT_EQ(KZemGet<double>(ofA->FindProperty("Number")), 1.5);

@@ -1,4 +1,4 @@
-// What objects cost while they are asked about and while they go.
+// Tests of the memory that objects need during queries and while they are destroyed.
 
 #include <malloc.h>
 
@@ -18,7 +18,7 @@ double GetHeapInUse()
     return double(heap.uordblks + heap.hblkhd);
 }
 
-/// Looks at the heap when it is destroyed.
+/// Measures the heap when it is destroyed. `most` is the largest result.
 class Gauge : public KZemObject {
 public:
     static inline double most = 0;
@@ -50,7 +50,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ObjectMemory, ClonesThatGoWithTheirOriginalGetNoCopies)
+TEST_F(ObjectMemory, ClonesDestroyedWithTheirOriginalDoNotCopyItsValues)
 {
     const struct {
         const char* name;
@@ -81,12 +81,13 @@ TEST_F(ObjectMemory, ClonesThatGoWithTheirOriginalGetNoCopies)
         Gauge::most = 0;
         if (c.destroysDocument) document->Destroy();
         manager->Destroy();
+        // `most` is the memory in use during the destruction. Copies of the values would need much more.
         EXPECT_GT(Gauge::most, empty) << c.name;
         EXPECT_LE(Gauge::most - empty, 1.2 * (built - empty)) << c.name;
     }
 }
 
-TEST_F(ObjectMemory, AskingFewConnectionsForAClassLeavesNothingBehind)
+TEST_F(ObjectMemory, QueriesByClassAllocateNoCacheForFewConnections)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
     std::vector<KZemObject*> objects(1000);
@@ -101,6 +102,6 @@ TEST_F(ObjectMemory, AskingFewConnectionsForAClassLeavesNothingBehind)
         EXPECT_EQ(object->GetSrcObject(KZemNode::ClassId), nullptr);
         EXPECT_EQ(object->GetDstPropertyCount(), 0);
     }
-    EXPECT_LT(GetHeapInUse() - before, 8.0 * objects.size());
+    EXPECT_LT(GetHeapInUse() - before, 8.0 * objects.size());  // A cache would need more than 8 bytes.
     manager->Destroy();
 }

@@ -4,20 +4,22 @@ using namespace zemsdk_vq_infra;
 
 using ObjectNames = ObjectFixture;
 
-TEST_F(ObjectNames, CurrentNameLeavesTheInitialOne)
+TEST_F(ObjectNames, SetNameKeepsInitialName)
 {
     Node* node = Node::Create(manager, "A");
     node->SetName("B");
     EXPECT_STREQ(node->GetName(), "B");
     EXPECT_STREQ(node->GetInitialName(), "A");
+    // `SetInitialName` changes both names.
     node->SetInitialName("C");
     EXPECT_STREQ(node->GetName(), "C");
     EXPECT_EQ(node->GetNameSpaceArray(':').GetCount(), 0);
 }
 
-TEST_F(ObjectNames, NameSpaceIsCutOnlyFromTheFront)
+TEST_F(ObjectNames, GetNameOnlyRemovesLeadingNamespaceAndSeparator)
 {
     Node* node = Node::Create(manager, "");
+    // The namespace is kept if no separator follows, such as ":" or "_".
     const struct {
         const char* name;
         const char* nameSpace;
@@ -40,7 +42,7 @@ TEST_F(ObjectNames, NameSpaceIsCutOnlyFromTheFront)
     }
 }
 
-TEST_F(ObjectNames, PrefixIsThatOfTheRuntimeClass)
+TEST_F(ObjectNames, GetNameWithNameSpacePrefixUsesPrefixOfClass)
 {
     const struct {
         const char* className;
@@ -54,12 +56,12 @@ TEST_F(ObjectNames, PrefixIsThatOfTheRuntimeClass)
     }
 }
 
-TEST_F(ObjectNames, PrefixesAreStripped)
+TEST_F(ObjectNames, StripPrefixCutsAtFirstSeparatorAndRemovePrefixAtLast)
 {
     const struct {
         const char* name;
-        const char* stripped;
-        const char* removed;
+        const char* stripped;  // After the first "::".
+        const char* removed;   // After the last ":".
     } cases[] = {
         {"Model::Cube", "Cube", "Cube"},
         {"A::B::C", "B::C", "C"},

@@ -28,20 +28,20 @@ public:
 
 using ObjectNotify = ObjectFixture;
 
-TEST_F(ObjectNotify, EachStoreCountsAndIsTold)
+TEST_F(ObjectNotify, SettingPropertyChangesUpdateIdAndNotifiesListeners)
 {
     Node* node = Node::Create(manager, "node");
     const int before = node->GetUpdateId();
     node->SetNumber(2);
     Log log(*node);
-    // Also one that changes nothing.
+    // Listeners are notified even if the value stays the same.
     node->SetNumber(2);
     node->SetNumber(3);
     EXPECT_EQ(node->GetUpdateId(), before + 3);
     EXPECT_EQ(log.text, "Number Number ");
 }
 
-TEST_F(ObjectNotify, PropertiesThatAreGoneWhenAHoldEndsAreNotTold)
+TEST_F(ObjectNotify, NotificationBatchSkipsDestroyedProperties)
 {
     Node* node = Node::Create(manager, "node");
     Log log(*node);
@@ -55,7 +55,7 @@ TEST_F(ObjectNotify, PropertiesThatAreGoneWhenAHoldEndsAreNotTold)
     EXPECT_EQ(log.text, "Number ");
 }
 
-TEST_F(ObjectNotify, AHoldTellsAllBeforeItPassesOnAnException)
+TEST_F(ObjectNotify, NotificationBatchNotifiesAllListenersDespiteException)
 {
     Node* first = Node::Create(manager, "first");
     Node* second = Node::Create(manager, "second");
@@ -70,9 +70,9 @@ TEST_F(ObjectNotify, AHoldTellsAllBeforeItPassesOnAnException)
     EXPECT_EQ(log.text, "Number ");
 }
 
-TEST_F(ObjectNotify, EachConnectionCountsAtBothEnds)
+TEST_F(ObjectNotify, ConnectAndDisconnectChangeUpdateIdOfBothObjects)
 {
-    // The first node has counted the defaults that it stored for its class.
+    // The first object of a class stores the defaults, which changes its update id. Other ids start at -1.
     Attribute::Create(manager, "first");
     Attribute* a = Attribute::Create(manager, "a");
     Attribute* b = Attribute::Create(manager, "b");
@@ -83,10 +83,10 @@ TEST_F(ObjectNotify, EachConnectionCountsAtBothEnds)
     EXPECT_EQ(a->GetUpdateId(), 1);
     EXPECT_EQ(b->GetUpdateId(), 1);
     a->ConnectSrcObject(a);
-    EXPECT_EQ(a->GetUpdateId(), 3);
+    EXPECT_EQ(a->GetUpdateId(), 3);  // Both ends of the connection are a.
 }
 
-TEST_F(ObjectNotify, UrlIsAPropertyOfSomeObjects)
+TEST_F(ObjectNotify, SetUrlFailsWithoutUrlProperty)
 {
     Node* node = Node::Create(manager, "node");
     EXPECT_FALSE(node->SetUrl("a.zem"));
@@ -96,12 +96,12 @@ TEST_F(ObjectNotify, UrlIsAPropertyOfSomeObjects)
     EXPECT_EQ(node->GetUrl(), "a.zem");
 }
 
-TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
+TEST_F(ObjectNotify, DefaultImplementationMustBeAddedFirst)
 {
     Node* node = Node::Create(manager, "node");
     KZemImplementation* first = KZemImplementation::Create(manager, "");
     KZemImplementation* second = KZemImplementation::Create(manager, "");
-    // One that only counts as an implementation is none.
+    // This object is ignored, because only its runtime class is `KZemImplementation`, not its C++ class.
     KZemObject* pretender = KZemObject::Create(manager, "");
     pretender->SetRuntimeClassId(manager->FindClass("KZemImplementation"));
     node->ConnectDstObject(pretender);
@@ -116,7 +116,7 @@ TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
     EXPECT_TRUE(node->SetDefaultImplementation(first));
     EXPECT_TRUE(node->RemoveImplementation(second));
     EXPECT_EQ(node->GetDefaultImplementation(), first);
-    // It may go without a word to the object.
+    // An implementation can be destroyed without being removed first.
     first->Destroy();
     EXPECT_FALSE(node->HasDefaultImplementation());
 }

@@ -1,4 +1,4 @@
-// What an object and its properties tell each other.
+// Tests of the notifications, the connections and the inherited properties of objects.
 
 #include <functional>
 #include <utility>
@@ -10,7 +10,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Writes down all that it is told, and refuses what the test says.
+/// Writes each notification to `log`, and refuses the one that equals `refused`.
 class Witness : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
@@ -25,7 +25,8 @@ private:
         return notice != refused;
     }
 
-    /// "b:0S": b is asked for a connection that its destination has begun.
+    /// Writes "b:0S" if b receives event 0, `eZemConnectRequest`, from a function for sources, such as
+    /// `ConnectSrcObject`. Functions for destinations result in "b:0D".
     bool ConnecNotify(const KZemConnectEvent& event) override
     {
         KZemObject::ConnecNotify(event);
@@ -37,7 +38,7 @@ private:
     bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override
     {
         KZemObject::PropertyNotify(type, property);
-        const char* const names[] = {"?=", "=", "?"};
+        const char* const names[] = {"?=", "=", "?"};  // Before setting, after setting, before reading.
         return Tell(GetName() + std::string(".") + property->GetName().Buffer() + names[type]);
     }
     void PropertyAdded(KZemProperty* property) override
@@ -65,11 +66,11 @@ protected:
         return RegisteredObject::Create<Witness>(*manager, "KZemNode", name);
     }
 
-    /// What was written down since the last time.
+    /// Returns the log and clears it.
     std::string TakeLog() { return std::exchange(Witness::log, ""); }
 };
 
-TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
+TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
@@ -77,6 +78,8 @@ TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
     KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
     TakeLog();
 
+    // "src:0S" means that src received event 0 from a function for sources. Functions for destinations write
+    // "D". Connecting sends the events 0 to 2, and disconnecting 3 to 5.
     const struct {
         std::function<bool()> change;
         const char* log;
@@ -90,15 +93,17 @@ TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
         EXPECT_TRUE(c.change());
         EXPECT_EQ(TakeLog(), c.log);
     }
-    // Nothing is connected, which shows only when it is tried.
+    // The objects aren't connected, but are notified of the attempt.
     EXPECT_FALSE(dst->DisconnectSrcObject(src));
     EXPECT_EQ(TakeLog(), "src:3S dst:3S src:4S dst:4S src:5S dst:5S ");
 }
 
-TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
+TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
+    // "src:0S" asks src whether it can be connected, and "src:3S" whether it can be disconnected. The other
+    // events only notify the objects.
     const struct {
         const char* refused;
         bool done;
@@ -106,7 +111,7 @@ TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
     } cases[] = {
         {"src:0S", false, "src:0S "},
         {"dst:0S", false, "src:0S dst:0S "},
-        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},
+        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},  // Too late to refuse.
         {"src:3S", false, "src:3S "},
         {"dst:3S", false, "src:3S dst:3S "},
     };
@@ -120,12 +125,12 @@ TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
     }
 }
 
-TEST_F(ObjectProperties, DisconnectingAllGoesOnAfterARefusal)
+TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
 {
     Witness* src = MakeWitness("src");
     for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
     TakeLog();
-    Witness::refused = "dst2:3D";
+    Witness::refused = "dst2:3D";  // Event 3 asks dst2 whether it can be disconnected.
     EXPECT_FALSE(src->DisconnectAllDstObject());
     EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
                          "dst1:4D src:5D dst1:5D ");
@@ -133,7 +138,7 @@ TEST_F(ObjectProperties, DisconnectingAllGoesOnAfterARefusal)
     EXPECT_STREQ(src->GetDstObject()->GetName(), "dst2");
 }
 
-TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
+TEST_F(ObjectProperties, DisconnectAllRemovesOnlyConnectionsOfSelectedType)
 {
     KZemObject* dst = Make("KZemNode");
     KZemObject* src = Make("KZemNode");
@@ -154,7 +159,7 @@ TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
     }
 }
 
-TEST_F(ObjectProperties, ConnectedObjectsAreFoundByNameFromAnIndexOn)
+TEST_F(ObjectProperties, FindSrcObjectSearchesByNameFromStartIndex)
 {
     KZemObject* dst = Make("KZemNode");
     dst->SetName("target");
@@ -174,19 +179,20 @@ TEST_F(ObjectProperties, ConnectedObjectsAreFoundByNameFromAnIndexOn)
     EXPECT_EQ(sources[1]->GetRootProperty().FindDstObject(classId, "a"), nullptr);
 }
 
-TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
+TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
 {
     Witness* owner = MakeWitness("a");
     KZemTypedProperty<double> number = KZemProperty::Create(owner, "n", DTDouble);
-    EXPECT_EQ(TakeLog(), "+n ");
+    EXPECT_EQ(TakeLog(), "+n ");  // The property was added.
     EXPECT_TRUE(number.Set(2));
     EXPECT_EQ(number.Get(), 2);
-    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");
-    // The attempt counts, not the success.
+    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before `Set`, after `Set`, before `Get`.
+    // Setting the value fails, but the object is notified of the attempt.
     const zemBlob blob;
     EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
     EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
 
+    // The object refuses first to set the value, and then to read it.
     Witness::refused = "a.n?=";
     EXPECT_FALSE(number.Set(3));
     EXPECT_EQ(TakeLog(), "a.n?= ");
@@ -198,44 +204,45 @@ TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
     TakeLog();
 
     number.Destroy();
-    EXPECT_EQ(TakeLog(), "-n ");
+    EXPECT_EQ(TakeLog(), "-n ");  // The property was removed.
 }
 
-TEST_F(ObjectProperties, CopyingAndComparingAskBothOwners)
+TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 {
     KZemTypedProperty<double> from = KZemProperty::Create(MakeWitness("a"), "n", DTDouble);
     KZemTypedProperty<double> to = KZemProperty::Create(MakeWitness("b"), "n", DTDouble);
     from.Set(2);
     TakeLog();
     EXPECT_TRUE(to.CopyValue(from));
-    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");
+    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads from a, then sets the value of b.
     EXPECT_TRUE(to.CompareValue(from));
+    // The order in which the values are read doesn't matter.
     EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
 
     Witness::refused = "b.n?=";
     from.Set(3);
     EXPECT_FALSE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 2);
-    // Who may not read gets nothing, and copies that.
+    // If the source refuses to be read, its value counts as 0.
     Witness::refused = "a.n?";
     EXPECT_FALSE(to.CompareValue(from));
     EXPECT_TRUE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 0);
 }
 
-TEST_F(ObjectProperties, TheRootGoesWithItsObjectAlone)
+TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
 {
     Witness* owner = MakeWitness("a");
     KZemProperty::Create(owner, "n", DTDouble);
     TakeLog();
     KZemProperty root = owner->GetRootProperty();
     root.DestroyRecursively();
-    EXPECT_EQ(TakeLog(), "-n ");
+    EXPECT_EQ(TakeLog(), "-n ");  // The property "n" was removed.
     EXPECT_FALSE(owner->GetFirstProperty().IsValid());
     EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
 }
 
-TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
+TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
 {
     KZemObject* owner = Make("KZemNode");
     for (const char* className : {"KZemNodeAttribute", "KZemCamera", "KZemMesh", "KZemNode", "KZemMesh"}) {
@@ -251,8 +258,8 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     };
     const struct {
         const char* className;
-        int derived;
-        int exact;
+        int derived;  // Number of sources of this class and of derived classes.
+        int exact;    // Number of sources of exactly this class.
     } cases[] = {{"KZemObject", 5, 0},        {"KZemTakeNodeContainer", 5, 0},
                  {"KZemNodeAttribute", 4, 1}, {"KZemGeometry", 2, 0},
                  {"KZemMesh", 2, 2},          {"KZemLight", 0, 0}};
@@ -264,6 +271,7 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcPropertyCount(), 1);
     EXPECT_EQ(owner->GetSrcObjectCount(manager->FindClass("KZemGeometry"), isA("KZemCamera")), 0);
 
+    // The meshes are sources 2 and 4. `KZemGeometry` is a base class of `KZemMesh`.
     const kZemClassId geometry = manager->FindClass("KZemGeometry");
     EXPECT_EQ(owner->GetSrcObject(geometry, 1), owner->GetSrcObject(4));
     EXPECT_EQ(owner->GetSrcObject(geometry, 2), nullptr);
@@ -272,7 +280,8 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
 
-    // Among many, a class that is given later shows once the lists are forgotten.
+    // If there are many sources, queries are cached. So a new runtime class has no effect before
+    // `ClearConnectCache`.
     for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
@@ -281,7 +290,7 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 1);
 }
 
-TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
+TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
 {
     Node* owner = Node::Create(manager, "owner");
     const kZemClassId mesh = manager->FindClass("KZemMesh");
@@ -295,7 +304,7 @@ TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
     for (int i = 0; i < 40; ++i) objects.push_back(add(i % 2 ? mesh : light));
     for (KZemObject* object : objects) owner->DisconnectSrcObject(object);
     for (KZemObject* object : objects) owner->ConnectSrcObject(object);
-    // Asked in turn, so that neither list is the one that was found last.
+    // Alternate between the classes, so that each query needs another list than the previous query.
     for (int i = 0; i < 20; ++i) {
         ASSERT_EQ(owner->GetSrcObject(light, i), objects[2 * i]);
         ASSERT_EQ(owner->GetSrcObject(mesh, i), objects[2 * i + 1]);
@@ -312,11 +321,12 @@ TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
 
 using ClonedProperties = ObjectFixture;
 
-TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)
+TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrAnOriginalHasAnotherValue)
 {
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
     auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
+    // Returns "y" or "n" for each of the three nodes. The default value is 1.5.
     const auto haveDefaults = [&] {
         std::string answers;
         for (Node* node : {original, clone, second}) {
@@ -336,7 +346,7 @@ TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)
     EXPECT_EQ(haveDefaults(), "yyy");
 }
 
-TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
+TEST_F(ClonedProperties, FindOrCreateKeepsExistingValueUnlessForced)
 {
     using Number = KZemTypedProperty<double>;
     Node* node = Node::Create(manager, "node");
@@ -352,7 +362,7 @@ TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
     EXPECT_EQ(findOrCreate(3, true), 3);
 }
 
-TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
+TEST_F(ClonedProperties, AreDestroyedWithPropertyOfOriginalOrClass)
 {
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
@@ -373,7 +383,7 @@ TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
             inherited.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
             node->mNumber.ConnectSrcProperty(inherited);
         }
-        // What a clone holds of it is no property by itself.
+        // This destroys only the value that `clone` has stored. `second` still inherits the property.
         clone->FindProperty("added").Destroy();
         EXPECT_EQ(getNames(second), before + "added ");
         added.Destroy();
@@ -383,6 +393,7 @@ TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
         }
     }
 
+    // The children of the property are destroyed too, even if a clone has added them.
     KZemProperty box = KZemProperty::Create(original, "box", DTCompound);
     KZemProperty::Create(box, "size", DTDouble);
     KZemProperty::Create(clone->FindProperty("box"), "own", DTDouble);

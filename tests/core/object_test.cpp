@@ -6,25 +6,26 @@ using namespace zemsdk_vq_infra;
 
 using Object = ObjectFixture;
 
-TEST_F(Object, StartsInItsFirstState)
+TEST_F(Object, CreateInitializesNameIdAndFlags)
 {
-    // The first of its class stores the defaults.
+    // The first object of a class has another update id, because it stores the defaults of the class.
     Attribute::Create(manager, "first");
     Attribute* a = Attribute::Create(manager, nullptr);
     Attribute* b = Attribute::Create(manager, "b");
     EXPECT_STREQ(a->GetName(), "");
     EXPECT_STREQ(b->GetInitialName(), "b");
     EXPECT_EQ(b->GetUniqueID(), a->GetUniqueID() + 1);
-    EXPECT_EQ(a->GetObjectFlags(), 0x100000u);
+    EXPECT_EQ(a->GetObjectFlags(), 0x100000u);  // `eObjectContentLoaded`.
     EXPECT_EQ(a->GetUpdateId(), -1);
     EXPECT_FALSE(a->GetSelected());
     EXPECT_EQ(a->GetZemSdkManager(), manager);
     EXPECT_EQ(a->GetDocument(), nullptr);
     EXPECT_EQ(a->GetRootDocument(), nullptr);
+    // Without a container, there is no manager that could create the object.
     EXPECT_EQ(Node::Create(static_cast<KZemObject*>(nullptr), "x"), nullptr);
 }
 
-TEST_F(Object, SharesTheDefaultsOfItsClass)
+TEST_F(Object, ObjectsInheritDefaultsOfTheirClass)
 {
     Node* first = Node::Create(manager, "first");
     Node* second = Node::Create(manager, "second");
@@ -41,12 +42,13 @@ TEST_F(Object, SharesTheDefaultsOfItsClass)
     EXPECT_EQ(third->GetNumber(), 1.5);
     EXPECT_EQ(KZemGet<double>(defaults.Find("Number", true)), 1.5);
 
+    // The defaults are destroyed with the last object of the class, and created again with the next.
     for (Node* node : {first, second, third}) node->Destroy();
     EXPECT_FALSE(Node::ClassId.GetRootClassDefaultPropertyHandle()->Valid());
     EXPECT_EQ(Node::Create(manager, "again")->GetNumber(), 1.5);
 }
 
-TEST_F(Object, ReferenceCloneReadsThroughToTheOriginal)
+TEST_F(Object, ReferenceCloneReadsValuesFromOriginal)
 {
     Node* container = Node::Create(manager, "container");
     Node* original = Node::Create(manager, "original");
@@ -61,6 +63,7 @@ TEST_F(Object, ReferenceCloneReadsThroughToTheOriginal)
     EXPECT_EQ(original->GetReferencedByCount(), 1);
     EXPECT_EQ(original->GetReferencedBy(0), clone);
 
+    // The clone reads the value of the original until it gets a value of its own.
     original->SetNumber(3);
     EXPECT_EQ(clone->GetNumber(), 3);
     clone->SetNumber(4);
@@ -70,7 +73,7 @@ TEST_F(Object, ReferenceCloneReadsThroughToTheOriginal)
     EXPECT_FALSE(clone->IsAReferenceTo());
 }
 
-TEST_F(Object, DeepCloneIsIndependent)
+TEST_F(Object, DeepCloneIsIndependentOfOriginal)
 {
     Node* original = Node::Create(manager, "original");
     original->SetNumber(2);
@@ -88,12 +91,12 @@ TEST_F(Object, DeepCloneIsIndependent)
     EXPECT_EQ(clone->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Object, TypedCloneDropsObjectsOfAnotherClass)
+TEST_F(Object, TypedCloneReturnsNullForObjectOfAnotherClass)
 {
     Node* node = Node::Create(manager, "node");
     EXPECT_EQ(node->TypedClone(nullptr, KZemObject::eDeepClone)->GetClassId(), Node::ClassId);
     EXPECT_EQ(Node::living, 2);
-    // Whoever takes the node for an attribute gets none.
+    // The node is cast to an attribute. Its clone is a node, and so is destroyed again.
     using AttributeBinding = KZemObjectBinding<Attribute>;
     EXPECT_EQ(
         AttributeBinding::TypedClone(reinterpret_cast<Attribute*>(node), nullptr, KZemObject::eDeepClone),
@@ -101,7 +104,7 @@ TEST_F(Object, TypedCloneDropsObjectsOfAnotherClass)
     EXPECT_EQ(Node::living, 2);
 }
 
-TEST_F(Object, KeepsOnePointerForEachKey)
+TEST_F(Object, SetUserDataPtrStoresOnePointerPerKey)
 {
     Node* node = Node::Create(manager, "node");
     int a = 0;
@@ -117,9 +120,9 @@ TEST_F(Object, KeepsOnePointerForEachKey)
     EXPECT_EQ(node->GetUserDataPtr(key + 1), nullptr);
 }
 
-// Destroying.
+// Destruction.
 
-TEST_F(Object, TakesItsSourcesAlongAsTheManagerAllows)
+TEST_F(Object, DestroyKeepsChildrenAndSharedAttributes)
 {
     Node* parent = Node::Create(manager, "parent");
     Node* child = Node::Create(parent, "child");
@@ -128,6 +131,7 @@ TEST_F(Object, TakesItsSourcesAlongAsTheManagerAllows)
     child->ConnectSrcObject(shared);
     EXPECT_EQ(own->GetDstObject(), parent);
     parent->Destroy();
+    // `child` and `shared` are left. `own` was destroyed, because no other node used it.
     EXPECT_EQ(Node::living, 1);
     EXPECT_EQ(Attribute::living, 1);
     EXPECT_EQ(shared->GetDstObjectCount(), 1);
@@ -136,17 +140,18 @@ TEST_F(Object, TakesItsSourcesAlongAsTheManagerAllows)
     EXPECT_EQ(Attribute::living, 0);
 }
 
-TEST_F(Object, IsDestroyedOnceInACircle)
+TEST_F(Object, RecursiveDestroyWorksAfterAttemptToFormCycle)
 {
     Node* a = Node::Create(manager, "a");
     Node* b = Node::Create(a, "b");
+    // Nodes refuse both connections, because they would form cycles.
     b->ConnectSrcObject(a);
     b->ConnectSrcObject(b);
     a->Destroy(true);
     EXPECT_EQ(Node::living, 0);
 }
 
-TEST_F(Object, MayBeNestedAsDeepAsFilesLike)
+TEST_F(Object, DeeplyNestedNodesCanBeMovedAndDestroyed)
 {
     constexpr int kLevels = 100000;
     KZemDocument* document = KZemDocument::Create(manager, "document");

@@ -11,7 +11,7 @@ namespace {
 
 using PropertyTable = ManagerFixture;
 
-TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
+TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
 {
     const KZemPropertyTable table = {
         {nullptr, "Angle", DTDouble, 40.0, KZemPropertyTable::kAnimated, {1, 179}},
@@ -23,6 +23,7 @@ TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
     angle.Set(7);
 
     table.Construct(*object, false);
+    // The existing property "Angle" only gets its limits from the table.
     EXPECT_EQ(angle.Get(), 7);
     EXPECT_FALSE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     EXPECT_EQ(angle.GetMaxLimit(), 179);
@@ -32,19 +33,21 @@ TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
     table.Construct(*object, true);
     EXPECT_EQ(angle.Get(), 40);
     EXPECT_TRUE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
-    EXPECT_EQ(object->FindProperty("Kind").GetEnumCount(), 2);
+    EXPECT_EQ(object->FindProperty("Kind").GetEnumCount(), 2);  // The labels weren't added again.
 
+    // `Reset` restores the default values.
     angle.Set(7);
     table.Reset(*object);
     EXPECT_EQ(angle.Get(), 40);
 }
 
-TEST_F(PropertyTable, TablesOfAClassWithTheSameFirstRowFindTheirOwnRows)
+TEST_F(PropertyTable, ConstructDistinguishesTablesWithSameFirstRow)
 {
     const KZemPropertyTable one = {{nullptr, "Intensity", DTDouble}, {nullptr, "Fog", DTDouble}};
     const KZemPropertyTable other = {{nullptr, "Intensity", DTDouble},
                                      {nullptr, "DecayStart", DTDouble, {}, {}, {0, 5}}};
     KZemLight* light = KZemLight::Create(manager, "");
+    // The second call must not use the properties that the first call has found and cached.
     one.Construct(*light, false);
     other.Construct(*light, false);
     EXPECT_EQ(light->FindProperty("DecayStart").GetMaxLimit(), 5);

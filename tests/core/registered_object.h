@@ -8,10 +8,11 @@
 
 #include "tests/attributes/manager_fixture.h"
 
-/// An object of any registered class, whether the library builds that class or not.
+/// An object that can have any registered class, even if the library has no C++ class for it.
 class RegisteredObject : public zemsdk_vq_infra::KZemObject {
 public:
-    /// T may be a class that adds to this one and takes its constructor.
+    /// Creates an object with the registered class `className`. `T` can be a class that derives from
+    /// `RegisteredObject` and inherits its constructor.
     template <class T = RegisteredObject>
     static T* Create(zemsdk_vq_infra::KZemSdkManager& manager, const char* className, const char* name = "")
     {
@@ -24,7 +25,7 @@ public:
 
     zemsdk_vq_infra::kZemClassId GetClassId() const override { return mClassId; }
 
-    /// The names of those that were deleted, since somebody last emptied the list.
+    /// The original names of the objects that were deleted since the list was last cleared.
     static inline std::vector<std::string> deleted;
 
 protected:

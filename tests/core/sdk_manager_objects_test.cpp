@@ -10,7 +10,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-/// Lets tests reach what classes derived from the manager may call.
+/// Makes the protected function `Clear` public.
 class OpenManager : public KZemSdkManager {
 public:
     using KZemSdkManager::Clear;
@@ -36,7 +36,7 @@ protected:
     }
 };
 
-TEST_F(ManagerObjects, RegisteredObjectTheListOfEachClassThatTheyAre)
+TEST_F(ManagerObjects, AreListedForTheirClassAndItsBaseClasses)
 {
     const int documents = manager->GetSrcObjectCount(kDocument);
     KZemObject* scene = Make("KZemScene", "scene");
@@ -52,10 +52,11 @@ TEST_F(ManagerObjects, RegisteredObjectTheListOfEachClassThatTheyAre)
     EXPECT_EQ(manager->GetSrcObjectCount(kDocument), documents);
 }
 
-TEST_F(ManagerObjects, LeaveForGoodWhenTheyAreDestroyed)
+TEST_F(ManagerObjects, AreRemovedFromAllManagersWhenDestroyed)
 {
     KZemObject* node = Make("KZemNode", "a");
     Make("KZemNode", "b");
+    // `node` is registered three times, and `UnregisterObject` removes the first entry.
     manager->RegisterObject(node);
     manager->RegisterObject(node);
     manager->UnregisterObject(node);
@@ -68,7 +69,7 @@ TEST_F(ManagerObjects, LeaveForGoodWhenTheyAreDestroyed)
     other->Destroy();
 }
 
-TEST_F(ManagerObjects, TakeAlongWhatTheirClassesAllow)
+TEST_F(ManagerObjects, DestroyAlsoDestroysSourcesOfCertainClasses)
 {
     const struct {
         const char* object;
@@ -107,7 +108,7 @@ TEST_F(ManagerObjects, TakeAlongWhatTheirClassesAllow)
     }
 }
 
-TEST_F(ManagerObjects, TheLastNodeTakesAnAttributeAlong)
+TEST_F(ManagerObjects, SharedAttributeIsDestroyedWithItsLastNode)
 {
     KZemObject* nodes[] = {Make("KZemNode", "first"), Make("KZemNode", "last")};
     KZemObject* mesh = Make("KZemMesh", "mesh");
@@ -120,7 +121,7 @@ TEST_F(ManagerObjects, TheLastNodeTakesAnAttributeAlong)
     EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("first", "last", "mesh"));
 }
 
-TEST_F(ManagerObjects, GoWithTheManagerScenesFirst)
+TEST_F(ManagerObjects, ScenesAreDestroyedFirstWhenManagerIsDestroyed)
 {
     Make("KZemObject", "other");
     Make("KZemDocument", "document");
@@ -128,16 +129,17 @@ TEST_F(ManagerObjects, GoWithTheManagerScenesFirst)
     KZemObject* scene = Make("KZemScene", "scene");
     KZemObject* inScene = Make("KZemNode", "node of the scene");
     scene->ConnectSrcObject(inScene);
-    // A scene that a file makes its own descendant goes once.
+    // Files can contain such a cycle. The scene must be destroyed only once.
     inScene->ConnectSrcObject(scene);
 
     manager->Destroy();
     manager = nullptr;
+    // The other nodes, documents and objects follow after the scene.
     EXPECT_THAT(RegisteredObject::deleted,
                 ElementsAre("node of the scene", "scene", "node", "document", "other"));
 }
 
-TEST_F(ManagerObjects, ClearKeepsTheManagersOwnAndExactlyTheClassesGiven)
+TEST_F(ManagerObjects, ClearKeepsOnlyGivenClassesAndManagersOwnObjects)
 {
     manager->Destroy();
     OpenManager* open = new OpenManager;
@@ -155,6 +157,7 @@ TEST_F(ManagerObjects, ClearKeepsTheManagersOwnAndExactlyTheClassesGiven)
     for (const char* name : {"KZemTexture", "KZemCluster", "KZemTexture"}) {
         classes.Add(manager->FindClass(name));
     }
+    // Objects of derived classes aren't kept, nor is a cluster that belongs to a destroyed skin.
     open->Clear(&classes, false);
     EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("derived texture", "skin", "document",
                                                                 "cluster that goes with the skin"));
@@ -166,22 +169,22 @@ TEST_F(ManagerObjects, ClearKeepsTheManagersOwnAndExactlyTheClassesGiven)
     EXPECT_TRUE(Names(kTexture).empty());
 }
 
-TEST(ObjectList, StaysInStepWithAPlainOne)
+TEST(ObjectList, BehavesLikeVectorDuringRandomChanges)
 {
     std::mt19937 random(1);
     const auto below = [&random](size_t count) { return int(random() % count); };
     KZemObjectList list;
     std::vector<uint64_t> model;
     for (uint64_t number = 1; number <= 20000; ++number) {
-        // It grows, and shrinks again to nothing.
+        // The list mostly grows for 2000 steps, and then shrinks for 2000 steps.
         if (below(100) < (number / 2000 % 2 ? 35 : 65)) {
-            // The list never looks at its objects.
+            // Any pointer will do, because the list doesn't access its objects.
             list.Add(number, reinterpret_cast<KZemObject*>(number));
             model.push_back(number);
         } else if (!model.empty()) {
             const auto removed = model.begin() + below(model.size());
             list.Remove(*removed);
-            list.Remove(*removed);
+            list.Remove(*removed);  // Has no effect.
             model.erase(removed);
         }
         ASSERT_EQ(list.GetCount(), int(model.size()));

@@ -17,7 +17,7 @@ struct Saved : kzemevents::KZemEvent<Saved> {
     static const char* ZemEventName() { return "Saved"; }
 };
 
-/// Listens at its container as a plug-in does.
+/// Receives the event `Saved` from its container, like a plug-in.
 struct Plugin : kzemevents::KZemListener {
     Plugin(kzemevents::KZemEmitter& container, std::function<void()> action) : action(std::move(action))
     {
@@ -28,7 +28,7 @@ struct Plugin : kzemevents::KZemListener {
     std::function<void()> action;
 };
 
-/// Does something when its manager destroys it: in the middle of the manager's end, or close to it.
+/// Calls `action` when it is destroyed, for example by an SDK manager that is being destroyed itself.
 template <class Base>
 struct Farewell : Base {
     using Base::Base;
@@ -44,7 +44,7 @@ protected:
     static KZemObject* AsObject(KZemLibrary* library) { return reinterpret_cast<KZemObject*>(library); }
 };
 
-TEST_F(SdkManager, StartsWithItsLibraries)
+TEST_F(SdkManager, CreatesRootSystemAndUserLibraries)
 {
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
     EXPECT_EQ(manager->GetLastErrorID(), KZemSdkManager::eNoError);
@@ -56,11 +56,12 @@ TEST_F(SdkManager, StartsWithItsLibraries)
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetSystemLibraries())));
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetUserLibraries())));
 
+    // The manager doesn't keep a pointer to a destroyed library.
     root->Destroy(true);
     EXPECT_EQ(manager->GetRootLibrary(), nullptr);
 }
 
-TEST_F(SdkManager, TheFirstOfTwoMayGoFirst)
+TEST_F(SdkManager, DestroyingFirstManagerDoesNotAffectSecond)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
@@ -69,6 +70,7 @@ TEST_F(SdkManager, TheFirstOfTwoMayGoFirst)
 
     manager->Destroy();
     manager = nullptr;
+    // The second manager doesn't become the default manager.
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), nullptr);
     EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("of the first"));
     EXPECT_STREQ(kept->GetName(), "of the second");
@@ -81,9 +83,9 @@ TEST_F(SdkManager, TheFirstOfTwoMayGoFirst)
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
 }
 
-// The sanitizer build looks for what they leave behind.
-TEST(SdkManagers, ComeAndGoAThousandTimes)
+TEST(SdkManagers, CanBeCreatedAndDestroyedRepeatedly)
 {
+    // The build with sanitizers reports memory leaks.
     for (int i = 0; i < 1000; ++i) {
         KZemSdkManager* manager = KZemSdkManager::Create();
         KZemObject* container = KZemObject::Create(manager, "container");
@@ -95,7 +97,7 @@ TEST(SdkManagers, ComeAndGoAThousandTimes)
     }
 }
 
-TEST(SdkManagers, ComeAndGoWhileAnotherEnds)
+TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
 {
     for (const bool isLate : {false, true}) {
         SCOPED_TRACE(isLate);
@@ -107,6 +109,7 @@ TEST(SdkManagers, ComeAndGoWhileAnotherEnds)
             other->Destroy();
             late = KZemSdkManager::Create();
         };
+        // While `ending` is being destroyed, it first destroys its objects and later its message emitter.
         if (isLate) {
             auto* emitter = new Farewell<KZemMessageEmitter>;
             emitter->action = action;
@@ -125,7 +128,7 @@ TEST(SdkManagers, ComeAndGoWhileAnotherEnds)
     }
 }
 
-TEST_F(SdkManager, AnswersWithoutPluginsAndTranslations)
+TEST_F(SdkManager, WorksWithoutPluginsAndTranslations)
 {
     EXPECT_FALSE(manager->SetLocale("deu"));
     EXPECT_STREQ(manager->Localize("id", "text"), "text");
@@ -135,7 +138,7 @@ TEST_F(SdkManager, AnswersWithoutPluginsAndTranslations)
     EXPECT_EQ(manager->FindPlugin("name", "1"), nullptr);
 }
 
-TEST_F(SdkManager, TellsPluginsOfTheirEventsInTheOrderOfLoading)
+TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
 {
     kzemevents::KZemEmitter first;
     kzemevents::KZemEmitter second;
@@ -144,17 +147,18 @@ TEST_F(SdkManager, TellsPluginsOfTheirEventsInTheOrderOfLoading)
     std::string told;
     Plugin b(second, [&] { told += 'b'; });
     Plugin a(first, [&] { told += 'a'; });
+    // The plug-ins only listen to the event `Saved`, so the first event doesn't reach them.
     EXPECT_TRUE(manager->EmitPluginsEvent(KZemObjectPropertyChanged(KZemProperty())));
     EXPECT_TRUE(manager->EmitPluginsEvent(Saved()));
     EXPECT_EQ(told, "ab");
 
-    // One has them all unloaded.
+    // A plug-in can unload all plug-ins when it is notified. The next plug-in isn't notified then.
     a.action = [&] { loaded.clear(); };
     manager->EmitPluginsEvent(Saved());
     EXPECT_EQ(told, "ab");
 }
 
-TEST_F(SdkManager, KeepsDataTypesThatHaveANameAndAValueType)
+TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)
 {
     const int count = manager->GetZemDataTypeCount();
     EXPECT_FALSE(manager->CreateZemDataType(nullptr, eZemDouble).Valid());
@@ -162,10 +166,10 @@ TEST_F(SdkManager, KeepsDataTypesThatHaveANameAndAValueType)
     const KZemDataType first = manager->CreateZemDataType("Depth", eZemDouble);
     manager->CreateZemDataType("Depth", eZemInteger);
     EXPECT_EQ(manager->GetZemDataTypeCount(), count + 2);
-    EXPECT_TRUE(manager->GetZemDataTypeFromName("Depth") == first);
+    EXPECT_TRUE(manager->GetZemDataTypeFromName("Depth") == first);  // Not the second type with this name.
 }
 
-TEST(SdkManagerNames, APrefixTakesThePlaceOfTheOldOne)
+TEST(SdkManagerNames, PrefixNameReplacesOldPrefix)
 {
     const struct {
         const char* prefix;
@@ -182,7 +186,7 @@ TEST(SdkManagerNames, APrefixTakesThePlaceOfTheOldOne)
     }
 }
 
-TEST(SdkManagerMemory, TakesAllocatorsGroupByGroup)
+TEST(SdkManagerMemory, SetMemoryAllocatorSetsNormalAndDebugFunctionsSeparately)
 {
     static int calls;
     calls = 0;
@@ -208,6 +212,7 @@ TEST(SdkManagerMemory, TakesAllocatorsGroupByGroup)
     allocator.mMsizeHandler_Debug = debugMsize;
 
     EXPECT_FALSE(KZemSdkManager::SetMemoryAllocator(nullptr));
+    // A normal function is missing, so only the debug functions are set.
     EXPECT_FALSE(KZemSdkManager::SetMemoryAllocator(&allocator));
     ZemSdkFree(ZemSdkMalloc(1));
     EXPECT_EQ(calls, 0);

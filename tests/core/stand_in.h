@@ -11,8 +11,8 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
 
-/// An object of a class of the library that is counted, is cloned with its values, and has the property
-/// "Number" with the default 1.5. `Use` makes it the class's own for as long as the manager lives.
+/// Replaces the library class `Base` in tests. The class counts its objects, copies their values to clones,
+/// and has the property "Number" with the default value 1.5.
 template <class Base>
 class StandIn : public Base {
 public:
@@ -20,6 +20,7 @@ public:
 
     static inline int living = 0;
 
+    /// Makes SDK managers create this class instead of `Base`, until the last manager is destroyed.
     static void Use() { Base::ClassId.Override(&Binding::CreateFunction); }
 
     static StandIn* Create(zemsdk_vq_infra::KZemSdkManager* manager, const char* name)
@@ -70,7 +71,8 @@ protected:
 using Node = StandIn<zemsdk_vq_infra::KZemNode>;
 using Attribute = StandIn<zemsdk_vq_infra::KZemNodeAttribute>;
 
-/// A manager whose nodes and attributes are stand-ins. Each must be gone after it.
+/// Provides an SDK manager that creates a `Node` for each node, and an `Attribute` for each plain attribute.
+/// Checks that the manager destroys all of them.
 class ObjectFixture : public testing::Test {
 protected:
     ObjectFixture()
