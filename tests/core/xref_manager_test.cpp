@@ -24,7 +24,8 @@ protected:
         ASSERT_TRUE(property.Set(&text, eZemString));
     }
 
-    /// What the URL leads to, without the test's own folder; "-" when it leads nowhere.
+    /// Returns the path that `GetResolvedUrl` finds, without the path of the test's folder. Returns "-" if
+    /// nothing is found.
     std::string Resolve(const std::string& url, const KZemDocument* from)
     {
         KString result;
@@ -51,11 +52,12 @@ protected:
 
 }  // namespace
 
-TEST_F(XRefManager, ProjectKeepsItsPlaceWhenItsFolderChanges)
+TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
 {
     const char* first = xrefs.GetXRefProjectName(0);
     EXPECT_EQ(first, nullptr);
     for (const char* name : {"one", "two", "three", "One"}) EXPECT_TRUE(xrefs.AddXRefProject(name, "/old"));
+    // Changes the folder of the existing project.
     EXPECT_TRUE(xrefs.AddXRefProject("two", "png", "/a/./b/../new"));
     ASSERT_EQ(xrefs.GetXRefProjectCount(), 4);
     EXPECT_STREQ(xrefs.GetXRefProjectName(1), "two");
@@ -73,14 +75,14 @@ TEST_F(XRefManager, ProjectKeepsItsPlaceWhenItsFolderChanges)
     EXPECT_EQ(xrefs.GetXRefProjectUrl("two"), nullptr);
 }
 
-TEST_F(XRefManager, FileEngineFindsTheProjects)
+TEST_F(XRefManager, EngineHookReturnsFolderOfProject)
 {
     xrefs.AddXRefProject(KZemXRefManager::sEmbeddedFileProject, "/media");
     EXPECT_STREQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "EmbeddedFileProject"), "/media");
     EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);
 }
 
-TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
+TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
 {
     folder.Write("p/flat.png");
     folder.Write("q/tex/deep.png");
@@ -89,12 +91,12 @@ TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
     xrefs.AddXRefProject("q", (folder / "q").c_str());
     const struct {
         std::string url;
-        const char* found;
+        const char* found;  // "-" if nothing is found.
     } cases[] = {
         {"flat.png", "/p/flat.png"},
         {"tex/deep.png", "/q/tex/deep.png"},
         {"tex\\deep.png", "/q/tex/deep.png"},
-        {"tex/flat.png", "/p/flat.png"},
+        {"tex/flat.png", "/p/flat.png"},  // No project contains "tex/flat.png".
         {"tex", "/q/tex"},
         {"deep.png", "-"},
         {"", "-"},
@@ -110,14 +112,15 @@ TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
     }
 }
 
-TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
+TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
 {
     Set(info.mDocumentEmbeddedUrl, folder / "embedded");
     Set(info.mDocumentUrl, folder / "before/scene.zem");
     Set(info.mSrcDocumentUrl, folder / "now/moved.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("tex/a.png", document), "-");
-    // Each is found before those that were there already.
+    // Create the file in each folder, from the last one that is searched to the first. The new file is always
+    // found before the existing ones.
     for (const std::string place : {"/project/tex/a.png", "/before/scene.zmf/tex/a.png", "/before/tex/a.png",
                                     "/now/moved.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
         folder.Write(place.substr(1));
@@ -125,8 +128,9 @@ TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
     }
 }
 
-TEST_F(XRefManager, NoLinkLeadsOutOfAMediaFolder)
+TEST_F(XRefManager, FilesInMediaFoldersAreNotFoundThroughSymbolicLinks)
 {
+    // The media folders of "a.zem" and "b.zem" are "a.zmf" and "b.zmf".
     folder.Write("home/key");
     folder.Write("a.zmf/own.png");
     std::filesystem::create_symlink(folder / "home/key", folder / "a.zmf/key");
@@ -138,9 +142,9 @@ TEST_F(XRefManager, NoLinkLeadsOutOfAMediaFolder)
     EXPECT_FALSE(xrefs.AddXRefProject(document));
 }
 
-TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
+TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
 {
-    // Another texture of that name must not be taken for it.
+    // A different texture with the same name as "new/tex/wood.png".
     folder.Write("elsewhere/wood.png");
     xrefs.AddXRefProject("elsewhere", (folder / "elsewhere").c_str());
     folder.Write("new/tex/wood.png");
@@ -163,7 +167,7 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
         {"/old/scene.zem", "/old/tex/", "/new/tex"},
-        // Not the /tmp of the machine.
+        // Must not find the system's folder "/tmp".
         {"/old/scene.zem", "/old/tmp/", "-"},
     };
     for (const auto& [oldDocument, url, found] : cases) {
@@ -171,25 +175,26 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         EXPECT_EQ(Resolve(url, document), found) << url;
     }
 
-    // The same within a project.
+    // The files can also have been moved to a project.
     folder.Write("project/tex/stone.png");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("/old/tex/stone.png", document), "/project/tex/stone.png");
-    // It comes before the place of the document.
+    // Projects are searched before the folder of the document.
     folder.Write("project/tex/wood.png");
     EXPECT_EQ(Resolve("/old/tex/wood.png", document), "/project/tex/wood.png");
 }
 
-TEST_F(XRefManager, PathFromALinkedFolderLeadsToTheFileThatWasFound)
+TEST_F(XRefManager, GetResolvedUrlKeepsDotDotAfterSymbolicLink)
 {
     folder.Write("real/scenes/scene.zem");
     folder.Write("real/a.png");
     std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
     Set(info.mDocumentUrl, folder / "link/scene.zem");
+    // Not "/a.png": after a symbolic link, ".." means the parent folder of the link's target.
     EXPECT_EQ(Resolve("..\\a.png", document), "/link/../a.png");
 }
 
-TEST_F(XRefManager, PropertyHoldsSeveralPaths)
+TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
 {
     folder.Write("b.png");
     Set(info.mDocumentUrl, folder / "scene.zem");
@@ -209,7 +214,7 @@ TEST_F(XRefManager, PropertyHoldsSeveralPaths)
     }
 }
 
-TEST_F(XRefManager, FilesAreFoundByTheBeginningOfTheirName)
+TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
 {
     folder.Write("now/tex/brick_diffuse.png");
     folder.Write("now/tex/brick_bump");
@@ -219,7 +224,7 @@ TEST_F(XRefManager, FilesAreFoundByTheBeginningOfTheirName)
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     const struct {
         std::string prefix;
-        const char* extension;
+        const char* extension;  // Null for any extension, empty for none.
         const char* found;
     } cases[] = {
         {"tex/Brick", ".PNG", "/now/tex/brick_diffuse.png"},
@@ -237,9 +242,10 @@ TEST_F(XRefManager, FilesAreFoundByTheBeginningOfTheirName)
     }
 }
 
-TEST_F(XRefManager, DocumentBringsItsMediaFolder)
+TEST_F(XRefManager, AddXRefProjectAddsMediaFolderOfDocument)
 {
     EXPECT_FALSE(xrefs.AddXRefProject(static_cast<KZemDocument*>(nullptr)));
+    // A document that wasn't read from a file has no media folder.
     EXPECT_FALSE(xrefs.AddXRefProject(document));
     Set(info.mSrcDocumentUrl, "/library/wood.zem");
     EXPECT_TRUE(xrefs.AddXRefProject(document));

@@ -4,7 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Engine, StartsWithoutAProject)
+TEST(Engine, NewEngineHasNoOpenProject)
 {
     const std::unique_ptr<KZem> file(KZemObjectCreate());
     EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
@@ -18,7 +18,7 @@ TEST(Engine, StartsWithoutAProject)
     EXPECT_EQ(size, 0u);
 }
 
-TEST(Engine, ArraysAreCompressedOnlyInVersion7)
+TEST(Engine, CompressArraysRequiresZem7Support)
 {
     KZem file;
     file.CompressArrays(true);
@@ -28,7 +28,7 @@ TEST(Engine, ArraysAreCompressedOnlyInVersion7)
     EXPECT_EQ(file.GetFieldRMaxChunkSize(), 2688);
 }
 
-TEST(Engine, RefusesFilesOfLaterVersions)
+TEST(Engine, RejectsFilesOfUnsupportedVersions)
 {
     const struct {
         uint32_t version;
@@ -55,9 +55,9 @@ TEST(Engine, RefusesFilesOfLaterVersions)
     }
 }
 
-TEST(Engine, ReportsTheBytesLostWithTheOldProject)
+TEST(Engine, ProjectResetReportsLostData)
 {
-    char block[20];
+    char block[20];  // Too small for the record.
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.ProjectReset();
