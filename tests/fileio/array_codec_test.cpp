@@ -74,7 +74,7 @@ TEST(ArrayCodec, CompressBufferSkipsGapsBetweenElements)
     }
 }
 
-TEST(ArrayCodec, OnlyOneChunkedCompressionCanBeInProgress)
+TEST(ArrayCodec, AllowsOnlyOneChunkedCompressionAtATime)
 {
     KZemFieldZlib codec;
     codec.CompressionLevel(10);  // Ignored, because the maximum is 9.

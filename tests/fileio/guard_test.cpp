@@ -4,7 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Guard, APasswordOpensTheSectionOnce)
+TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
 {
     std::string longest;
     for (int i = 1; i < 256; ++i) longest += char(i);
@@ -27,7 +27,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
             EXPECT_TRUE(file.IsPasswordProtected());
             EXPECT_FALSE(file.CheckPassword((password + "x").c_str()));
             EXPECT_TRUE(file.CheckPassword(password.c_str()));
-            EXPECT_TRUE(file.CheckPassword("whatever"));
+            EXPECT_TRUE(file.CheckPassword("whatever"));  // Already unlocked.
             EXPECT_FALSE(file.IsPasswordProtected());
             EXPECT_TRUE(file.ProjectCloseSection());
             EXPECT_TRUE(file.ProjectOpenMainSection());
@@ -35,7 +35,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
     }
 }
 
-TEST(Guard, StoredScenesStillOpen)
+TEST(Guard, ScenesFromEarlierVersionsCanStillBeOpened)
 {
     for (const char* name : {"binary.zem", "encrypted.zem"}) {
         std::string scene = ReadStoredScene(name);
@@ -50,7 +50,7 @@ TEST(Guard, StoredScenesStillOpen)
     }
 }
 
-TEST(Guard, ScenesWithoutAPasswordTakeAny)
+TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
 {
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
         std::string scene = WriteScene(
@@ -62,15 +62,17 @@ TEST(Guard, ScenesWithoutAPasswordTakeAny)
     }
 }
 
-TEST(Guard, TheStampTiesTheSectionToItsTime)
+TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
 {
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
-    // Zeros fill the place between the stamp and the numbers.
+    // The footer starts at `numbers`. There are only zeros between the stamp and the footer.
     const size_t stamp = whole.find_last_not_of('\0', numbers - 1) - 15;
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
 
+    // `id` and `time` are the positions of the values. 6 bytes before them are the names of the records, so
+    // the library doesn't find a record if this byte is changed.
     const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
         for (const size_t position : positions) scene[position] ^= 1;
         return scene;
@@ -88,7 +90,8 @@ TEST(Guard, TheStampTiesTheSectionToItsTime)
         {"no time", changed(whole, {time - 6}), false},
         {"neither", changed(whole, {id - 6, time - 6}), false},
         {"damaged id", changed(whole, {id - 4}), false},
-        // Another program's trailer: it makes its stamps in its own way.
+        // With the trailer of another program, the stamp isn't checked, because the program can calculate it
+        // differently.
         {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
         {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
         {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
@@ -102,7 +105,7 @@ TEST(Guard, TheStampTiesTheSectionToItsTime)
     }
 }
 
-TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
+TEST(Guard, ChecksumOfEncryptedFileIsCheckedOnRequest)
 {
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     EXPECT_EQ(scene.find("Number"), std::string::npos);
@@ -110,6 +113,7 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr, false));
     EXPECT_TRUE(file.IsEncrypted());
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+    // The scene has no checksum yet.
     EXPECT_FALSE(file.ProjectOpen(scene.data(), scene.size(), nullptr, true));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eWrongCrc);
 
@@ -117,12 +121,12 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     const std::string path = folder.Write("scene.zem", scene);
     KChainedFile base;
     ASSERT_TRUE(base.Open(path.c_str(), "r+b"));
-    ASSERT_TRUE(KCrcFile(0, &base, KChainedFile::eWrite, false).Close());
+    ASSERT_TRUE(KCrcFile(0, &base, KChainedFile::eWrite, false).Close());  // Appends the checksum.
     EXPECT_TRUE(file.ProjectOpen(path.c_str(), nullptr, true));
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
 
-TEST(Guard, FootersMayStandFurtherBehindTheStamp)
+TEST(Guard, OpensSceneWithAdditionalPaddingBeforeFooter)
 {
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); });
     constexpr size_t kFooterSize = 144;
@@ -132,7 +136,7 @@ TEST(Guard, FootersMayStandFurtherBehindTheStamp)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
 
-TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
+TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
 {
     const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     const size_t header = whole.find("OtherFlags");
@@ -146,9 +150,9 @@ TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
     }
 }
 
-TEST(Guard, OneReadThatFailsIsAnErrorOrMended)
+TEST(Guard, FailedReadNeverLosesContentSilently)
 {
-    /// A drive that fails once.
+    /// A file that returns no data for a single read. `failing` is the number of this read, starting with 1.
     class Drive : public KFile {
     public:
         explicit Drive(int failing) : mLeft(failing) {}

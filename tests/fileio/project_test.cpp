@@ -20,7 +20,7 @@ void WriteNumber(const std::string& path, int number)
     EXPECT_TRUE(file.ProjectClose());
 }
 
-/// A file that was saved in that year, or doesn't tell.
+/// Returns an ASCII scene that was saved in `year`. If `year` is 0, the scene doesn't contain this time.
 std::string MakeText(int number, int year)
 {
     const std::string time =
@@ -35,7 +35,7 @@ int ReadNumber(const std::string& path)
     return file.ProjectOpen(path.c_str(), nullptr) ? file.FieldReadI("Number", -1) : -2;
 }
 
-/// The numbers that the extension sections hold.
+/// Returns the numbers in the extension sections.
 std::vector<int> ReadSections(KZem& file)
 {
     std::vector<int> numbers;
@@ -47,7 +47,7 @@ std::vector<int> ReadSections(KZem& file)
     return numbers;
 }
 
-/// Information that reads more of the header.
+/// Reads additional records from the header. If `mAnswer` is false, the file is rejected.
 class Information : public KZemFileHeaderInfo {
 public:
     bool ReadExtendedHeaderInformation(KZem* file) override
@@ -64,7 +64,7 @@ public:
 
 }  // namespace
 
-TEST(Project, TheHeaderCarriesItsInformation)
+TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
 {
     gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
     KZemFileHeaderInfo written;
@@ -105,7 +105,7 @@ TEST(Project, TheHeaderCarriesItsInformation)
     gZemEngineHooks = KZemEngineHooks();
 }
 
-TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
+TEST(Project, HeaderVersionDeterminesWhichFieldsAreRead)
 {
     const struct {
         int headerVersion;
@@ -140,17 +140,18 @@ TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
         EXPECT_FALSE(info.mDefaultRenderResolution.mValid);
         EXPECT_STREQ(info.mCreator, c.creator);
         if (c.error != KZem::eNoError) continue;
-        // The first header knows of no version below 6, and the extension doesn't tell.
+        // The header contains 3000 in all files before version 6. The footer contains the exact version.
         EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
         EXPECT_EQ(info.mFileVersion, 5800);
         EXPECT_EQ(info.mMore, 0);
 
+        // A host can reject the file.
         info.mAnswer = false;
         EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, false, true, &info));
     }
 }
 
-TEST(Project, NewFilesHaveAKnownVersion)
+TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -175,7 +176,7 @@ TEST(Project, NewFilesHaveAKnownVersion)
     }
 }
 
-TEST(Project, NamesLeadToFilesAndToOlderFolders)
+TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene", 1);
@@ -183,7 +184,8 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     EXPECT_EQ(ReadNumber(folder / "scene"), 1);
     EXPECT_EQ(ReadNumber(folder / "scene.zem"), 1);
 
-    // What was saved last counts, by what the files tell themselves.
+    // Old versions of the library stored a scene in a folder, as "Project.txt" or "Project.bin". If there is
+    // also a file, the scene that was saved later is opened.
     folder.Write("scene.zem", MakeText(1, 2020));
     std::filesystem::create_directory(folder / "scene.zmd");
     WriteNumber(folder / "Project", 2);
@@ -207,7 +209,7 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
 }
 
-TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
+TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("old.zem", "Number: 5\n");
@@ -232,7 +234,7 @@ TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
     EXPECT_TRUE(file.ProjectClose());
 }
 
-TEST(Project, StreamsAreReadWhereTheyStand)
+TEST(Project, ReadsProjectFromStream)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene.zem", 5);
@@ -243,11 +245,11 @@ TEST(Project, StreamsAreReadWhereTheyStand)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
     EXPECT_TRUE(file.ProjectCloseSection());
-    EXPECT_FALSE(file.ProjectCreateExtensionSection());
+    EXPECT_FALSE(file.ProjectCreateExtensionSection());  // The stream is open only for reading.
     EXPECT_TRUE(file.ProjectClose());
 }
 
-TEST(Project, AStreamThatDidntOpenIsLetGo)
+TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
 {
     class Stream : public KFile {
     public:
@@ -263,7 +265,7 @@ TEST(Project, AStreamThatDidntOpenIsLetGo)
     {
         KZem file;
         EXPECT_FALSE(file.ProjectOpen(&stream, nullptr));
-        // Its owner may delete it now.
+        // The owner of the stream can delete it now.
         stream.mQuestions = 0;
         EXPECT_EQ(file.ProjectGetSectionVersion(0), 9000);
         EXPECT_FALSE(file.ProjectOpenMainSection());
@@ -271,19 +273,20 @@ TEST(Project, AStreamThatDidntOpenIsLetGo)
     EXPECT_EQ(stream.mQuestions, 0);
 }
 
-TEST(Project, ANameMayComeFromTheProjectBefore)
+TEST(Project, AcceptsFileNameReturnedByGetFullFilePath)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene", 1);
     KZem file;
     ASSERT_TRUE(file.ProjectOpen((folder / "scene").c_str(), nullptr));
+    // `GetFullFilePath` returns a buffer of `file`, which each of these calls clears.
     ASSERT_TRUE(file.ProjectCreate(file.GetFullFilePath("second"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectCreateDirect(file.GetFullFilePath("third"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectOpen(file.GetFullFilePath("second"), nullptr));
     EXPECT_TRUE(file.ProjectOpenDirect(file.GetFullFilePath("third"), nullptr));
 }
 
-TEST(Project, ValuesThatCanNoLongerBeReadAreAnError)
+TEST(Project, ReadingValueFromTruncatedFileReportsError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -300,8 +303,9 @@ TEST(Project, ValuesThatCanNoLongerBeReadAreAnError)
     }
 }
 
-TEST(Project, ATextThatEndsBeforeItsSizeIsDamaged)
+TEST(Project, AsciiStreamThatEndsBeforeItsReportedSizeIsCorrupted)
 {
+    /// Returns no data after the first 400000 bytes.
     class Stream : public KFile {
         uint64_t Read(void* buffer, uint64_t count) override
         {
@@ -317,7 +321,7 @@ TEST(Project, ATextThatEndsBeforeItsSizeIsDamaged)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
 }
 
-TEST(Project, SectionsAreAddedToFilesOfOurOwn)
+TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -337,6 +341,7 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
     for (const int index : {-1, 2, INT32_MAX}) EXPECT_FALSE(file.ProjectOpenExtensionSection(index));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eSectionDoesNotExist);
+    // After an error, the last section isn't replaced.
     EXPECT_FALSE(file.ProjectCreateExtensionSection(true));
     file.GetError().ClearLastError();
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
@@ -356,7 +361,7 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadNumber(path), 0);
 }
 
-TEST(Project, AFileThatEndsInItsHeaderDoesntOpen)
+TEST(Project, FileTruncatedInHeaderCantBeOpened)
 {
     std::string scene = WriteScene([](KZem&) {}).substr(0, 200);
     KZem file;
@@ -364,7 +369,7 @@ TEST(Project, AFileThatEndsInItsHeaderDoesntOpen)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
 }
 
-TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
+TEST(Project, HeaderIsWrittenOnlyOnceAndOnlyToNewFiles)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -379,12 +384,13 @@ TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
 
         file.GetError().ClearLastError();
         ASSERT_TRUE(file.ProjectCreate((folder / "new").c_str(), nullptr, true, false));
-        EXPECT_FALSE((file.*step)());
+        EXPECT_FALSE((file.*step)());  // `ProjectCreate` has already written the header.
     }
 }
 
-TEST(Project, OtherFilesStayAsTheyAre)
+TEST(Project, ExtensionSectionsCantBeAddedToUnsupportedFiles)
 {
+    // Supported files are binary, not encrypted, and end with a footer of this library.
     const std::string own = WriteScene([](KZem&) {});
     std::string foreign = own;
     foreign.back() ^= 1;
@@ -404,13 +410,14 @@ TEST(Project, OtherFilesStayAsTheyAre)
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_EQ(folder.Read("scene.zem"), scene);
     }
+    // A block of memory that is passed to `ProjectOpen` can't grow.
     std::string inMemory = own;
     KZem file;
     ASSERT_TRUE(file.ProjectOpen(inMemory.data(), inMemory.size(), nullptr, false, false));
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
 }
 
-TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
+TEST(Project, ProjectCloseReturnsSizeOfSceneInsteadOfBlock)
 {
     for (const bool encrypted : {false, true}) {
         constexpr unsigned int kSize = 100000;
@@ -431,7 +438,7 @@ TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
     }
 }
 
-TEST(Project, ABlockThatNobodyTookIsFreed)
+TEST(Project, AllocatedMemoryIsFreedIfCallerDoesntRequestBlock)
 {
     static int blocks;
     blocks = 0;
@@ -450,7 +457,7 @@ TEST(Project, ABlockThatNobodyTookIsFreed)
     EXPECT_EQ(blocks, 0);
 }
 
-TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
+TEST(Project, ProjectCloseFailsIfBlockIsStillOpen)
 {
     const TemporaryFolder folder;
     KZem file;
@@ -461,7 +468,7 @@ TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eInvalidData);
 }
 
-TEST(Project, AFullDiskIsReported)
+TEST(Project, ProjectCloseReportsFullDisk)
 {
     const TemporaryFolder folder;
     std::string noise(1000000, 'x');
@@ -503,7 +510,7 @@ TEST(Project, AFullDiskIsReported)
         for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
             if (form == eAsciiScene && c.binary) continue;
             for (const size_t limit : {0, 100, 300000}) {
-                if (c.what == cases[0].what && limit == 300000) continue;
+                if (c.what == cases[0].what && limit == 300000) continue;  // The header fits.
                 const DiskLimit disk(limit);
                 KZem file;
                 file.Zem7Support(true);
@@ -517,7 +524,7 @@ TEST(Project, AFullDiskIsReported)
     }
 }
 
-TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
+TEST(Project, ExtensionSectionThatDoesntFitOnDiskIsRemoved)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -539,7 +546,7 @@ TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
     }
 }
 
-TEST(Project, ANewFileKeepsTheSectionsBeforeOneThatDoesntFit)
+TEST(Project, NewFileKeepsSectionsWrittenBeforeDiskWasFull)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -558,7 +565,7 @@ TEST(Project, ANewFileKeepsTheSectionsBeforeOneThatDoesntFit)
     }
 }
 
-TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
+TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene";
@@ -611,7 +618,7 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }
 
-TEST(Project, AnEngineThatHoldsAnErrorLeavesTheTargetAlone)
+TEST(Project, ProjectCreateKeepsExistingFileAfterEarlierError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
