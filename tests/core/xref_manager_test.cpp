@@ -62,9 +62,11 @@ TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
     ASSERT_EQ(xrefs.GetXRefProjectCount(), 4);
     EXPECT_STREQ(xrefs.GetXRefProjectName(1), "two");
     EXPECT_STREQ(xrefs.GetXRefProjectUrl(1), "/a/new");
+    // Names are case-sensitive, so "One" is another project than "one".
     EXPECT_TRUE(xrefs.RemoveXRefProject("one"));
     EXPECT_FALSE(xrefs.RemoveXRefProject("one"));
     EXPECT_STREQ(xrefs.GetXRefProjectName(0), "two");
+    // Three projects are left, so these indices are invalid.
     for (const int index : {-1, 3}) {
         EXPECT_EQ(xrefs.GetXRefProjectName(index), nullptr);
         EXPECT_EQ(xrefs.GetXRefProjectUrl(index), nullptr);
@@ -75,11 +77,11 @@ TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
     EXPECT_EQ(xrefs.GetXRefProjectUrl("two"), nullptr);
 }
 
-TEST_F(XRefManager, EngineHookReturnsFolderOfProject)
+TEST_F(XRefManager, EngineHookReturnsFolderOfAddedProject)
 {
     xrefs.AddXRefProject(KZemXRefManager::sEmbeddedFileProject, "/media");
     EXPECT_STREQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "EmbeddedFileProject"), "/media");
-    EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);
+    EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);  // Not added.
 }
 
 TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
@@ -97,11 +99,12 @@ TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
         {"tex/deep.png", "/q/tex/deep.png"},
         {"tex\\deep.png", "/q/tex/deep.png"},
         {"tex/flat.png", "/p/flat.png"},  // No project contains "tex/flat.png".
-        {"tex", "/q/tex"},
-        {"deep.png", "-"},
+        {"tex", "/q/tex"},                // Folders are found too.
+        {"deep.png", "-"},                // Only in a subfolder of a project.
         {"", "-"},
         {"gone/", "-"},
         {folder / "q/flat.png", "/q/flat.png"},
+        // Absolute paths that don't exist: only the file name is searched for.
         {"/nowhere/flat.png", "/p/flat.png"},
         {"C:\\work\\flat.png", "/p/flat.png"},
         {"\\\\server\\share\\flat.png", "/p/flat.png"},
@@ -139,6 +142,7 @@ TEST_F(XRefManager, FilesInMediaFoldersAreNotFoundThroughSymbolicLinks)
     Set(info.mSrcDocumentUrl, folder / "b.zem");
     EXPECT_EQ(Resolve("own.png", document), "/a.zmf/own.png");
     EXPECT_EQ(Resolve("key", document), "-");
+    // The media folder "b.zmf" is itself a link, so it can't become a project.
     EXPECT_FALSE(xrefs.AddXRefProject(document));
 }
 
@@ -152,10 +156,11 @@ TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
     folder.Write("new/scene.zmf/sand.png");
     folder.Write("media/stone.png");
     Set(info.mSrcDocumentUrl, folder / "new/scene.zem");
+    // The document was moved from `oldDocument` to "new/scene.zem". `url` is the old path of a file.
     const struct {
         const char* oldDocument;
         const char* url;
-        const char* found;
+        const char* found;  // "-" if nothing is found.
     } cases[] = {
         {"/old/scene.zem", "/old/tex/wood.png", "/new/tex/wood.png"},
         {"/old/scenes/scene.zem", "/old/scenes/tex/../tex/wood.png", "/new/tex/wood.png"},
@@ -163,6 +168,7 @@ TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
         {"\\\\server\\old\\scene.zem", "\\\\server\\old\\tex\\wood.png", "/new/tex/wood.png"},
         {"/old/scenes/scene.zem", "/old/media/stone.png", "/media/stone.png"},
         {"/old/other.zem", "/old/other.zmf/sand.png", "/new/scene.zmf/sand.png"},
+        // Files that weren't next to the document are found by their names.
         {"C:\\old\\scene.zem", "D:\\library\\beside.png", "/new/beside.png"},
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
@@ -201,12 +207,13 @@ TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
     KZemObject* object = KZemCollection::Create(document, "textures");
     for (const KZemDataType& type : {DTString, DTUri}) {
         const KZemProperty urls = KZemProperty::Create(object, type.GetName(), type);
-        Set(urls, "/x/a.png|tex/../b.png");
+        Set(urls, "/x/a.png|tex/../b.png");  // Two paths, separated by `|`.
         ASSERT_EQ(KZemXRefManager::GetUrlCount(urls), 2);
         EXPECT_EQ(KZemXRefManager::GetUrl(urls, 1), "b.png");
         EXPECT_EQ(KZemXRefManager::GetUrl(urls, 2), "");
         EXPECT_FALSE(KZemXRefManager::IsRelativeUrl(urls, 0));
         EXPECT_TRUE(KZemXRefManager::IsRelativeUrl(urls, 1));
+        // Only "b.png" exists.
         KString result;
         EXPECT_FALSE(xrefs.GetResolvedUrl(urls, 0, result));
         EXPECT_TRUE(xrefs.GetResolvedUrl(urls, 1, result));
@@ -218,14 +225,14 @@ TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
 {
     folder.Write("now/tex/brick_diffuse.png");
     folder.Write("now/tex/brick_bump");
-    folder.Write("now/tex/brick.png/folder");
+    folder.Write("now/tex/brick.png/folder");  // "brick.png" is a folder, so it never matches.
     folder.Write("project/Brick.tif");
     Set(info.mDocumentUrl, folder / "now/scene.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     const struct {
         std::string prefix;
         const char* extension;  // Null for any extension, empty for none.
-        const char* found;
+        const char* found;      // "-" if nothing is found.
     } cases[] = {
         {"tex/Brick", ".PNG", "/now/tex/brick_diffuse.png"},
         {"tex/brick", nullptr, "/now/tex/brick_bump"},
@@ -250,6 +257,7 @@ TEST_F(XRefManager, AddXRefProjectAddsMediaFolderOfDocument)
     Set(info.mSrcDocumentUrl, "/library/wood.zem");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/library/wood.zmf");
+    // The document has another media folder than the one next to its file.
     Set(info.mDocumentEmbeddedUrl, "/media");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/media");

@@ -91,7 +91,7 @@ TEST_F(Guide, PrintTreeShowsNamesAndTypesOfNodes)
     EXPECT_THAT(Capture([&] { PrintTree(scene); }), HasSubstr("\n  square: Mesh\n    child: "));
 }
 
-TEST_F(Guide, TriangleWindingMatchesNormalsInMirroredNode)
+TEST_F(Guide, ReadTrianglesAppliesMirroringAndScalingOfParent)
 {
     KZemNode* parent = AddNode(scene->GetRootNode(), "parent", {});
     parent->SetDefaultS({-1, 1, 2});
@@ -107,6 +107,7 @@ TEST_F(Guide, TriangleWindingMatchesNormalsInMirroredNode)
         const double side = 10 * vertex.mUV.x * std::sqrt(0.5);
         EXPECT_THAT(vertex.mPosition, IsNear(-100 - side, 10 * vertex.mUV.y, -2 * side));
     }
+    // The vertices are still in counterclockwise order around their normals, in spite of the mirroring.
     for (size_t i = 0; i < vertices.size(); i += 3) {
         const KZemVector4& first = vertices[i].mPosition;
         KZemVector4 outward =
@@ -142,6 +143,7 @@ TEST_F(Guide, GetViewProjectionCentersTargetOfCamera)
     };
     const double depth = project(target).z, height = project(above).y;
     EXPECT_GT(height, 0.1);
+    // The image stays the same when the scene is converted to another unit or other axes.
     const std::function<void()> conversions[] = {[] {}, [&] { ConvertToMeters(scene); },
                                                  [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
     for (const auto& convert : conversions) {
@@ -164,7 +166,9 @@ TEST_F(Guide, AddCameraAndLightPointsBothAtSquare)
     const KZemXMatrix lampWorld = lamp->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     KZemVector4 toLamp = lampWorld.GetT() - square->GetGlobalFromDefaultTake().GetT();
     toLamp.Normalize();
+    // Lights shine along their negative Y axis, so the Y axis points away from the square.
     EXPECT_THAT(lampWorld.GetRow(1), IsNear(toLamp.x, toLamp.y, toLamp.z));
+    // The whole square is in the view of the camera, and faces the light.
     const std::vector<Vertex> vertices = ReadTriangles(*square);
     EXPECT_EQ(vertices.size(), 6u);
     for (const Vertex& vertex : vertices) {
@@ -185,6 +189,7 @@ TEST_F(Guide, PrintMotionAndSetPoseApplyRotationOfParent)
         scene->SetCurrentTake(take);
     }
     EXPECT_EQ(Capture([&] { PrintTakes(scene); }), "Run\nWalk\n");
+    // The keys are added to the current take, "Walk".
     KZemNode* arm = AddNode(scene->GetRootNode(), "arm", {});
     KZemNode* hand = AddNode(arm, "hand", {10, 0, 0});
     AddKey(arm, 0, 0);
@@ -195,6 +200,7 @@ TEST_F(Guide, PrintMotionAndSetPoseApplyRotationOfParent)
 
     SetPose(scene, Seconds(2.0 / 30));
     EXPECT_THAT(hand->GetGlobalFromDefaultTake().GetT(), IsNear(5, 5 * std::sqrt(3), 0));
+    // `SetPose` doesn't change the animation.
     EXPECT_EQ(Capture([&] { PrintMotion(scene, hand); }), motion);
 }
 
@@ -217,7 +223,7 @@ TEST_F(Guide, SetPoseAppliesWeightsOfMorphTargets)
         EXPECT_THAT(vertex.mPosition, IsNear(100 + 5 * vertex.mUV.x, 5 * vertex.mUV.y, 4));
 }
 
-TEST_F(Guide, SkinningWithGetBoneMatricesMatchesReadTriangles)
+TEST_F(Guide, GetBoneMatricesAndGetInfluencesReproduceDeformedMesh)
 {
     KZemNode* node = AddSquareNode();
     node->SetDefaultR({0, 0, 30});
@@ -246,6 +252,7 @@ TEST_F(Guide, SkinningWithGetBoneMatricesMatchesReadTriangles)
     }
     SetPose(scene, Seconds(1));
 
+    // The functions also work after a conversion to other axes.
     const std::function<void()> conversions[] = {[] {}, [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
     for (const auto& convert : conversions) {
         SCOPED_TRACE(&convert - conversions);
@@ -258,6 +265,7 @@ TEST_F(Guide, SkinningWithGetBoneMatricesMatchesReadTriangles)
         const auto influences = GetInfluences(*node->GetMesh());
         const std::vector<Vertex> vertices = ReadTriangles(*node);
         ASSERT_EQ(vertices.size(), 6u);
+        // Deform each point with its bones, and compare the result with the deformed mesh.
         for (int i = 0; i < 6; ++i) {
             const int index = geometry.GetCorner(i / 3, i % 3).mControlPoint;
             const KZemVector4 point = geometry.GetMesh()->GetControlPoints()[index];
@@ -278,10 +286,10 @@ TEST_F(Guide, ConvertToMetersConvertsAxesAndUnit)
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     KZemNode* node = AddNode(scene->GetRootNode(), "", {100, 200, 300});
     ConvertToMeters(scene);
-    EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));
+    EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));  // Meters, with Y up.
 }
 
-TEST_F(Guide, SaveEmbedsImagesAfterEmbedTextures)
+TEST_F(Guide, SaveEmbedsImagesOnlyAfterCallOfEmbedTextures)
 {
     AddSquareNode();
     for (const bool isEmbedded : {false, true}) {

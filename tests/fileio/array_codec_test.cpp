@@ -91,6 +91,7 @@ TEST(ArrayCodec, AllowsOnlyOneChunkedCompressionAtATime)
     cookie = codec.StartCompressBuffer();
     EXPECT_TRUE(cookie) << "the first run is over";
     codec.EndCompressBuffer(cookie);
+    // After the end, the cookie is no longer valid.
     EXPECT_EQ(codec.CompressBufferChunk(cookie, consumer, "0", 1, 1, 0, 1), 0) << "so is the second";
 }
 
@@ -102,6 +103,7 @@ TEST(ArrayCodec, FailsIfConsumerAcceptsOnlyPartOfTheOutput)
         TextConsumer consumer(capacity);
         EXPECT_LT(codec.CompressBuffer(consumer, data.data(), int(data.size()), 1, 0, 1), 0) << capacity;
 
+        // Decompression fails too, but fills the buffer with the start of the data.
         const std::string stream = Compress(data);
         std::string block(capacity, ' ');
         KZemFieldZlibBufferConsumer buffer(block.data(), int(capacity));
@@ -125,8 +127,8 @@ TEST(ArrayCodec, DecompressesOnlyCompleteIntactStreams)
         {stream, int(data.size()), true, true},
         {stream, int(data.size()) + 1, true, false},
         {stream, int(data.size()) - 1, false, false},
-        {stream + "x", int(data.size()), false, false},
-        {stream.substr(0, stream.size() - 1), int(data.size()), false, false},
+        {stream + "x", int(data.size()), false, false},                         // Another byte after the end.
+        {stream.substr(0, stream.size() - 1), int(data.size()), false, false},  // Truncated.
         {damaged, int(data.size()), false, false},
         {"", 0, false, false},
     };

@@ -28,7 +28,7 @@ uint32_t ReadNumber(const std::string& content, size_t at, bool swap)
 
 }  // namespace
 
-TEST(ArrayWriter, WritesNumberTypesInBinaryAndAscii)
+TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
 {
     const int64_t longs[] = {-1, 2};
     const signed char bytes[] = {-1, 2};
@@ -94,6 +94,7 @@ TEST(ArrayWriter, StrideSkipsDataBetweenElements)
                     file.CompressArrays(compress);
                     file.FieldWriteArrayI(5000, data.data(), strided ? 3 : 4, strided ? 16 : 0);
                 });
+                // The header: number of values, encoding (1 if compressed), and size in bytes.
                 const uLong size = expected.size() * sizeof(int);
                 ASSERT_EQ(ReadNumber(value, 1, swap), expected.size());
                 ASSERT_EQ(ReadNumber(value, 5, false), compress ? 1u : 0u);
@@ -124,7 +125,7 @@ TEST(ArrayWriter, OnlyLargeArraysAreCompressed)
     const std::vector<double> data(300);
     const struct {
         int count;
-        int minimum;
+        int minimum;  // In bytes.
         bool compressed;
     } cases[] = {{300, 1024, true}, {128, 1024, true}, {127, 0, false}, {300, 2401, false}};
     for (const auto& c : cases) {
@@ -134,6 +135,7 @@ TEST(ArrayWriter, OnlyLargeArraysAreCompressed)
             file.CompressLevel(77);  // Invalid, so the default is used.
             file.FieldWriteArrayD(c.count, data.data());
         });
+        // This byte is the encoding: 1 if the array is compressed.
         EXPECT_EQ(value[5], c.compressed) << c.count << " " << c.minimum;
     }
 }
@@ -181,6 +183,7 @@ TEST(ArrayWriter, RejectsInvalidArraysWithErrorMessage)
         EXPECT_STREQ(sink->GetLastErrorString(), c.error);
         EXPECT_EQ(sink.Content().size(), 13u);  // Only the header of the record.
     }
+    // An array can only be written inside a record.
     RecordSink sink;
     sink->FieldWriteArrayI(1, &one);
     EXPECT_STREQ(sink->GetLastErrorString(), "Write field error : Field not opened");

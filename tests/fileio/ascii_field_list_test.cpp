@@ -12,6 +12,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+/// Parses the records and returns them as text, followed by " damaged" if the list is damaged.
 std::string Parse(const std::string& text)
 {
     TextFile file(text);
@@ -26,19 +27,19 @@ TEST(AsciiFieldList, ParsesRecordsAndValues)
 {
     const struct {
         const char* text;
-        const char* records;  // Sorted by name.
+        const char* records;  // "name:value,value{nested records}", sorted by name.
     } cases[] = {
         {"", ""},
         {"; a comment: 1\n\n  ; another {\nA: 1\n", "A:1"},
         {"A: 1, \"x{b\"\nB: 2,3", "A:1,x{b B:2,3"},
-        {"A: 1;2\n", "A:1;2"},
+        {"A: 1;2\n", "A:1;2"},  // Only a line that starts with `;` is a comment.
         {"Model: 5, \"Cube\" {\n    Name: \"a\"\n    In: {\n        B: 1\n    }\n}\nAfter: 6\n",
          "After:6 Model:5,Cube{In{B:1} Name:a}"},
         {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},
         // Values can continue on the next lines.
         {"A: 1,\n   2\n   ,3\nB: 4\n", "A:1,2,3 B:4"},
         {"A: \"&quot;x&lf;y&cr;&amp;&\"\n", "A:\"x\ny\r&amp;&"},
-        {"A: \"\",,1,\"\"\n", "A:,1,"},
+        {"A: \"\",,1,\"\"\n", "A:,1,"},  // Empty values need quotes.
         {"Take 001: 5\n\"Take 002\": 6\n", "Take 001:5 Take 002:6"},
         {"A: b c d\n", "A:b,c,d"},
         // All kinds of line ends.
@@ -65,6 +66,7 @@ TEST(AsciiFieldList, ReportsTruncatedTextAndUnbalancedBraces)
         const char* records;
     } cases[] = {
         {"A: 1 {\n B: 2\n", "A:1{B:2} damaged"},
+        // A closing brace ends the list. Only comments and blanks can follow.
         {"A: 1\n}\n; a comment\n\n", "A:1"},
         {"A: 1\n}\nB: 2\n", "A:1 damaged"},
         {"A: 1\n} }", "A:1 damaged"},
@@ -115,7 +117,7 @@ TEST(AsciiFieldList, MemoryForLongLineDoesntGrowWithNesting)
     constexpr int kLevels = 10;
     constexpr size_t kLine = 5'000'000;
     TextFile file(std::string(kLevels, '{') + std::string(kLine, 'x') + std::string(kLevels, '}'));
-    static size_t held;
+    static size_t held;  // The number of allocated bytes.
     held = 0;
     SetReallocHandler([](void* block, size_t size) {
         held -= malloc_usable_size(block);
@@ -151,6 +153,7 @@ TEST(AsciiFieldList, TextIsNotReadAgainForEachNestedBlock)
         list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
     ASSERT_TRUE(list);
     EXPECT_EQ(list->GetField(0)->GetInstanceCount(), 1000);
+    // Each of the 10 levels contains nearly the whole text.
     EXPECT_LT(file.mReadCount, 3 * text.size());
 }
 
@@ -160,8 +163,8 @@ TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
     const char* const cases[] = {
         "A: { B: 1 { #\n} 2, \"}\" C: 3 { D: 4 }\n}\nE: 5\n",
         "A: { B: { C: { #\n}} D: \"{\" { \"}\", 6\n #\n}} E: 5",
-        // The text after the first brace starts with a comment, but only the block itself treats this text as
-        // a comment. Its parent counts the braces there.
+        // A comment directly after an opening brace. The block skips the comment, but its parent counts the
+        // braces in the comment.
         "A: {;} {\n B: { #\n}\n} C: 1\n}\n",
         "A: { ; {\n B: { #\n}\n} C: 1\n}\nD: 2 }\n",
         // Truncated, or with too many closing braces.
@@ -184,17 +187,17 @@ TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
     }
 }
 
-TEST(AsciiFieldList, SetPositionToFirstBlockRequiresExactName)
+TEST(AsciiFieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
     const struct {
         const char* text;
         const char* name;
-        const char* records;
+        const char* records;  // The records in the block, or "none" if the function fails.
     } cases[] = {
         {"; head\nExtension: {\n A: 1\n B: {\n }\n}\nC: 2\n", "Extension", "A:1 B{}"},
         {"Extension: {\n A: 1\n}\n", "extension", "none"},
         {"Other: 1\nExtension: {\n}\n", "Extension", "none"},
-        {"Extension: 1\n", "Extension", "none"},
+        {"Extension: 1\n", "Extension", "none"},  // No block.
         {"", "", "none"},
     };
     for (const auto& c : cases) {
@@ -218,9 +221,11 @@ TEST(AsciiFieldList, ConvertsValuesToRequestedNumberType)
         uint64_t asUnsignedLong;
         double asDouble;
     } cases[] = {
+        // Integers end before a decimal point or an exponent.
         {"12.5", 12, 12, 12, 12, 12, 12.5},
         {"-1", -1, 4294967295u, -1, -1, UINT64_MAX, -1},
         {"4294967295", -1, 4294967295u, -1, 4294967295, 4294967295, 4294967295.0},
+        // The 32-bit types are limited to 4294967295, which is -1 as an `int`.
         {"4294967296", -1, 4294967295u, -1, 4294967296, 4294967296, 4294967296.0},
         {"18446744073709551615", -1, 4294967295u, -1, INT64_MAX, UINT64_MAX, 18446744073709551615.0},
         {"70000", 70000, 70000, 4464, 70000, 70000, 70000},  // 4464 has the same low 16 bits.
@@ -250,6 +255,7 @@ TEST(AsciiFieldList, RawValuesAreDecodedFromBase64)
         const char* text;
         const char* data;
     } cases[] = {{"\"YWJj\"", "abc"}, {"\"YQ==\"", "a"}, {"\"\"", nullptr}, {"\"YQ\"", nullptr}};
+    // "YQ" is invalid, because the padding is missing.
     for (const auto& c : cases) {
         TextFile file(std::string("A: ") + c.text + "\n");
         KZemFieldList list(file, 0, file.Size(), false, false);
@@ -264,6 +270,8 @@ TEST(AsciiFieldList, RawValuesAreDecodedFromBase64)
     }
 }
 
+/// Reads the first value of the first record as an array. `damaged` is whether the array must be reported as
+/// damaged.
 template <typename T>
 void ExpectArray(const std::string& text, const std::vector<T>& numbers, bool damaged = false)
 {
@@ -292,7 +300,7 @@ TEST(AsciiFieldList, ReadsArraysAndReportsDamage)
     ExpectArray<int>("A: *0 {\na: \n} ", {});
     ExpectArray<int>("A: *x", {});
     ExpectArray<int>("A: \"x\"", {});
-    // Damaged arrays.
+    // Damaged arrays, which are reported (`true`) and read as empty.
     ExpectArray<int>("A: *4 {\na: 1,2,3\n}", {}, true);
     ExpectArray<int>("A: *2 {\na: 1,2,3\n}", {}, true);
     ExpectArray<int>("A: *2 {\na: 1\nb: 2\n}", {}, true);

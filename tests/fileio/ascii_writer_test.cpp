@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 TEST(AsciiWriter, WritesIndentedRecordsWithBlocksInBraces)
 {
     RecordSink sink(eAscii);
-    sink->WriteComments("");
+    sink->WriteComments("");  // An empty line.
     sink->WriteComments(" 100%d");
     sink->FieldWriteBegin("Objects");
     sink->FieldWriteBlockBegin();
@@ -96,6 +96,7 @@ TEST(AsciiWriter, LargestDoubleCanBeReadBack)
     const double* array = file.FieldReadArrayD(count);
     EXPECT_EQ(std::vector<double>(array, array + count), std::vector<double>(numbers, numbers + 3));
     file.FieldReadEnd();
+    // The next larger number is infinite.
     EXPECT_EQ(file.FieldReadD("Larger", 0.0), HUGE_VAL);
 }
 

@@ -38,12 +38,14 @@ TEST(FieldList, RecordsAreGroupedAndSortedByNameIgnoringCase)
     KZemField* models = list.FindField("mODEL", &index);
     ASSERT_TRUE(models);
     EXPECT_EQ(index, 2);
+    // The records with the same name keep their order.
     ASSERT_EQ(models->GetInstanceCount(), 3);
     EXPECT_LT(models->GetInstance(0)->GetValueI(0, false), models->GetInstance(1)->GetValueI(0, false));
     EXPECT_LT(models->GetInstance(1)->GetValueI(0, false), models->GetInstance(2)->GetValueI(0, false));
 
     EXPECT_FALSE(list.FindField("Models", &index));
     EXPECT_EQ(index, -1);
+    // Invalid indices.
     for (const int outside : {-1, 4}) {
         EXPECT_FALSE(list.GetField(outside));
         EXPECT_STREQ(list.GetFieldName(outside), "");
@@ -89,7 +91,8 @@ TEST(FieldList, ReadsNestedBlocksInBothByteOrders)
                 r.Record("Deep", {}, [&] { r.Record("Deeper", [&] { r.Value<short>('Y', -3); }); });
             });
         r.Record("After").Null();
-        // "i" is the type code of the array.
+        // The record "Object" has the values "Cube", an array with the type code "i", and 7. Its nested
+        // records are in braces.
         EXPECT_EQ(Parse(r, bigEndian), "After Object:Cube,i,7{Deep{Deeper:-3} Empty{}}");
     }
 }
@@ -108,6 +111,7 @@ TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
     cut.Record("A", {}, [&] { cut.Record("B").Record("C"); }).mBytes.resize(14 + 14 + 8);
     EXPECT_EQ(Parse(cut.Put(0, 14 + 14 + 8).Null()), "A{damaged}");
 
+    // Without its null record, a section is damaged.
     Records section;
     section.Record("A");
     EXPECT_EQ(Parse(section), "A damaged");
@@ -125,6 +129,7 @@ TEST(FieldList, ParseKeepsRecordsBeforeDamagedRecord)
         damage(records);
         return Parse(records);
     };
+    // Each case replaces the number at `position` with `value`.
     const struct {
         const char* what;
         size_t position;
@@ -169,7 +174,7 @@ TEST(FieldList, ValuesAreTruncatedAtEndOfRecord)
     }
 }
 
-TEST(FieldList, BlocksCanBeNestedAtMost200LevelsDeep)
+TEST(FieldList, RecordsCanBeNestedAtMost200LevelsDeep)
 {
     const auto nest = [](int levels) {
         Records records;
@@ -183,7 +188,7 @@ TEST(FieldList, BlocksCanBeNestedAtMost200LevelsDeep)
     EXPECT_THAT(nest(201), testing::HasSubstr("{too deep}"));
 }
 
-TEST(FieldList, SetPositionToFirstBlockRequiresExactName)
+TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
     Records records;
     records.Record(
@@ -197,6 +202,7 @@ TEST(FieldList, SetPositionToFirstBlockRequiresExactName)
         return list.Parse() ? ToText(list) : "damaged";
     };
 
+    // `next` receives the position after the block.
     int64_t next = 0;
     Records more = records;
     more.Record("Header2").Null();
@@ -210,6 +216,7 @@ TEST(FieldList, SetPositionToFirstBlockRequiresExactName)
     EXPECT_EQ(enter(ended.Null(), "Header", next), "Version");
     EXPECT_EQ(next, end + 13);
 
+    // The first record has no block, or doesn't exist.
     Records flat;
     EXPECT_EQ(enter(flat.Record("Header").Null(), "Header", next), "none");
     EXPECT_EQ(enter(Records().Null(), "", next), "none");
@@ -241,9 +248,11 @@ TEST(FieldList, LargeSectionsAreReadLikeSmallSections)
         const size_t end = r.mBytes.size();
         const std::string small = Parse(Records(r).Null(), bigEndian);
         r.Record("Zero", {}, [&] { r.Record("Bytes", [&] { r.Raw(std::string(5'000'000, 'z')); }); });
+        // The large record "Zero" is the only difference.
         EXPECT_EQ(Parse(Records(r).Null(), bigEndian), small + " Zero{Bytes:R}");
         ASSERT_GT(end, 100'000u);
 
+        // The values of the large section can also be read one by one.
         TextFile file(Records(r).Null().mBytes);
         KZemFieldList list(file, 0, file.Size(), true, bigEndian);
         ASSERT_TRUE(list.Parse());
@@ -257,7 +266,7 @@ TEST(FieldList, LargeSectionsAreReadLikeSmallSections)
         int size = 0;
         const void* raw = values.GetValueR(4, bigEndian, &size);
         EXPECT_EQ(std::string(static_cast<const char*>(raw), size_t(size)), text);
-        EXPECT_STREQ(values.GetValueC(5, bigEndian), "Y::x");
+        EXPECT_STREQ(values.GetValueC(5, bigEndian), "Y::x");  // The object "x" of the class "Y".
         EXPECT_EQ(values.GetValueArray<int>(6, bigEndian).mData[4999], 3);
         EXPECT_EQ(list.FindField("Cut")->GetInstance(0)->GetValueC(1, bigEndian), text);
     }

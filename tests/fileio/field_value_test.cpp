@@ -93,6 +93,7 @@ TEST(FieldValue, ConvertsStoredIntegersToRequestedType)
             EXPECT_EQ(record->GetValueLL(c.index, swap), c.value);
             EXPECT_EQ(record->GetValueULL(c.index, swap), uint64_t(c.value));
         }
+        // `GetValueCH` doesn't convert integers to characters.
         EXPECT_EQ(record->GetValueCH(4, swap), 'x');
         EXPECT_EQ(record->GetValueCH(0, swap), 0);
     }
@@ -133,6 +134,7 @@ TEST(FieldValue, ConvertsBetweenFloatAndDouble)
             EXPECT_EQ(record->GetValueF(0, swap), c.asFloat);
         }
     }
+    // The sign of 0 and NaN are kept.
     OneRecord record([](Records& r) { r.Value('D', -0.0).Value('D', std::nan("")); });
     EXPECT_TRUE(std::signbit(record->GetValueD(0, false)));
     EXPECT_TRUE(std::isnan(record->GetValueD(1, false)));
@@ -157,7 +159,7 @@ TEST(FieldValue, GetValueCReturnsClassBeforeNameOfObject)
     for (const auto& c : cases) {
         OneRecord record([&](Records& r) { r.Text(c.stored).Raw(c.stored); });
         EXPECT_STREQ(record->GetValueC(0, false), c.text);
-        EXPECT_STREQ(record->GetValueC(1, false), "");
+        EXPECT_STREQ(record->GetValueC(1, false), "");  // A raw value isn't a string.
     }
 }
 
@@ -170,6 +172,7 @@ TEST(FieldValue, RawValueIsEmptyIfItsLengthExceedsTheRecord)
         EXPECT_EQ(size, length == 3 ? 3 : 0);
         EXPECT_EQ(data ? std::string(data, size_t(size)) : "", length == 3 ? "abc" : "");
     }
+    // A string can be read as a raw value, but a number can't.
     OneRecord record([](Records& r) { r.Text("text").Value('I', 1); });
     int size = 0;
     EXPECT_TRUE(record->GetValueR(0, false, &size));
@@ -189,6 +192,7 @@ TEST(FieldValue, StringsOfSeveralRecordsAreValidAtTheSameTime)
     KZemFieldList list(file, 0, file.Size(), true, false);
     ASSERT_TRUE(list.Parse());
     for (const int value : {0, 1, 0}) {
+        // Get the strings of all records before comparing the first one.
         std::vector<const char*> texts;
         for (int i = 0; i < 3; ++i) {
             texts.push_back(list.GetField(0)->GetInstance(i)->GetValueC(value, false));
@@ -212,7 +216,7 @@ using ArrayTypes =
                    Array<double, 'd'>, Array<int64_t, 'l'>, Array<uint64_t, 'l'>>;
 TYPED_TEST_SUITE(ArrayValue, ArrayTypes);
 
-TYPED_TEST(ArrayValue, ReadsBackInEveryForm)
+TYPED_TEST(ArrayValue, ReadsCompressedUnalignedAndByteSwappedArrays)
 {
     using T = typename TypeParam::Type;
     std::vector<T> numbers(1000);
@@ -257,10 +261,12 @@ TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
         std::function<void(Records&)> value;
         bool damaged;
     } cases[] = {
+        // Empty arrays aren't damaged, nor are values that aren't arrays of 32-bit integers.
         {"no numbers", [](Records& r) { r.Array('i', 0, 0, ""); }, false},
         {"another type", [&](Records& r) { r.Array('d', 1, 0, twoNumbers); }, false},
         {"no array", [](Records& r) { r.Value('I', 1); }, false},
         {"no value", [](Records&) {}, false},
+        // Damaged arrays.
         {"fewer bytes than numbers", [&](Records& r) { r.Array('i', 3, 0, twoNumbers); }, true},
         {"more bytes than numbers", [&](Records& r) { r.Array('i', 1, 0, twoNumbers); }, true},
         {"an unknown encoding", [&](Records& r) { r.Array('i', 2, 2, twoNumbers); }, true},

@@ -46,7 +46,7 @@ TEST(Framing, ReadsVersionAndByteOrderFromBinaryHeader)
     const struct {
         const char* header;  // `#` and `>` mark little and big endian integers.
         KZem::EError error;
-        unsigned int version;
+        unsigned int version;  // 6100 is the default if the header is damaged.
     } cases[] = {
         {"'Morvena ZEM Binary  ' 00 1A 00 #6100", KZem::eNoError, 6100},
         {"'morvena zem binary  ' 00 1A 00 #7000", KZem::eNoError, 7000},
@@ -64,6 +64,7 @@ TEST(Framing, ReadsVersionAndByteOrderFromBinaryHeader)
         EXPECT_EQ(file.GetFileVersionNumber(), c.version) << c.header;
         EXPECT_EQ(file.IsBinary(), c.error != KZem::eFileCorrupted) << c.header;
     }
+    // The header must be complete.
     std::string cut = Bytes("'Morvena ZEM Binary  ' 00 1A 00 00");
     KZem file;
     EXPECT_FALSE(Open(file, cut));
@@ -87,6 +88,8 @@ TEST(Framing, OpensFileWithNullRecordAfterHeaderExtension)
 
 TEST(Framing, ReadsVersionFromAsciiHeader)
 {
+    // The number consists of the major version, the last digit of the minor version, and the last two digits
+    // of the revision. Some old versions of "Trobane" are exceptions, such as 4.5.
     const struct {
         const char* line;
         int version;  // -1 if the file can't be opened.
@@ -121,16 +124,18 @@ TEST(Framing, FindsExtensionSectionsFromLastFooter)
         Patch(scene, position, value);
         return scene;
     };
+    // The footer at `last` starts with the distance to the start of its section, and the version.
     const struct {
         const char* what;
         std::string scene;
-        std::vector<int> numbers;
-        int lastVersion;
+        std::vector<int> numbers;  // The contents of the extension sections that are found.
+        int lastVersion;           // The version of the last section.
     } cases[] = {
         {"whole", whole, {1, 2}, 6100},
         {"ten bytes more", whole + "0123456789", {1, 2}, 6100},
         {"enciphered, fifteen bytes more", WriteSections(eEncryptedScene) + "0123456789ABCDE", {1, 2}, 6100},
         {"no version", patched(last + 4, 0), {1, 2}, 4000},  // The default of extension sections.
+        // If the last footer is damaged, only the main section is found.
         {"no trailer", patched(whole.size() - 4, 0), {}, 6100},
         {"starts in the header", patched(last, uint32_t(last - 20)), {}, 6100},
         {"starts at 0", patched(last, uint32_t(last)), {}, 6100},

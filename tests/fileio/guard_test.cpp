@@ -10,6 +10,7 @@ TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
     for (int i = 1; i < 256; ++i) longest += char(i);
     for (const std::string& password : {std::string("open::sesame"), std::string(), longest}) {
         std::string scene = WriteScene([&](KZem& file) {
+            // A section can have only one password, which can't be in a block.
             EXPECT_FALSE(file.WritePassword(nullptr));
             file.FieldWriteBegin("Block");
             file.FieldWriteBlockBegin();
@@ -20,6 +21,7 @@ TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
             EXPECT_FALSE(file.WritePassword("another"));
             EXPECT_TRUE(file.CheckPassword(password.c_str()));
         });
+        // The password isn't readable in the file.
         EXPECT_TRUE(password.empty() || scene.find(password) == std::string::npos);
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
@@ -53,6 +55,7 @@ TEST(Guard, ScenesFromEarlierVersionsCanStillBeOpened)
 TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
 {
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
+        // ASCII scenes can't have a password.
         std::string scene = WriteScene(
             [&](KZem& file) { EXPECT_TRUE(form == eBinaryScene || !file.WritePassword("sesame")); }, form);
         KZem file;
@@ -66,13 +69,14 @@ TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
 {
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
-    // The footer starts at `numbers`. There are only zeros between the stamp and the footer.
+    // The stamp after the records is calculated from the creation time. Zeros follow, and then the footer,
+    // which starts at `numbers`.
     const size_t stamp = whole.find_last_not_of('\0', numbers - 1) - 15;
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
 
-    // `id` and `time` are the positions of the values. 6 bytes before them are the names of the records, so
-    // the library doesn't find a record if this byte is changed.
+    // `id` and `time` are the positions of the values. The byte 6 positions earlier is the last character of
+    // the record's name: if this character is changed, the library doesn't find the record.
     const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
         for (const size_t position : positions) scene[position] ^= 1;
         return scene;
@@ -90,8 +94,8 @@ TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
         {"no time", changed(whole, {time - 6}), false},
         {"neither", changed(whole, {id - 6, time - 6}), false},
         {"damaged id", changed(whole, {id - 4}), false},
-        // With the trailer of another program, the stamp isn't checked, because the program can calculate it
-        // differently.
+        // The last byte is changed, so the footer seems to be from another program. The value of the stamp is
+        // then ignored, because that program can calculate it differently.
         {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
         {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
         {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
@@ -146,11 +150,12 @@ TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
         scene[bit / 8] = char(scene[bit / 8] ^ 1 << bit % 8);
         KZem file;
         const bool isOpen = file.ProjectOpen(scene.data(), scene.size(), nullptr);
+        // Either the file is rejected, or its content is found.
         ASSERT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0) << "bit " << bit;
     }
 }
 
-TEST(Guard, FailedReadNeverLosesContentSilently)
+TEST(Guard, ProjectOpenNeverLosesContentSilentlyIfOneReadFails)
 {
     /// A file that returns no data for a single read. `failing` is the number of this read, starting with 1.
     class Drive : public KFile {
@@ -173,6 +178,7 @@ TEST(Guard, FailedReadNeverLosesContentSilently)
             ASSERT_TRUE(drive.Open(path.c_str(), "rb"));
             KZem file;
             const bool isOpen = file.ProjectOpen(&drive, nullptr);
+            // Either the file is rejected, or its content is found.
             EXPECT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0)
                 << "form " << form << ", read " << failing;
             hasFailed = drive.mLeft <= 0;

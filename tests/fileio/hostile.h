@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Reads all values of a scene file, and each value as several types, even if it has another type. Files can
-/// be damaged: reading them may return any values or an error, but must not crash.
+/// Reads each value of a scene file as several types, and not only as its own type. Files can be damaged:
+/// reading them may return any values or an error, but must not crash.
 class ReadAll {
 public:
     /// `bytes` is the content of the scene file.
@@ -129,8 +129,8 @@ inline void ForEachWrongNumber(const std::string& file, const std::function<void
     }
 }
 
-/// Calls `use` with damaged copies of `file`. In each copy, one character is replaced with another. The
-/// positions are those of `ForEachWrongNumber`.
+/// Calls `use` with damaged copies of `file`. In each copy, one character is replaced with another. Damages
+/// the positions from `first` to the end, in steps of `step`, and tries several characters at each position.
 inline void ForEachWrongCharacter(const std::string& file, const std::function<void(const std::string&)>& use,
                                   size_t first = 0, size_t step = 1)
 {

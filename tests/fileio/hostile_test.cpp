@@ -116,7 +116,7 @@ TEST(HostileFiles, TruncatedBinaryFileIsReadCompletelyOrReportsError)
 {
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene}) {
         const std::string scene = MakeScene(form, false);
-        const uint64_t whole = ReadAll(scene).GetDigest();
+        const uint64_t whole = ReadAll(scene).GetDigest();  // A hash of all values.
         for (size_t length = 0; length < scene.size(); ++length) {
             const ReadAll read(scene.substr(0, length));
             EXPECT_TRUE(read.GetError() != KZem::eNoError || read.GetDigest() == whole) << length;
@@ -128,6 +128,7 @@ TEST(HostileFiles, TruncatedExtensionSectionDoesntAffectMainSection)
 {
     const std::string main = MakeScene(eBinaryScene, false);
     const std::string scene = MakeScene(eBinaryScene, true);
+    // A hash of all values in the main section.
     const uint64_t digest = ReadAll(scene.substr(0, main.size())).GetDigest();
     for (size_t length = main.size(); length < scene.size(); ++length) {
         const ReadAll read(scene.substr(0, length));
@@ -153,7 +154,7 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     // In a large section, large values are read from the file only when they are needed. So damage their
     // headers and the bytes after them.
     Records r;
-    std::set<size_t> places;
+    std::set<size_t> places;  // The positions to damage.
     const auto mark = [&] {
         for (size_t i = 0; i < 30; ++i) places.insert(r.mBytes.size() + i);
     };
@@ -176,6 +177,7 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     places.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
 
     std::string bytes = r.mBytes;
+    // Reads each value of the record "A" as several types, and the nested records.
     const auto readAll = [&bytes] {
         KChainedFile file;
         file.Open(bytes.data(), bytes.size(), false);

@@ -66,6 +66,7 @@ public:
 
 TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
 {
+    // The writer counts as part of a plug-in, so `mFlagIOPlugin` must be true in the file.
     gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
     KZemFileHeaderInfo written;
     written.mFileVersion = 7000;
@@ -105,7 +106,7 @@ TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
     gZemEngineHooks = KZemEngineHooks();
 }
 
-TEST(Project, HeaderVersionDeterminesWhichFieldsAreRead)
+TEST(Project, ProjectOpenReadsCreatorOnlySinceHeaderVersion1002)
 {
     const struct {
         int headerVersion;
@@ -116,7 +117,7 @@ TEST(Project, HeaderVersionDeterminesWhichFieldsAreRead)
         {1000, 0, KZem::eNoError, "before"},
         {1001, 0, KZem::eNoError, "before"},
         {1002, 0, KZem::eNoError, "somebody"},
-        {1003, 2, KZem::eFileVersionNotSupportedYet, "somebody"},
+        {1003, 2, KZem::eFileVersionNotSupportedYet, "somebody"},  // An unknown type of encryption.
     };
     for (const auto& c : cases) {
         const TemporaryFolder folder;
@@ -143,6 +144,7 @@ TEST(Project, HeaderVersionDeterminesWhichFieldsAreRead)
         // The header contains 3000 in all files before version 6. The footer contains the exact version.
         EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
         EXPECT_EQ(info.mFileVersion, 5800);
+        // `Information` reads the record "ZEMVersion", which this file doesn't contain.
         EXPECT_EQ(info.mMore, 0);
 
         // A host can reject the file.
@@ -169,6 +171,7 @@ TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
         EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
 
+        // With a path, `ProjectCreate` doesn't change the version in `info`.
         info.mFileVersion = c.asked;
         EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, false, false, &info));
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
@@ -179,6 +182,7 @@ TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
 TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
 {
     const TemporaryFolder folder;
+    // The extension can be omitted.
     WriteNumber(folder / "scene", 1);
     EXPECT_TRUE(folder.Has("scene.zem"));
     EXPECT_EQ(ReadNumber(folder / "scene"), 1);
@@ -191,16 +195,20 @@ TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
     WriteNumber(folder / "Project", 2);
     std::filesystem::rename(folder / "Project.zem", folder / "scene.zmd/Project.bin");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    // A text file that isn't a scene is ignored.
     folder.Write("scene.zmd/Project.txt", "Notes of the user's own");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    // The file is from 2020. In the last case, the scene in the folder contains no date.
     for (const auto& [year, found] : {std::pair{2021, 3}, {2019, 1}, {0, 1}}) {
         folder.Write("scene.zmd/Project.txt", MakeText(3, year));
         EXPECT_EQ(ReadNumber(folder / "scene"), found) << year;
     }
+    // Without the file, the scene in the folder is opened whatever its date.
     std::filesystem::rename(folder / "scene.zem", folder / "other.zem");
     EXPECT_EQ(ReadNumber(folder / "scene"), 3);
     std::filesystem::rename(folder / "other.zem", folder / "scene.zem");
 
+    // `ProjectOpenDirect` always opens the file.
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Number", -1), 1);
@@ -222,6 +230,7 @@ TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
     EXPECT_FALSE(file.IsEmbedded());
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 
+    // Errors for a missing file, a null stream, and a new file in a missing folder.
     const std::string missing = folder / "missing/scene.zem";
     EXPECT_FALSE(file.ProjectOpen(missing.c_str(), nullptr));
     EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + missing);
@@ -258,14 +267,14 @@ TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
             ++mQuestions;
             return KFile::IsOpened();
         }
-        mutable int mQuestions = 0;
+        mutable int mQuestions = 0;  // The number of calls of `IsOpened`.
     } stream;
     const TemporaryFolder folder;
     ASSERT_TRUE(stream.Open(folder.Write("scene.zem", "; ZEM 9.0.0 project file\n").c_str(), "rb"));
     {
         KZem file;
         EXPECT_FALSE(file.ProjectOpen(&stream, nullptr));
-        // The owner of the stream can delete it now.
+        // The owner of the stream can delete the stream now, so these functions must not use it.
         stream.mQuestions = 0;
         EXPECT_EQ(file.ProjectGetSectionVersion(0), 9000);
         EXPECT_FALSE(file.ProjectOpenMainSection());
@@ -273,7 +282,7 @@ TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
     EXPECT_EQ(stream.mQuestions, 0);
 }
 
-TEST(Project, AcceptsFileNameReturnedByGetFullFilePath)
+TEST(Project, ProjectCreateAndProjectOpenAcceptResultOfGetFullFilePath)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene", 1);
@@ -298,12 +307,13 @@ TEST(Project, ReadingValueFromTruncatedFileReportsError)
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
         std::filesystem::resize_file(path, 1'000'000);
         int size = 0;
+        // The result is null or an empty string, but not the default.
         EXPECT_TRUE(raw ? !file.FieldReadR("Large", &size) : !*file.FieldReadC("Large", "default"));
         EXPECT_EQ(file.GetLastErrorID(), KZem::eReadError);
     }
 }
 
-TEST(Project, AsciiStreamThatEndsBeforeItsReportedSizeIsCorrupted)
+TEST(Project, AsciiStreamThatEndsBeforeItsSizeIsReportedAsCorrupted)
 {
     /// Returns no data after the first 400000 bytes.
     class Stream : public KFile {
@@ -335,6 +345,7 @@ TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
         ASSERT_TRUE(file.ProjectClose());
     }
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    // While the main section is open, no section can be opened or created.
     EXPECT_FALSE(file.ProjectOpenMainSection());
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
     EXPECT_TRUE(file.ProjectCloseSection());
@@ -346,6 +357,7 @@ TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
     file.GetError().ClearLastError();
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
 
+    // `true` replaces the last section.
     ASSERT_TRUE(file.ProjectCreateExtensionSection(true));
     file.FieldWriteI("Number", 3);
     EXPECT_TRUE(file.ProjectCloseSection());
@@ -354,6 +366,7 @@ TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
     EXPECT_THAT(WalkRecords(folder.Read("scene.zem")), testing::HasSubstr("Number: I 3\nsection 6100\n"));
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    // There are two extension sections. The main section can't be removed.
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     EXPECT_FALSE(file.ProjectRemoveLastExtensionSection());
@@ -397,6 +410,8 @@ TEST(Project, ExtensionSectionsCantBeAddedToUnsupportedFiles)
     uint32_t headerEnd = 0;
     std::memcpy(&headerEnd, own.data() + 27, sizeof(headerEnd));
     const std::string empty(13, '\0');
+    // A file with the footer of another program, two files without a footer, an encrypted file and an ASCII
+    // file.
     for (const std::string& scene :
          {foreign, own.substr(0, 27) + empty, own.substr(0, headerEnd) + empty,
           WriteScene([](KZem&) {}, eEncryptedScene), WriteScene([](KZem&) {}, eAsciiScene)}) {
@@ -417,7 +432,7 @@ TEST(Project, ExtensionSectionsCantBeAddedToUnsupportedFiles)
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
 }
 
-TEST(Project, ProjectCloseReturnsSizeOfSceneInsteadOfBlock)
+TEST(Project, ProjectCloseReturnsSizeOfSceneNotOfMemoryBlock)
 {
     for (const bool encrypted : {false, true}) {
         constexpr unsigned int kSize = 100000;
@@ -438,15 +453,16 @@ TEST(Project, ProjectCloseReturnsSizeOfSceneInsteadOfBlock)
     }
 }
 
-TEST(Project, AllocatedMemoryIsFreedIfCallerDoesntRequestBlock)
+TEST(Project, LibraryFreesMemoryOfSceneThatCallerDoesntRequest)
 {
-    static int blocks;
+    static int blocks;  // The number of allocated memory blocks.
     blocks = 0;
     SetMallocHandler([](size_t size) { return ++blocks, std::malloc(size); });
     SetReallocHandler([](void* block, size_t size) { return blocks += !block, std::realloc(block, size); });
     SetFreeHandler([](void* block) { blocks -= block != nullptr, std::free(block); });
     {
         KZem file;
+        // With a null address, the library allocates the memory.
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, true));
@@ -580,12 +596,15 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
         saved = file.ProjectClose() && saved;
         return saved && KZem::SwapFromTmpProject(path.c_str());
     };
+    // On a full disk, the old file stays.
     {
         const DiskLimit disk(2000);
         EXPECT_FALSE(save(2));
     }
     EXPECT_EQ(ReadNumber(path), 1);
 
+    // The new file also replaces the folder "scene.zmd", but only if an old version of the library has stored
+    // the scene there. The file keeps its permissions.
     folder.Write("scene.zmd/wood.png", "the user's own");
     EXPECT_TRUE(save(3));
     EXPECT_EQ(ReadNumber(path), 3);
@@ -596,6 +615,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     EXPECT_FALSE(folder.Has("scene.zmd"));
     EXPECT_EQ(std::filesystem::status(path + ".zem").permissions(), std::filesystem::perms(0640));
 
+    // A read-only file isn't replaced. Error messages are truncated if the buffer is too small.
     KString text;
     std::filesystem::permissions(path + ".zem", std::filesystem::perms(0440));
     folder.Write("scene.tmp", "new");
@@ -607,6 +627,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     EXPECT_EQ(folder.Read("scene.tmp"), "new");
     EXPECT_EQ(ReadNumber(path), 3);
 
+    // At first, the temporary file is missing. Then there is no old file to replace.
     const std::string other = folder / "other.zem";
     EXPECT_FALSE(KZem::SwapFromTmpProject(other.c_str(), &text));
     EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " +
