@@ -8,7 +8,7 @@ namespace {
 
 using Pointer = KZemWeakPointer<KZemObject>;
 
-/// Makes a weak pointer to itself while it is destroyed, as a listener might.
+/// Stores a weak pointer to itself in `*late` during its destruction, as a listener could do.
 class PointedToLate : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
@@ -25,7 +25,7 @@ protected:
 
 using WeakPointer = RegisteredObjectFixture;
 
-TEST_F(WeakPointer, BecomesNullOnlyWhenItsOwnObjectIsDestroyed)
+TEST_F(WeakPointer, BecomesNullWhenItsObjectIsDestroyed)
 {
     KZemObject* first = Make("KZemObject");
     KZemObject* second = Make("KZemObject");
@@ -38,10 +38,11 @@ TEST_F(WeakPointer, BecomesNullOnlyWhenItsOwnObjectIsDestroyed)
     EXPECT_EQ(toSecond.Get(), second);
 }
 
-TEST_F(WeakPointer, BecomesNullEvenIfMadeDuringDestruction)
+TEST_F(WeakPointer, BecomesNullEvenIfCreatedDuringDestruction)
 {
     Pointer late;
     auto* object = RegisteredObject::Create<PointedToLate>(*manager, "KZemObject");
+    // During its destruction, the object stores a weak pointer to itself in `late`.
     object->late = &late;
     object->Destroy();
     EXPECT_EQ(late.Get(), nullptr);

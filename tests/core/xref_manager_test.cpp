@@ -24,7 +24,8 @@ protected:
         ASSERT_TRUE(property.Set(&text, eZemString));
     }
 
-    /// What the URL leads to, without the test's own folder; "-" when it leads nowhere.
+    /// Returns the path that `GetResolvedUrl` finds, without the path of the test's folder. Returns "-" if
+    /// nothing is found.
     std::string Resolve(const std::string& url, const KZemDocument* from)
     {
         KString result;
@@ -51,18 +52,21 @@ protected:
 
 }  // namespace
 
-TEST_F(XRefManager, ProjectKeepsItsPlaceWhenItsFolderChanges)
+TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
 {
     const char* first = xrefs.GetXRefProjectName(0);
     EXPECT_EQ(first, nullptr);
     for (const char* name : {"one", "two", "three", "One"}) EXPECT_TRUE(xrefs.AddXRefProject(name, "/old"));
+    // Changes the folder of the existing project.
     EXPECT_TRUE(xrefs.AddXRefProject("two", "png", "/a/./b/../new"));
     ASSERT_EQ(xrefs.GetXRefProjectCount(), 4);
     EXPECT_STREQ(xrefs.GetXRefProjectName(1), "two");
     EXPECT_STREQ(xrefs.GetXRefProjectUrl(1), "/a/new");
+    // Names are case-sensitive, so "One" is another project than "one".
     EXPECT_TRUE(xrefs.RemoveXRefProject("one"));
     EXPECT_FALSE(xrefs.RemoveXRefProject("one"));
     EXPECT_STREQ(xrefs.GetXRefProjectName(0), "two");
+    // Three projects are left, so these indices are invalid.
     for (const int index : {-1, 3}) {
         EXPECT_EQ(xrefs.GetXRefProjectName(index), nullptr);
         EXPECT_EQ(xrefs.GetXRefProjectUrl(index), nullptr);
@@ -73,14 +77,14 @@ TEST_F(XRefManager, ProjectKeepsItsPlaceWhenItsFolderChanges)
     EXPECT_EQ(xrefs.GetXRefProjectUrl("two"), nullptr);
 }
 
-TEST_F(XRefManager, FileEngineFindsTheProjects)
+TEST_F(XRefManager, EngineHookReturnsFolderOfAddedProject)
 {
     xrefs.AddXRefProject(KZemXRefManager::sEmbeddedFileProject, "/media");
     EXPECT_STREQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "EmbeddedFileProject"), "/media");
-    EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);
+    EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);  // Not added.
 }
 
-TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
+TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
 {
     folder.Write("p/flat.png");
     folder.Write("q/tex/deep.png");
@@ -89,17 +93,18 @@ TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
     xrefs.AddXRefProject("q", (folder / "q").c_str());
     const struct {
         std::string url;
-        const char* found;
+        const char* found;  // "-" if nothing is found.
     } cases[] = {
         {"flat.png", "/p/flat.png"},
         {"tex/deep.png", "/q/tex/deep.png"},
         {"tex\\deep.png", "/q/tex/deep.png"},
-        {"tex/flat.png", "/p/flat.png"},
-        {"tex", "/q/tex"},
-        {"deep.png", "-"},
+        {"tex/flat.png", "/p/flat.png"},  // No project contains "tex/flat.png".
+        {"tex", "/q/tex"},                // Folders are found too.
+        {"deep.png", "-"},                // Only in a subfolder of a project.
         {"", "-"},
         {"gone/", "-"},
         {folder / "q/flat.png", "/q/flat.png"},
+        // Absolute paths that don't exist: only the file name is searched for.
         {"/nowhere/flat.png", "/p/flat.png"},
         {"C:\\work\\flat.png", "/p/flat.png"},
         {"\\\\server\\share\\flat.png", "/p/flat.png"},
@@ -110,14 +115,15 @@ TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
     }
 }
 
-TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
+TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
 {
     Set(info.mDocumentEmbeddedUrl, folder / "embedded");
     Set(info.mDocumentUrl, folder / "before/scene.zem");
     Set(info.mSrcDocumentUrl, folder / "now/moved.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("tex/a.png", document), "-");
-    // Each is found before those that were there already.
+    // Create the file in each folder, from the last one that is searched to the first. The new file is always
+    // found before the existing ones.
     for (const std::string place : {"/project/tex/a.png", "/before/scene.zmf/tex/a.png", "/before/tex/a.png",
                                     "/now/moved.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
         folder.Write(place.substr(1));
@@ -125,8 +131,9 @@ TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
     }
 }
 
-TEST_F(XRefManager, NoLinkLeadsOutOfAMediaFolder)
+TEST_F(XRefManager, FilesInMediaFoldersAreNotFoundThroughSymbolicLinks)
 {
+    // The media folders of "a.zem" and "b.zem" are "a.zmf" and "b.zmf".
     folder.Write("home/key");
     folder.Write("a.zmf/own.png");
     std::filesystem::create_symlink(folder / "home/key", folder / "a.zmf/key");
@@ -135,12 +142,13 @@ TEST_F(XRefManager, NoLinkLeadsOutOfAMediaFolder)
     Set(info.mSrcDocumentUrl, folder / "b.zem");
     EXPECT_EQ(Resolve("own.png", document), "/a.zmf/own.png");
     EXPECT_EQ(Resolve("key", document), "-");
+    // The media folder "b.zmf" is itself a link, so it can't become a project.
     EXPECT_FALSE(xrefs.AddXRefProject(document));
 }
 
-TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
+TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
 {
-    // Another texture of that name must not be taken for it.
+    // A different texture with the same name as "new/tex/wood.png".
     folder.Write("elsewhere/wood.png");
     xrefs.AddXRefProject("elsewhere", (folder / "elsewhere").c_str());
     folder.Write("new/tex/wood.png");
@@ -148,10 +156,11 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
     folder.Write("new/scene.zmf/sand.png");
     folder.Write("media/stone.png");
     Set(info.mSrcDocumentUrl, folder / "new/scene.zem");
+    // The document was moved from `oldDocument` to "new/scene.zem". `url` is the old path of a file.
     const struct {
         const char* oldDocument;
         const char* url;
-        const char* found;
+        const char* found;  // "-" if nothing is found.
     } cases[] = {
         {"/old/scene.zem", "/old/tex/wood.png", "/new/tex/wood.png"},
         {"/old/scenes/scene.zem", "/old/scenes/tex/../tex/wood.png", "/new/tex/wood.png"},
@@ -159,11 +168,12 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         {"\\\\server\\old\\scene.zem", "\\\\server\\old\\tex\\wood.png", "/new/tex/wood.png"},
         {"/old/scenes/scene.zem", "/old/media/stone.png", "/media/stone.png"},
         {"/old/other.zem", "/old/other.zmf/sand.png", "/new/scene.zmf/sand.png"},
+        // Files that weren't next to the document are found by their names.
         {"C:\\old\\scene.zem", "D:\\library\\beside.png", "/new/beside.png"},
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
         {"/old/scene.zem", "/old/tex/", "/new/tex"},
-        // Not the /tmp of the machine.
+        // Must not find the system's folder "/tmp".
         {"/old/scene.zem", "/old/tmp/", "-"},
     };
     for (const auto& [oldDocument, url, found] : cases) {
@@ -171,37 +181,39 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         EXPECT_EQ(Resolve(url, document), found) << url;
     }
 
-    // The same within a project.
+    // The files can also have been moved to a project.
     folder.Write("project/tex/stone.png");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("/old/tex/stone.png", document), "/project/tex/stone.png");
-    // It comes before the place of the document.
+    // Projects are searched before the folder of the document.
     folder.Write("project/tex/wood.png");
     EXPECT_EQ(Resolve("/old/tex/wood.png", document), "/project/tex/wood.png");
 }
 
-TEST_F(XRefManager, PathFromALinkedFolderLeadsToTheFileThatWasFound)
+TEST_F(XRefManager, GetResolvedUrlKeepsDotDotAfterSymbolicLink)
 {
     folder.Write("real/scenes/scene.zem");
     folder.Write("real/a.png");
     std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
     Set(info.mDocumentUrl, folder / "link/scene.zem");
+    // Not "/a.png": after a symbolic link, ".." means the parent folder of the link's target.
     EXPECT_EQ(Resolve("..\\a.png", document), "/link/../a.png");
 }
 
-TEST_F(XRefManager, PropertyHoldsSeveralPaths)
+TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
 {
     folder.Write("b.png");
     Set(info.mDocumentUrl, folder / "scene.zem");
     KZemObject* object = KZemCollection::Create(document, "textures");
     for (const KZemDataType& type : {DTString, DTUri}) {
         const KZemProperty urls = KZemProperty::Create(object, type.GetName(), type);
-        Set(urls, "/x/a.png|tex/../b.png");
+        Set(urls, "/x/a.png|tex/../b.png");  // Two paths, separated by `|`.
         ASSERT_EQ(KZemXRefManager::GetUrlCount(urls), 2);
         EXPECT_EQ(KZemXRefManager::GetUrl(urls, 1), "b.png");
         EXPECT_EQ(KZemXRefManager::GetUrl(urls, 2), "");
         EXPECT_FALSE(KZemXRefManager::IsRelativeUrl(urls, 0));
         EXPECT_TRUE(KZemXRefManager::IsRelativeUrl(urls, 1));
+        // Only "b.png" exists.
         KString result;
         EXPECT_FALSE(xrefs.GetResolvedUrl(urls, 0, result));
         EXPECT_TRUE(xrefs.GetResolvedUrl(urls, 1, result));
@@ -209,18 +221,18 @@ TEST_F(XRefManager, PropertyHoldsSeveralPaths)
     }
 }
 
-TEST_F(XRefManager, FilesAreFoundByTheBeginningOfTheirName)
+TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
 {
     folder.Write("now/tex/brick_diffuse.png");
     folder.Write("now/tex/brick_bump");
-    folder.Write("now/tex/brick.png/folder");
+    folder.Write("now/tex/brick.png/folder");  // "brick.png" is a folder, so it never matches.
     folder.Write("project/Brick.tif");
     Set(info.mDocumentUrl, folder / "now/scene.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     const struct {
         std::string prefix;
-        const char* extension;
-        const char* found;
+        const char* extension;  // Null for any extension, empty for none.
+        const char* found;      // "-" if nothing is found.
     } cases[] = {
         {"tex/Brick", ".PNG", "/now/tex/brick_diffuse.png"},
         {"tex/brick", nullptr, "/now/tex/brick_bump"},
@@ -237,13 +249,15 @@ TEST_F(XRefManager, FilesAreFoundByTheBeginningOfTheirName)
     }
 }
 
-TEST_F(XRefManager, DocumentBringsItsMediaFolder)
+TEST_F(XRefManager, AddXRefProjectAddsMediaFolderOfDocument)
 {
     EXPECT_FALSE(xrefs.AddXRefProject(static_cast<KZemDocument*>(nullptr)));
+    // A document that wasn't read from a file has no media folder.
     EXPECT_FALSE(xrefs.AddXRefProject(document));
     Set(info.mSrcDocumentUrl, "/library/wood.zem");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/library/wood.zmf");
+    // The document has another media folder than the one next to its file.
     Set(info.mDocumentEmbeddedUrl, "/media");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/media");

@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Takes as many bytes as it is told to.
+/// Appends the output to a string, and accepts at most `capacity` bytes.
 class TextConsumer : public KZemFieldZlibConsumer {
 public:
     explicit TextConsumer(size_t capacity = SIZE_MAX) : mCapacity(capacity) {}
@@ -56,7 +56,7 @@ std::string Uncompress(const std::string& stream, size_t size)
 
 }  // namespace
 
-TEST(ArrayCodec, StreamsHoldTheElementsWithoutTheGaps)
+TEST(ArrayCodec, CompressBufferSkipsGapsBetweenElements)
 {
     const std::string data = MakeNoise(500000);
     for (const int element : {1, 24, 1023, 1024, 5000}) {
@@ -74,10 +74,10 @@ TEST(ArrayCodec, StreamsHoldTheElementsWithoutTheGaps)
     }
 }
 
-TEST(ArrayCodec, OneRunAtATimeTakesChunks)
+TEST(ArrayCodec, AllowsOnlyOneChunkedCompressionAtATime)
 {
     KZemFieldZlib codec;
-    codec.CompressionLevel(10);
+    codec.CompressionLevel(10);  // Ignored, because the maximum is 9.
     TextConsumer consumer;
     KZemFieldZlib::KZemCookie* cookie = codec.StartCompressBuffer();
     ASSERT_TRUE(cookie);
@@ -91,10 +91,11 @@ TEST(ArrayCodec, OneRunAtATimeTakesChunks)
     cookie = codec.StartCompressBuffer();
     EXPECT_TRUE(cookie) << "the first run is over";
     codec.EndCompressBuffer(cookie);
+    // After the end, the cookie is no longer valid.
     EXPECT_EQ(codec.CompressBufferChunk(cookie, consumer, "0", 1, 1, 0, 1), 0) << "so is the second";
 }
 
-TEST(ArrayCodec, AConsumerThatTakesLessIsAFailure)
+TEST(ArrayCodec, FailsIfConsumerAcceptsOnlyPartOfTheOutput)
 {
     const std::string data = MakeNoise(300000);
     for (const size_t capacity : {0, 1, 100000, 290000}) {
@@ -102,6 +103,7 @@ TEST(ArrayCodec, AConsumerThatTakesLessIsAFailure)
         TextConsumer consumer(capacity);
         EXPECT_LT(codec.CompressBuffer(consumer, data.data(), int(data.size()), 1, 0, 1), 0) << capacity;
 
+        // Decompression fails too, but fills the buffer with the start of the data.
         const std::string stream = Compress(data);
         std::string block(capacity, ' ');
         KZemFieldZlibBufferConsumer buffer(block.data(), int(capacity));
@@ -110,7 +112,7 @@ TEST(ArrayCodec, AConsumerThatTakesLessIsAFailure)
     }
 }
 
-TEST(ArrayCodec, OnlyAWholeStreamDecompresses)
+TEST(ArrayCodec, DecompressesOnlyCompleteIntactStreams)
 {
     const std::string data = MakeNoise(1000) + std::string(200000, 'x');
     const std::string stream = Compress(data);
@@ -119,14 +121,14 @@ TEST(ArrayCodec, OnlyAWholeStreamDecompresses)
     const struct {
         std::string stream;
         int blockSize;
-        bool whole;
-        bool fills;
+        bool whole;  // Whether `DecompressBuffer` succeeds.
+        bool fills;  // Whether `DecompressBlock` succeeds, which needs a block of the exact size.
     } cases[] = {
         {stream, int(data.size()), true, true},
         {stream, int(data.size()) + 1, true, false},
         {stream, int(data.size()) - 1, false, false},
-        {stream + "x", int(data.size()), false, false},
-        {stream.substr(0, stream.size() - 1), int(data.size()), false, false},
+        {stream + "x", int(data.size()), false, false},                         // Another byte after the end.
+        {stream.substr(0, stream.size() - 1), int(data.size()), false, false},  // Truncated.
         {damaged, int(data.size()), false, false},
         {"", 0, false, false},
     };

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The part behind the head of a record without a name.
+/// Writes an array to a record without a name. Returns the bytes after the record's header.
 std::string WriteArray(ERecordForm form, const std::function<void(KZem&)>& write)
 {
     RecordSink sink(form);
@@ -28,7 +28,7 @@ uint32_t ReadNumber(const std::string& content, size_t at, bool swap)
 
 }  // namespace
 
-TEST(ArrayWriter, EachTypeHasItsCodeItsWidthAndItsText)
+TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
 {
     const int64_t longs[] = {-1, 2};
     const signed char bytes[] = {-1, 2};
@@ -39,6 +39,8 @@ TEST(ArrayWriter, EachTypeHasItsCodeItsWidthAndItsText)
     const double doubles[] = {0.25, 1.0 / 3};
     const struct {
         std::function<void(KZem&)> write;
+        // Type code, number of values, encoding, size in bytes, and values. `#` and `>` mark little and big
+        // endian integers.
         const char* little;
         const char* big;
         const char* ascii;
@@ -67,16 +69,16 @@ TEST(ArrayWriter, EachTypeHasItsCodeItsWidthAndItsText)
     }
 }
 
-TEST(ArrayWriter, AnEmptyArrayNeedsNoData)
+TEST(ArrayWriter, WritesEmptyArrayFromNullPointer)
 {
     const auto write = [](KZem& file) { file.FieldWriteArrayD(0, nullptr); };
     EXPECT_EQ(WriteArray(eLittleEndian, write), Bytes("64 #0 #0 #0"));
     EXPECT_EQ(WriteArray(eAscii, write), "*0 {\na: \n} ");
 }
 
-TEST(ArrayWriter, ElementsAreTakenFromWhereTheyLie)
+TEST(ArrayWriter, StrideSkipsDataBetweenElements)
 {
-    // Numbers of which every fourth is left out.
+    // With a stride, every fourth number is skipped.
     std::vector<int> data(4 * 5000);
     std::iota(data.begin(), data.end(), 0);
     std::vector<int> picked;
@@ -92,6 +94,7 @@ TEST(ArrayWriter, ElementsAreTakenFromWhereTheyLie)
                     file.CompressArrays(compress);
                     file.FieldWriteArrayI(5000, data.data(), strided ? 3 : 4, strided ? 16 : 0);
                 });
+                // The header: number of values, encoding (1 if compressed), and size in bytes.
                 const uLong size = expected.size() * sizeof(int);
                 ASSERT_EQ(ReadNumber(value, 1, swap), expected.size());
                 ASSERT_EQ(ReadNumber(value, 5, false), compress ? 1u : 0u);
@@ -118,29 +121,32 @@ TEST(ArrayWriter, ElementsAreTakenFromWhereTheyLie)
 
 TEST(ArrayWriter, OnlyLargeArraysAreCompressed)
 {
+    // A number has 8 bytes. Arrays with less than 1024 bytes are never compressed.
     const std::vector<double> data(300);
     const struct {
         int count;
-        int minimum;
+        int minimum;  // In bytes.
         bool compressed;
     } cases[] = {{300, 1024, true}, {128, 1024, true}, {127, 0, false}, {300, 2401, false}};
     for (const auto& c : cases) {
         const std::string value = WriteArray(eLittleEndian, [&](KZem& file) {
             file.CompressArrays(true);
             file.CompressMinimumSize(c.minimum);
-            file.CompressLevel(77);
+            file.CompressLevel(77);  // Invalid, so the default is used.
             file.FieldWriteArrayD(c.count, data.data());
         });
+        // This byte is the encoding: 1 if the array is compressed.
         EXPECT_EQ(value[5], c.compressed) << c.count << " " << c.minimum;
     }
 }
 
-TEST(ArrayWriter, LongTextsBreakBetweenElements)
+TEST(ArrayWriter, LongAsciiArrayIsWrappedBetweenElements)
 {
     const std::vector<int> data(3000, 1234);
     const std::string value =
         WriteArray(eAscii, [&](KZem& file) { file.FieldWriteArrayI(1000, data.data(), 3); });
-    // An element is 15 characters; the first line counts from column 4 and holds the count.
+    // Lines are wrapped after 2048 characters. An element has 15 characters, and the first line also contains
+    // the number of values.
     std::string expected = "*3000 {\na: ";
     for (int i = 1; i <= 1000; ++i) {
         expected += i == 1000 ? "1234,1234,1234" : "1234,1234,1234,";
@@ -149,7 +155,7 @@ TEST(ArrayWriter, LongTextsBreakBetweenElements)
     EXPECT_EQ(value, expected + "\n} ");
 }
 
-TEST(ArrayWriter, RefusesWhatItCantStore)
+TEST(ArrayWriter, RejectsInvalidArraysWithErrorMessage)
 {
     const int one = 1;
     const double number = 1;
@@ -175,8 +181,9 @@ TEST(ArrayWriter, RefusesWhatItCantStore)
         c.write(*sink);
         EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData) << c.error;
         EXPECT_STREQ(sink->GetLastErrorString(), c.error);
-        EXPECT_EQ(sink.Content().size(), 13u);
+        EXPECT_EQ(sink.Content().size(), 13u);  // Only the header of the record.
     }
+    // An array can only be written inside a record.
     RecordSink sink;
     sink->FieldWriteArrayI(1, &one);
     EXPECT_STREQ(sink->GetLastErrorString(), "Write field error : Field not opened");

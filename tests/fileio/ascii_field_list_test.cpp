@@ -12,6 +12,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+/// Parses the records and returns them as text, followed by " damaged" if the list is damaged.
 std::string Parse(const std::string& text)
 {
     TextFile file(text);
@@ -22,54 +23,55 @@ std::string Parse(const std::string& text)
 
 }  // namespace
 
-TEST(AsciiFieldList, CutsTextIntoRecordsAndValues)
+TEST(AsciiFieldList, ParsesRecordsAndValues)
 {
     const struct {
         const char* text;
-        const char* records;
+        const char* records;  // "name:value,value{nested records}", sorted by name.
     } cases[] = {
         {"", ""},
         {"; a comment: 1\n\n  ; another {\nA: 1\n", "A:1"},
         {"A: 1, \"x{b\"\nB: 2,3", "A:1,x{b B:2,3"},
-        {"A: 1;2\n", "A:1;2"},
+        {"A: 1;2\n", "A:1;2"},  // Only a line that starts with `;` is a comment.
         {"Model: 5, \"Cube\" {\n    Name: \"a\"\n    In: {\n        B: 1\n    }\n}\nAfter: 6\n",
          "After:6 Model:5,Cube{In{B:1} Name:a}"},
         {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},
-        // Values may go on in the next lines.
+        // Values can continue on the next lines.
         {"A: 1,\n   2\n   ,3\nB: 4\n", "A:1,2,3 B:4"},
         {"A: \"&quot;x&lf;y&cr;&amp;&\"\n", "A:\"x\ny\r&amp;&"},
-        {"A: \"\",,1,\"\"\n", "A:,1,"},
+        {"A: \"\",,1,\"\"\n", "A:,1,"},  // Empty values need quotes.
         {"Take 001: 5\n\"Take 002\": 6\n", "Take 001:5 Take 002:6"},
         {"A: b c d\n", "A:b,c,d"},
-        // Every kind of line end.
+        // All kinds of line ends.
         {"A: 1\rB: 2\r\nC: 3\nD: 4\r{ E: 5\r}", "A:1 B:2 C:3 D:4{E:5}"},
-        // What other programs put into a line of its own.
+        // Several records on one line.
         {"A: { B: 1 } C: { D: 2 { E: 3 } }\nF: 4", "A{B:1} C{D:2{E:3}} F:4"},
-        // Neither of them means anything here.
+        // `@` and characters outside ASCII have no special meaning.
         {"Mail: a@b, 12@ c, \xC3\xA9t\xC3\xA9\n", "Mail:a@b,12@,c,\xC3\xA9t\xC3\xA9"},
-        // Quotes pair within their line, braces between them are text, and others count.
+        // Braces in quotes are part of the value.
         {"A: \"{\" { B: \"}\" }\nC: 1", "A:{{B:}} C:1"},
-        // A record without a name.
+        // Records without a name.
         {"A: 1\n: 2\nB: 3\n", ":2 A:1 B:3"},
         {"1, 2 { A: 3 }\nB: 4", ":1,2{A:3} B:4"},
-        // One block for each record.
+        // A record can have only one block, so the first one is ignored.
         {"A: 1 { B: 2 } 3 { C: 4 }", "A:1,3{C:4}"},
     };
     for (const auto& c : cases) EXPECT_EQ(Parse(c.text), c.records) << c.text;
 }
 
-TEST(AsciiFieldList, TellsATextThatDoesntEndWithItsRecords)
+TEST(AsciiFieldList, ReportsTruncatedTextAndUnbalancedBraces)
 {
     const struct {
         const char* text;
         const char* records;
     } cases[] = {
         {"A: 1 {\n B: 2\n", "A:1{B:2} damaged"},
+        // A closing brace ends the list. Only comments and blanks can follow.
         {"A: 1\n}\n; a comment\n\n", "A:1"},
         {"A: 1\n}\nB: 2\n", "A:1 damaged"},
         {"A: 1\n} }", "A:1 damaged"},
         {"A: {\n}\n} B", "A{} damaged"},
-        // The last line has no end: it is cut only where no record could end.
+        // Without a line end after the last line, the text is damaged only if its last record is incomplete.
         {"A: 1\nB: ", "A:1 B damaged"},
         {"A: 1\nB: \n", "A:1 B"},
         {"A: 1,2,", "A:1,2 damaged"},
@@ -87,12 +89,13 @@ TEST(AsciiFieldList, TellsATextThatDoesntEndWithItsRecords)
     for (const auto& c : cases) EXPECT_EQ(Parse(c.text), c.records) << c.text;
 }
 
-TEST(AsciiFieldList, LinesHaveNoLimit)
+TEST(AsciiFieldList, ParsesVeryLongLinesQuickly)
 {
-    // Every blank of such a line might stand in a name; looking for its ':' each time took minutes.
+    // Each blank can be part of a name, which ends with a colon. Searching the rest of the line for a colon
+    // at each blank would take minutes.
     std::string blanks = "A:";
     for (int i = 0; i < 2'000'000; ++i) blanks += " 1";
-    // The text is larger than what is read at once, and the quoted brace lies far from its quotes.
+    // The text is larger than the pieces in which it is read, and the brace is far from the quotes around it.
     const std::string filler(6'000'000, 'x');
     TextFile file(blanks + "\nB: \"" + filler + "{" + filler + "\" {\nC: 1\n}\n");
 
@@ -109,12 +112,12 @@ TEST(AsciiFieldList, LinesHaveNoLimit)
     EXPECT_EQ(ToText(*block), "C:1");
 }
 
-TEST(AsciiFieldList, NestedLevelsDontEachKeepTheirLongLine)
+TEST(AsciiFieldList, MemoryForLongLineDoesntGrowWithNesting)
 {
     constexpr int kLevels = 10;
     constexpr size_t kLine = 5'000'000;
     TextFile file(std::string(kLevels, '{') + std::string(kLine, 'x') + std::string(kLevels, '}'));
-    static size_t held;
+    static size_t held;  // The number of allocated bytes.
     held = 0;
     SetReallocHandler([](void* block, size_t size) {
         held -= malloc_usable_size(block);
@@ -136,7 +139,7 @@ TEST(AsciiFieldList, NestedLevelsDontEachKeepTheirLongLine)
     EXPECT_LT(held, 2 * kLine);
 }
 
-TEST(AsciiFieldList, NestedLevelsDontEachReadWhatIsBelowThem)
+TEST(AsciiFieldList, TextIsNotReadAgainForEachNestedBlock)
 {
     constexpr int kLevels = 10;
     std::string text;
@@ -150,19 +153,21 @@ TEST(AsciiFieldList, NestedLevelsDontEachReadWhatIsBelowThem)
         list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
     ASSERT_TRUE(list);
     EXPECT_EQ(list->GetField(0)->GetInstanceCount(), 1000);
+    // Each of the 10 levels contains nearly the whole text.
     EXPECT_LT(file.mReadCount, 3 * text.size());
 }
 
-TEST(AsciiFieldList, LargeBlocksArePassedLikeSmallOnes)
+TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
 {
-    // '#' stands for values that make a block large.
+    // `#` is replaced with values that make the block large.
     const char* const cases[] = {
         "A: { B: 1 { #\n} 2, \"}\" C: 3 { D: 4 }\n}\nE: 5\n",
         "A: { B: { C: { #\n}} D: \"{\" { \"}\", 6\n #\n}} E: 5",
-        // To its own level, what opens a block on a line may begin with a comment.
+        // A comment directly after an opening brace. The block skips the comment, but its parent counts the
+        // braces in the comment.
         "A: {;} {\n B: { #\n}\n} C: 1\n}\n",
         "A: { ; {\n B: { #\n}\n} C: 1\n}\nD: 2 }\n",
-        // Cut short, or ended once too often.
+        // Truncated, or with too many closing braces.
         "A: { B: { C: { #\n} D: 1",
         "A: { B: { #\n}\n",
         "A: { B: { #\n}",
@@ -182,17 +187,17 @@ TEST(AsciiFieldList, LargeBlocksArePassedLikeSmallOnes)
     }
 }
 
-TEST(AsciiFieldList, EntersTheFirstBlockByItsExactName)
+TEST(AsciiFieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
     const struct {
         const char* text;
         const char* name;
-        const char* records;
+        const char* records;  // The records in the block, or "none" if the function fails.
     } cases[] = {
         {"; head\nExtension: {\n A: 1\n B: {\n }\n}\nC: 2\n", "Extension", "A:1 B{}"},
         {"Extension: {\n A: 1\n}\n", "extension", "none"},
         {"Other: 1\nExtension: {\n}\n", "Extension", "none"},
-        {"Extension: 1\n", "Extension", "none"},
+        {"Extension: 1\n", "Extension", "none"},  // No block.
         {"", "", "none"},
     };
     for (const auto& c : cases) {
@@ -201,11 +206,11 @@ TEST(AsciiFieldList, EntersTheFirstBlockByItsExactName)
         int64_t next = 7;
         const bool entered = list.SetPositionToFirstBlock(c.name, next) && list.Parse();
         EXPECT_EQ(entered ? ToText(list) : "none", c.records) << c.text;
-        EXPECT_EQ(next, 7);
+        EXPECT_EQ(next, 7);  // Changes only in binary lists.
     }
 }
 
-TEST(AsciiFieldList, ValuesBecomeTheNumbersAskedFor)
+TEST(AsciiFieldList, ConvertsValuesToRequestedNumberType)
 {
     const struct {
         const char* text;
@@ -216,14 +221,16 @@ TEST(AsciiFieldList, ValuesBecomeTheNumbersAskedFor)
         uint64_t asUnsignedLong;
         double asDouble;
     } cases[] = {
+        // Integers end before a decimal point or an exponent.
         {"12.5", 12, 12, 12, 12, 12, 12.5},
         {"-1", -1, 4294967295u, -1, -1, UINT64_MAX, -1},
         {"4294967295", -1, 4294967295u, -1, 4294967295, 4294967295, 4294967295.0},
+        // The 32-bit types are limited to 4294967295, which is -1 as an `int`.
         {"4294967296", -1, 4294967295u, -1, 4294967296, 4294967296, 4294967296.0},
         {"18446744073709551615", -1, 4294967295u, -1, INT64_MAX, UINT64_MAX, 18446744073709551615.0},
-        {"70000", 70000, 70000, 4464, 70000, 70000, 70000},
+        {"70000", 70000, 70000, 4464, 70000, 70000, 70000},  // 4464 has the same low 16 bits.
         {"1e-300", 1, 1, 1, 1, 1, 1e-300},
-        {"1e-320", 1, 1, 1, 1, 1, 0},
+        {"1e-320", 1, 1, 1, 1, 1, 0},  // Subnormal numbers become 0.
         {"x", 0, 0, 0, 0, 0, 0},
     };
     for (const auto& c : cases) {
@@ -242,12 +249,13 @@ TEST(AsciiFieldList, ValuesBecomeTheNumbersAskedFor)
     }
 }
 
-TEST(AsciiFieldList, RawValuesAreBase64)
+TEST(AsciiFieldList, RawValuesAreDecodedFromBase64)
 {
     const struct {
         const char* text;
         const char* data;
     } cases[] = {{"\"YWJj\"", "abc"}, {"\"YQ==\"", "a"}, {"\"\"", nullptr}, {"\"YQ\"", nullptr}};
+    // "YQ" is invalid, because the padding is missing.
     for (const auto& c : cases) {
         TextFile file(std::string("A: ") + c.text + "\n");
         KZemFieldList list(file, 0, file.Size(), false, false);
@@ -262,6 +270,8 @@ TEST(AsciiFieldList, RawValuesAreBase64)
     }
 }
 
+/// Reads the first value of the first record as an array. `damaged` is whether the array must be reported as
+/// damaged.
 template <typename T>
 void ExpectArray(const std::string& text, const std::vector<T>& numbers, bool damaged = false)
 {
@@ -274,7 +284,7 @@ void ExpectArray(const std::string& text, const std::vector<T>& numbers, bool da
     EXPECT_EQ(isDamaged, damaged) << text.substr(0, 100);
 }
 
-TEST(AsciiFieldList, ArraysAreReadFromTheTextOfTheirBlock)
+TEST(AsciiFieldList, ReadsArraysAndReportsDamage)
 {
     ExpectArray<int>("A: *3 {\na: 1,-2,4294967295\n} \n", {1, -2, -1});
     ExpectArray<double>("A: *5 {\na: 0.1,1e-320,+2\n,0x10, 3.5x} ", {0.1, 0, 2, 16, 3.5});
@@ -283,12 +293,14 @@ TEST(AsciiFieldList, ArraysAreReadFromTheTextOfTheirBlock)
     ExpectArray<signed char>("A: *2 {\na: 255,99999999999\n}", {-1, -1});
     ExpectArray<bool>("A: *3 {\na: 0,7,1\n}", {false, true, true});
     ExpectArray<uint64_t>("A: *2 {\na: 18446744073709551615,1\n}", {UINT64_MAX, 1});
-    // Not as it is written, but read all the same.
+    // The library never writes an array with comments, quotes or blanks, but can read such arrays.
     ExpectArray<int>("A: *3 {\n; numbers\n\"a b\": 1,\"2\" 3\n}", {1, 2, 3});
 
+    // Empty arrays, and values that are no arrays.
     ExpectArray<int>("A: *0 {\na: \n} ", {});
     ExpectArray<int>("A: *x", {});
     ExpectArray<int>("A: \"x\"", {});
+    // Damaged arrays, which are reported (`true`) and read as empty.
     ExpectArray<int>("A: *4 {\na: 1,2,3\n}", {}, true);
     ExpectArray<int>("A: *2 {\na: 1,2,3\n}", {}, true);
     ExpectArray<int>("A: *2 {\na: 1\nb: 2\n}", {}, true);
@@ -297,7 +309,7 @@ TEST(AsciiFieldList, ArraysAreReadFromTheTextOfTheirBlock)
     ExpectArray<int>("A: *-2 {\na: 1,2\n}", {}, true);
     ExpectArray<int>("A: *1000000000 {\na: 1,2\n}", {}, true);
 
-    // One that is too large to be held with its level.
+    // An array that is too large to be kept in memory as text.
     std::vector<int> numbers(1'000'000);
     std::iota(numbers.begin(), numbers.end(), 100000);
     std::string text = "A: *1000000 {\na: ";

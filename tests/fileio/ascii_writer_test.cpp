@@ -5,10 +5,10 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(AsciiWriter, RecordsAreIndentedLinesWithBracesAroundBlocks)
+TEST(AsciiWriter, WritesIndentedRecordsWithBlocksInBraces)
 {
     RecordSink sink(eAscii);
-    sink->WriteComments("");
+    sink->WriteComments("");  // An empty line.
     sink->WriteComments(" 100%d");
     sink->FieldWriteBegin("Objects");
     sink->FieldWriteBlockBegin();
@@ -31,7 +31,7 @@ TEST(AsciiWriter, RecordsAreIndentedLinesWithBracesAroundBlocks)
                              "Last: 1\n");
 }
 
-TEST(AsciiWriter, NamesAreQuotedWhereTheyNeedIt)
+TEST(AsciiWriter, QuotesNamesWithSpecialCharacters)
 {
     const struct {
         const char* name;
@@ -49,14 +49,14 @@ TEST(AsciiWriter, NamesAreQuotedWhereTheyNeedIt)
     }
 }
 
-TEST(AsciiWriter, ANameIsReadBackOrRefused)
+TEST(AsciiWriter, NamesAreEitherRejectedOrReadBackUnchanged)
 {
     const std::string letters = "a\"\n\r\f ;:{}";
     for (const char first : letters) {
         for (const char second : letters) {
             for (const std::string end : {"", "z"}) {
                 const std::string name = end + first + second + "z";
-                // Quotes around a name are no part of it.
+                // A quote at the start of a name isn't part of the name.
                 if (name.front() == '"') continue;
                 RecordSink sink(eAscii);
                 sink->FieldWriteC(name.c_str(), "{");
@@ -76,8 +76,9 @@ TEST(AsciiWriter, ANameIsReadBackOrRefused)
     }
 }
 
-TEST(AsciiWriter, TheLargestNumberStaysFinite)
+TEST(AsciiWriter, LargestDoubleCanBeReadBack)
 {
+    // The file contains DBL_MAX as 1.79769313486232e+308, which is rounded up and too large for a `double`.
     const double numbers[] = {DBL_MAX, -DBL_MAX, HUGE_VAL};
     RecordSink sink(eAscii);
     for (const double number : numbers) sink->FieldWriteD("Number", number);
@@ -95,10 +96,11 @@ TEST(AsciiWriter, TheLargestNumberStaysFinite)
     const double* array = file.FieldReadArrayD(count);
     EXPECT_EQ(std::vector<double>(array, array + count), std::vector<double>(numbers, numbers + 3));
     file.FieldReadEnd();
+    // The next larger number is infinite.
     EXPECT_EQ(file.FieldReadD("Larger", 0.0), HUGE_VAL);
 }
 
-TEST(AsciiWriter, LinesBreakBehindTheValueThatCrossesTheWidth)
+TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
 {
     const struct {
         int version;
@@ -113,14 +115,14 @@ TEST(AsciiWriter, LinesBreakBehindTheValueThatCrossesTheWidth)
         sink->FieldWriteBegin("Values");
         for (int i = 0; i <= c.valuesOnALine; ++i) sink->FieldWriteI(100);
         sink->FieldWriteEnd();
-        // The column starts at 8, and the first value has no comma.
+        // The maximum is 120 characters, or 256 in version 7. The indent of 8 counts, but not the name.
         std::string line = "        Values: 100";
         for (int i = 1; i < c.valuesOnALine; ++i) line += ",100";
         EXPECT_EQ(sink.Content(), "Outer:  {\n    Inner:  {\n" + line + "\n        ,100\n") << c.version;
     }
 }
 
-TEST(AsciiWriter, CommentsNeedAFileAndLeaveBinaryOnesAlone)
+TEST(AsciiWriter, WriteCommentsSkipsBinaryFilesAndFailsWithoutOpenFile)
 {
     RecordSink sink;
     sink->WriteComments("nothing");

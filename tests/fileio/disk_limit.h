@@ -5,7 +5,7 @@
 
 #include <sys/resource.h>
 
-/// While it lives, no file grows beyond that size.
+/// Simulates a full disk: while this object exists, the process can only write files of up to `size` bytes.
 class DiskLimit {
 public:
     explicit DiskLimit(size_t size) : mSignal(std::signal(SIGXFSZ, SIG_IGN))

@@ -4,31 +4,32 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Engine, StartsWithoutAProject)
+TEST(Engine, NewEngineHasNoOpenProject)
 {
     const std::unique_ptr<KZem> file(KZemObjectCreate());
     EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
-    EXPECT_EQ(file->GetFileVersionNumber(), 6100u);
+    EXPECT_EQ(file->GetFileVersionNumber(), 6100u);  // The default version.
     EXPECT_EQ(file->ProjectGetCurrentSection(), -1);
     EXPECT_EQ(file->ProjectGetCurrentSectionVersion(), 0);
     EXPECT_EQ(file->ProjectGetExtensionSectionCount(), 0);
-    EXPECT_EQ(file->GetFieldRMaxChunkSize(), 762);
+    EXPECT_EQ(file->GetFieldRMaxChunkSize(), 762);  // In ASCII files before version 7.
     uint64_t size = 1;
     EXPECT_EQ(file->GetMemoryFileInfo(size), nullptr);
     EXPECT_EQ(size, 0u);
 }
 
-TEST(Engine, ArraysAreCompressedOnlyInVersion7)
+TEST(Engine, CompressArraysRequiresZem7Support)
 {
     KZem file;
     file.CompressArrays(true);
     EXPECT_FALSE(file.CompressArrays());
     file.Zem7Support(true);
     EXPECT_TRUE(file.CompressArrays());
+    // Version 7 also allows larger raw values in ASCII files: 2688 instead of 762 bytes.
     EXPECT_EQ(file.GetFieldRMaxChunkSize(), 2688);
 }
 
-TEST(Engine, RefusesFilesOfLaterVersions)
+TEST(Engine, RejectsFilesOfUnsupportedVersions)
 {
     const struct {
         uint32_t version;
@@ -50,20 +51,22 @@ TEST(Engine, RefusesFilesOfLaterVersions)
         EXPECT_EQ(state.CheckVersion(), !c.error) << c.version;
         EXPECT_EQ(file.GetLastErrorID(), c.error ? KZem::eFileVersionNotSupportedYet : KZem::eNoError);
         EXPECT_STREQ(file.GetLastErrorString(), c.error ? c.error : "");
+        // If the file is rejected, callers can still get its version.
         EXPECT_EQ(file.ProjectGetSectionVersion(0), c.error ? int(c.version) : 0);
         EXPECT_EQ(file.ProjectGetSectionVersion(1), 0);
     }
 }
 
-TEST(Engine, ReportsTheBytesLostWithTheOldProject)
+TEST(Engine, ProjectResetReportsDataThatCouldntBeWritten)
 {
-    char block[20];
+    char block[20];  // Too small for the record.
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.ProjectReset();
     state.mFile->Open(block, sizeof block, false);
     state.mBinary = true;
     state.mWindow.Attach(state.mFile);
+    // The record is buffered, so the missing space isn't noticed before the buffer is written.
     file.FieldWriteI("Number", 5);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "still in the window";
     state.ProjectReset();

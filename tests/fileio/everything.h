@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Numbers that need every byte of their type, and its sign.
+/// Returns numbers that use all bytes of their type. The first one is negative if the type is signed.
 template <typename T>
 std::vector<T> MakeNumbers(size_t count)
 {
@@ -23,8 +23,8 @@ std::vector<T> MakeNumbers(size_t count)
     return numbers;
 }
 
-/// Every kind of value and record that a scene can hold, for files of version 7. Names are those of the
-/// operations.
+/// Writes values and records of every kind. A record with a single value or array is named after the function
+/// that writes the value. Arrays require version 7.
 inline void WriteEverything(KZem& file)
 {
     file.WriteComments(" Everything: {");
@@ -76,7 +76,7 @@ inline void WriteEverything(KZem& file)
     file.FieldWriteEnd();
     file.FieldWriteObjectEnd();
 
-    // Below and above the size from which arrays are compressed.
+    // Arrays below and above the minimum size for compression.
     for (const size_t count : {0, 3, 1500}) {
         const auto write = [&](const char* name, auto number, auto writer) {
             const auto numbers = MakeNumbers<decltype(number)>(count);

@@ -7,7 +7,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The level that those bytes are, with the damage that parsing met.
+/// Parses the records and returns them as text, followed by " damaged" if `Parse` fails.
 std::string Parse(const Records& records, bool swap = false)
 {
     TextFile file(records.mBytes);
@@ -18,7 +18,7 @@ std::string Parse(const Records& records, bool swap = false)
 
 }  // namespace
 
-TEST(FieldList, RecordsAreGroupedByNameWithoutRegardToCase)
+TEST(FieldList, RecordsAreGroupedAndSortedByNameIgnoringCase)
 {
     Records records;
     for (const char* name : {"Version", "Model", "a", "model", "MODEL", "_"}) {
@@ -38,12 +38,14 @@ TEST(FieldList, RecordsAreGroupedByNameWithoutRegardToCase)
     KZemField* models = list.FindField("mODEL", &index);
     ASSERT_TRUE(models);
     EXPECT_EQ(index, 2);
+    // The records with the same name keep their order.
     ASSERT_EQ(models->GetInstanceCount(), 3);
     EXPECT_LT(models->GetInstance(0)->GetValueI(0, false), models->GetInstance(1)->GetValueI(0, false));
     EXPECT_LT(models->GetInstance(1)->GetValueI(0, false), models->GetInstance(2)->GetValueI(0, false));
 
     EXPECT_FALSE(list.FindField("Models", &index));
     EXPECT_EQ(index, -1);
+    // Invalid indices.
     for (const int outside : {-1, 4}) {
         EXPECT_FALSE(list.GetField(outside));
         EXPECT_STREQ(list.GetFieldName(outside), "");
@@ -51,9 +53,9 @@ TEST(FieldList, RecordsAreGroupedByNameWithoutRegardToCase)
     }
 }
 
-TEST(FieldList, NamesThatBeginAlikeAreFoundApart)
+TEST(FieldList, FindFieldDistinguishesNamesWithSameStart)
 {
-    // In the order that the list has them.
+    // In the order of the list.
     const std::vector<std::string> names = {"",          "Layer",        "LayerEl",        "LayerEle",
                                             "LayerEle_", "LayerEleA",    "layerEleMENTuv", "LayerElementUVs",
                                             "LayerElf",  "Lay\xC3\x89r", "\xC3\x89"};
@@ -75,7 +77,7 @@ TEST(FieldList, NamesThatBeginAlikeAreFoundApart)
     }
 }
 
-TEST(FieldList, BlocksAreReadWhenTheyAreEntered)
+TEST(FieldList, ReadsNestedBlocksInBothByteOrders)
 {
     for (const bool bigEndian : {false, true}) {
         Records r(bigEndian);
@@ -89,23 +91,27 @@ TEST(FieldList, BlocksAreReadWhenTheyAreEntered)
                 r.Record("Deep", {}, [&] { r.Record("Deeper", [&] { r.Value<short>('Y', -3); }); });
             });
         r.Record("After").Null();
+        // The record "Object" has the values "Cube", an array with the type code "i", and 7. Its nested
+        // records are in braces.
         EXPECT_EQ(Parse(r, bigEndian), "After Object:Cube,i,7{Deep{Deeper:-3} Empty{}}");
     }
 }
 
-TEST(FieldList, ABlockMayLackItsNullRecordAndASectionMayNot)
+TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
 {
     Records block;
     block.Record("A", {}, [&] { block.Record("B"); }).Null();
+    // Remove the null record of the block, and correct the end position of its record.
     block.mBytes.erase(block.mBytes.size() - 26, 13);
     block.Put(0, uint32_t(block.mBytes.size() - 13));
     EXPECT_EQ(Parse(block), "A{B}");
 
-    // Its owner ends in the head of a record.
+    // The block ends inside the header of its last record.
     Records cut;
     cut.Record("A", {}, [&] { cut.Record("B").Record("C"); }).mBytes.resize(14 + 14 + 8);
     EXPECT_EQ(Parse(cut.Put(0, 14 + 14 + 8).Null()), "A{damaged}");
 
+    // Without its null record, a section is damaged.
     Records section;
     section.Record("A");
     EXPECT_EQ(Parse(section), "A damaged");
@@ -113,9 +119,9 @@ TEST(FieldList, ABlockMayLackItsNullRecordAndASectionMayNot)
     EXPECT_EQ(Parse(Records().Null()), "");
 }
 
-TEST(FieldList, DamagedRecordsAreRefusedAndThoseBeforeThemStay)
+TEST(FieldList, ParseKeepsRecordsBeforeDamagedRecord)
 {
-    // "Good", then a record of 38 bytes at 22 whose list of 24 bytes begins at 36.
+    // The record "B" starts at position 22, and its values at 36. They have 23 bytes.
     const auto make = [](const std::function<void(Records&)>& damage) {
         Records records;
         records.Record("Good", [&] { records.Value('I', 1); });
@@ -123,6 +129,7 @@ TEST(FieldList, DamagedRecordsAreRefusedAndThoseBeforeThemStay)
         damage(records);
         return Parse(records);
     };
+    // Each case replaces the number at `position` with `value`.
     const struct {
         const char* what;
         size_t position;
@@ -146,15 +153,15 @@ TEST(FieldList, DamagedRecordsAreRefusedAndThoseBeforeThemStay)
     }
 }
 
-TEST(FieldList, AListOfValuesEndsWithItsRecord)
+TEST(FieldList, ValuesAreTruncatedAtEndOfRecord)
 {
     Records records;
     records.Record("Text", [&] { records.Value('I', 1).Text("abcdef"); });
-    records.Put(8, 1000);
+    records.Put(8, 1000);  // The size of the values, which exceeds the record.
     records.Record("Next").Null();
     EXPECT_EQ(Parse(records), "Next Text:1,abcdef");
 
-    // The last value alone may be cut: a text is shorter, a number missing.
+    // If the last value is truncated, a string becomes shorter, and a number becomes 0.
     const std::string whole = records.mBytes;
     const struct {
         std::string value;
@@ -167,7 +174,7 @@ TEST(FieldList, AListOfValuesEndsWithItsRecord)
     }
 }
 
-TEST(FieldList, BlocksNestAsDeepAsTheyAreWritten)
+TEST(FieldList, RecordsCanBeNestedAtMost200LevelsDeep)
 {
     const auto nest = [](int levels) {
         Records records;
@@ -181,7 +188,7 @@ TEST(FieldList, BlocksNestAsDeepAsTheyAreWritten)
     EXPECT_THAT(nest(201), testing::HasSubstr("{too deep}"));
 }
 
-TEST(FieldList, EntersTheFirstBlockByItsExactName)
+TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
     Records records;
     records.Record(
@@ -195,6 +202,7 @@ TEST(FieldList, EntersTheFirstBlockByItsExactName)
         return list.Parse() ? ToText(list) : "damaged";
     };
 
+    // `next` receives the position after the block.
     int64_t next = 0;
     Records more = records;
     more.Record("Header2").Null();
@@ -203,20 +211,22 @@ TEST(FieldList, EntersTheFirstBlockByItsExactName)
     EXPECT_EQ(enter(more, "header", next), "none");
     EXPECT_EQ(enter(more, "Version", next), "none");
 
-    // The null record of the level belongs to what was passed.
+    // A null record after the block is skipped too.
     Records ended = records;
     EXPECT_EQ(enter(ended.Null(), "Header", next), "Version");
     EXPECT_EQ(next, end + 13);
 
+    // The first record has no block, or doesn't exist.
     Records flat;
     EXPECT_EQ(enter(flat.Record("Header").Null(), "Header", next), "none");
     EXPECT_EQ(enter(Records().Null(), "", next), "none");
     EXPECT_EQ(next, -1);
 }
 
-TEST(FieldList, LargeLevelsReadLikeSmallOnes)
+TEST(FieldList, LargeSectionsAreReadLikeSmallSections)
 {
-    // The same records alone, and beside enough bytes that the level no longer fits into memory.
+    // Reads the same records twice: in a small section, and in a section that is too large to be kept in
+    // memory.
     for (const bool bigEndian : {false, true}) {
         Records r(bigEndian);
         const std::vector<double> numbers(5000, 0.1);
@@ -238,9 +248,11 @@ TEST(FieldList, LargeLevelsReadLikeSmallOnes)
         const size_t end = r.mBytes.size();
         const std::string small = Parse(Records(r).Null(), bigEndian);
         r.Record("Zero", {}, [&] { r.Record("Bytes", [&] { r.Raw(std::string(5'000'000, 'z')); }); });
+        // The large record "Zero" is the only difference.
         EXPECT_EQ(Parse(Records(r).Null(), bigEndian), small + " Zero{Bytes:R}");
         ASSERT_GT(end, 100'000u);
 
+        // The values of the large section can also be read one by one.
         TextFile file(Records(r).Null().mBytes);
         KZemFieldList list(file, 0, file.Size(), true, bigEndian);
         ASSERT_TRUE(list.Parse());
@@ -254,13 +266,13 @@ TEST(FieldList, LargeLevelsReadLikeSmallOnes)
         int size = 0;
         const void* raw = values.GetValueR(4, bigEndian, &size);
         EXPECT_EQ(std::string(static_cast<const char*>(raw), size_t(size)), text);
-        EXPECT_STREQ(values.GetValueC(5, bigEndian), "Y::x");
+        EXPECT_STREQ(values.GetValueC(5, bigEndian), "Y::x");  // The object "x" of the class "Y".
         EXPECT_EQ(values.GetValueArray<int>(6, bigEndian).mData[4999], 3);
         EXPECT_EQ(list.FindField("Cut")->GetInstance(0)->GetValueC(1, bigEndian), text);
     }
 }
 
-TEST(FieldList, LongListsComeFromStreamsThatGiveLittleAtATime)
+TEST(FieldList, ReadsManyValuesFromStreamWithShortReads)
 {
     constexpr int kCount = 500'000;
     Records r;
@@ -281,14 +293,14 @@ TEST(FieldList, LongListsComeFromStreamsThatGiveLittleAtATime)
     EXPECT_EQ(size, 40000);
     EXPECT_EQ(points.GetValueLL(kCount + 2, false), 6);
 
-    // A code that nobody knows, deep in the list.
+    // An unknown type code in the middle of the values.
     std::string damaged = r.mBytes;
     damaged[13 + 6 + 5 + 9 * 400'000] = 'x';
     TextFile other(damaged);
     EXPECT_FALSE(KZemFieldList(other, 0, other.Size(), true, false).Parse());
 }
 
-TEST(FieldList, AFailedReadIsNoContent)
+TEST(FieldList, ParseFailsIfStreamCantBeRead)
 {
     struct BrokenStream : SlowStream {
         using SlowStream::SlowStream;
@@ -302,7 +314,7 @@ TEST(FieldList, AFailedReadIsNoContent)
     }
 }
 
-TEST(FieldList, ReadsFromAClosedFileAsEmpty)
+TEST(FieldList, ListIsEmptyIfFileIsClosed)
 {
     KChainedFile file;
     KZemFieldList list(&file, 0, 100, true, false);
@@ -313,8 +325,9 @@ TEST(FieldList, ReadsFromAClosedFileAsEmpty)
     EXPECT_FALSE(list.GetCurrentField());
 }
 
-TEST(FieldList, ManyNamesTakeNoLongerThanManyRecords)
+TEST(FieldList, ParsesManyDifferentNames)
 {
+    // Comparing each name with all others would take minutes.
     Records records;
     for (int i = 0; i < 300'000; ++i) records.Record("Name" + std::to_string(i));
     TextFile file(records.Null().mBytes);
@@ -324,9 +337,10 @@ TEST(FieldList, ManyNamesTakeNoLongerThanManyRecords)
     EXPECT_TRUE(list.FindField("NAME299999"));
 }
 
-TEST(FieldList, NamesThatDifferInTheBitOfCaseAloneTakeNoLonger)
+TEST(FieldList, ParsesManyNamesThatDifferOnlyInBrackets)
 {
-    // '[' and '{' are no letters. While they shared their slot, this took hours.
+    // `[` and `{` differ in the same bit as `A` and `a`. If the hash ignored this bit in all characters, and
+    // not only in letters, these names would have the same hash, and parsing would take hours.
     Records records;
     for (int i = 0; i < 1 << 20; ++i) {
         std::string name;
@@ -339,7 +353,7 @@ TEST(FieldList, NamesThatDifferInTheBitOfCaseAloneTakeNoLonger)
     EXPECT_EQ(list.GetFieldCount(), 1 << 20);
 }
 
-TEST(FieldList, AListNeedsNoMoreThanWhereItBegins)
+TEST(FieldList, ReadsSectionsAndBlocksByStartPosition)
 {
     Records r;
     for (const int number : {1, 2}) {
@@ -351,7 +365,7 @@ TEST(FieldList, AListNeedsNoMoreThanWhereItBegins)
         KZemFieldList list(file, 0, binary, false, nullptr);
         ASSERT_TRUE(list.Parse());
         for (const int number : {2, 1}) {
-            // The last record at first, the first after a reset.
+            // `GetCurrent` returns the last record after parsing, and the first one after a reset.
             const int64_t start = list.FindField("Mesh")->GetCurrent()->GetExtensionPosition();
             EXPECT_FALSE(list.CreateChildFieldList(start + 1));
             KZemFieldList* block = list.CreateChildFieldList(start);

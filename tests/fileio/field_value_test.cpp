@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// A section with one record, opened.
+/// Parses a section with a single record. The operator `->` accesses this record.
 class OneRecord {
 public:
     explicit OneRecord(const std::function<void(Records&)>& values, bool bigEndian = false)
@@ -39,17 +39,17 @@ std::vector<T> Take(const KZemFieldArray<T>& array)
 
 }  // namespace
 
-TEST(FieldValue, SeveralNumbersAreThoseReadOneByOne)
+TEST(FieldValue, GetValuesReturnsSameNumbersAsSingleReads)
 {
     for (const bool swap : {false, true}) {
         OneRecord record(
             [](Records& r) {
                 r.Value('I', -1).Value('I', 2).Value('L', int64_t(3)).Value('I', 4).Value('D', 0.5);
                 r.Value('D', 1e-310).Value('D', 1e-42).Value('F', 2.5f).Value('D', -3.5).Value('D', 4.5);
-                r.Bytes("D" + r.Number(5.5).substr(0, 4));  // cut off
+                r.Bytes("D" + r.Number(5.5).substr(0, 4));  // Truncated.
             },
             swap);
-        constexpr int kCount = 13;
+        constexpr int kCount = 13;  // Two more than the record has.
         for (int first = 0; first < kCount; ++first) {
             SCOPED_TRACE(first);
             int ints[kCount];
@@ -68,7 +68,7 @@ TEST(FieldValue, SeveralNumbersAreThoseReadOneByOne)
     }
 }
 
-TEST(FieldValue, IntegersAreReadInTheirOwnWidthWithTheirSign)
+TEST(FieldValue, ConvertsStoredIntegersToRequestedType)
 {
     for (const bool swap : {false, true}) {
         OneRecord record(
@@ -77,6 +77,7 @@ TEST(FieldValue, IntegersAreReadInTheirOwnWidthWithTheirSign)
                 r.Value<int64_t>('L', 0x1122334455667788).Value<char>('C', 'x');
             },
             swap);
+        // There are no values with the indices 5 and -1.
         const struct {
             int index;
             int64_t value;
@@ -92,20 +93,22 @@ TEST(FieldValue, IntegersAreReadInTheirOwnWidthWithTheirSign)
             EXPECT_EQ(record->GetValueLL(c.index, swap), c.value);
             EXPECT_EQ(record->GetValueULL(c.index, swap), uint64_t(c.value));
         }
+        // `GetValueCH` doesn't convert integers to characters.
         EXPECT_EQ(record->GetValueCH(4, swap), 'x');
         EXPECT_EQ(record->GetValueCH(0, swap), 0);
     }
 }
 
-TEST(FieldValue, OtherValuesReadAsTheirBytesWithZerosBehindTheList)
+TEST(FieldValue, FloatingPointValueReadAsIntegerReturnsItsBytes)
 {
     OneRecord record([](Records& r) { r.Value('D', 1.0).Value('F', 0.5f); });
     EXPECT_EQ(record->GetValueLL(0, false), 0x3FF0000000000000);
     EXPECT_EQ(record->GetValueI(1, false), 0x3F000000);
+    // A `float` has only four bytes, so the others are 0.
     EXPECT_EQ(record->GetValueLL(1, false), 0x3F000000);
 }
 
-TEST(FieldValue, FloatingPointNumbersOfEitherWidth)
+TEST(FieldValue, ConvertsBetweenFloatAndDouble)
 {
     const double tiny = std::numeric_limits<double>::min();
     const double infinite = std::numeric_limits<double>::infinity();
@@ -116,9 +119,9 @@ TEST(FieldValue, FloatingPointNumbersOfEitherWidth)
     } cases[] = {
         {[](Records& r) { r.Value('F', 0.5f); }, 0.5, 0.5f},
         {[](Records& r) { r.Value('D', 0.1); }, 0.1, 0.1f},
-        {[](Records& r) { r.Value('I', 5); }, 0, 0},
+        {[](Records& r) { r.Value('I', 5); }, 0, 0},  // Integers aren't converted.
         {[&](Records& r) { r.Value('D', -infinite); }, -infinite, -HUGE_VALF},
-        // Less than full precision isn't kept.
+        // Numbers closer to 0 than twice the smallest normal number become 0.
         {[&](Records& r) { r.Value('D', tiny); }, 0, 0},
         {[&](Records& r) { r.Value('D', 2 * tiny); }, 2 * tiny, 0},
         {[](Records& r) { r.Value('F', std::numeric_limits<float>::min()); },
@@ -131,15 +134,16 @@ TEST(FieldValue, FloatingPointNumbersOfEitherWidth)
             EXPECT_EQ(record->GetValueF(0, swap), c.asFloat);
         }
     }
+    // The sign of 0 and NaN are kept.
     OneRecord record([](Records& r) { r.Value('D', -0.0).Value('D', std::nan("")); });
     EXPECT_TRUE(std::signbit(record->GetValueD(0, false)));
     EXPECT_TRUE(std::isnan(record->GetValueD(1, false)));
 }
 
-TEST(FieldValue, TextsGiveTheClassOfAnObjectBeforeItsName)
+TEST(FieldValue, GetValueCReturnsClassBeforeNameOfObject)
 {
     const struct {
-        std::string stored;
+        std::string stored;  // The name of an object is followed by the bytes 0 and 1, and its class.
         const char* text;
     } cases[] = {
         {"plain", "plain"},
@@ -155,11 +159,11 @@ TEST(FieldValue, TextsGiveTheClassOfAnObjectBeforeItsName)
     for (const auto& c : cases) {
         OneRecord record([&](Records& r) { r.Text(c.stored).Raw(c.stored); });
         EXPECT_STREQ(record->GetValueC(0, false), c.text);
-        EXPECT_STREQ(record->GetValueC(1, false), "");
+        EXPECT_STREQ(record->GetValueC(1, false), "");  // A raw value isn't a string.
     }
 }
 
-TEST(FieldValue, RawValuesLieInsideTheirList)
+TEST(FieldValue, RawValueIsEmptyIfItsLengthExceedsTheRecord)
 {
     for (const uint32_t length : {0u, 3u, 4u, 0xFFFFFFFFu}) {
         OneRecord record([&](Records& r) { r.Bytes("R" + r.Number(length) + "abc"); });
@@ -168,6 +172,7 @@ TEST(FieldValue, RawValuesLieInsideTheirList)
         EXPECT_EQ(size, length == 3 ? 3 : 0);
         EXPECT_EQ(data ? std::string(data, size_t(size)) : "", length == 3 ? "abc" : "");
     }
+    // A string can be read as a raw value, but a number can't.
     OneRecord record([](Records& r) { r.Text("text").Value('I', 1); });
     int size = 0;
     EXPECT_TRUE(record->GetValueR(0, false, &size));
@@ -176,7 +181,7 @@ TEST(FieldValue, RawValuesLieInsideTheirList)
     EXPECT_EQ(size, 0);
 }
 
-TEST(FieldValue, ResultsOfDifferentRecordsLiveSideBySide)
+TEST(FieldValue, StringsOfSeveralRecordsAreValidAtTheSameTime)
 {
     Records records;
     const std::string large(100'000, 'x');
@@ -187,6 +192,7 @@ TEST(FieldValue, ResultsOfDifferentRecordsLiveSideBySide)
     KZemFieldList list(file, 0, file.Size(), true, false);
     ASSERT_TRUE(list.Parse());
     for (const int value : {0, 1, 0}) {
+        // Get the strings of all records before comparing the first one.
         std::vector<const char*> texts;
         for (int i = 0; i < 3; ++i) {
             texts.push_back(list.GetField(0)->GetInstance(i)->GetValueC(value, false));
@@ -210,14 +216,14 @@ using ArrayTypes =
                    Array<double, 'd'>, Array<int64_t, 'l'>, Array<uint64_t, 'l'>>;
 TYPED_TEST_SUITE(ArrayValue, ArrayTypes);
 
-TYPED_TEST(ArrayValue, ReadsBackInEveryForm)
+TYPED_TEST(ArrayValue, ReadsCompressedUnalignedAndByteSwappedArrays)
 {
     using T = typename TypeParam::Type;
     std::vector<T> numbers(1000);
     std::iota(numbers.begin(), numbers.end(), T(1));
     for (const bool swap : {false, true}) {
         for (const bool compressed : {false, true}) {
-            // Shifted byte by byte, so that the numbers are aligned once in a while.
+            // The string before the array shifts the numbers, so they are often unaligned.
             for (size_t shift = 1; shift <= 8; ++shift) {
                 OneRecord record(
                     [&](Records& r) {
@@ -232,7 +238,7 @@ TYPED_TEST(ArrayValue, ReadsBackInEveryForm)
     }
 }
 
-TEST(ArrayValues, BoolsAreZeroOrOne)
+TEST(ArrayValues, NonzeroBytesInBoolArrayBecomeOne)
 {
     for (const bool compressed : {false, true}) {
         const std::string stored("\0\1\7\xFF", 4);
@@ -245,7 +251,7 @@ TEST(ArrayValues, BoolsAreZeroOrOne)
     }
 }
 
-TEST(ArrayValues, DamageIsToldFromAnEmptyArray)
+TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
 {
     const std::string twoNumbers(8, '\1');
     const std::string stream = Records::Compress(twoNumbers);
@@ -255,10 +261,12 @@ TEST(ArrayValues, DamageIsToldFromAnEmptyArray)
         std::function<void(Records&)> value;
         bool damaged;
     } cases[] = {
+        // Empty arrays aren't damaged, nor are values that aren't arrays of 32-bit integers.
         {"no numbers", [](Records& r) { r.Array('i', 0, 0, ""); }, false},
         {"another type", [&](Records& r) { r.Array('d', 1, 0, twoNumbers); }, false},
         {"no array", [](Records& r) { r.Value('I', 1); }, false},
         {"no value", [](Records&) {}, false},
+        // Damaged arrays.
         {"fewer bytes than numbers", [&](Records& r) { r.Array('i', 3, 0, twoNumbers); }, true},
         {"more bytes than numbers", [&](Records& r) { r.Array('i', 1, 0, twoNumbers); }, true},
         {"an unknown encoding", [&](Records& r) { r.Array('i', 2, 2, twoNumbers); }, true},
@@ -285,16 +293,17 @@ TEST(ArrayValues, DamageIsToldFromAnEmptyArray)
         EXPECT_THAT(Take(record->GetValueArray<int>(0, false, &damaged)), testing::IsEmpty()) << c.what;
         EXPECT_EQ(damaged, c.damaged) << c.what;
     }
-    // Nothing grows by more than a thousand times, and this does by nearly as much.
+    // A valid array with nearly the highest compression ratio that is possible.
     OneRecord record([&](Records& r) { r.Array('i', 2'500'000, 1, zeros); });
     EXPECT_EQ(record->GetValueArray<int>(0, false).mCount, 2'500'000);
 }
 
-TEST(FieldValue, ArraysThatClaimGigabytesTogetherAreRefused)
+TEST(FieldValue, TotalSizeOfDecompressedArraysIsLimited)
 {
     constexpr int kClaim = 64 << 20;
     const std::string few = Records::Compress(std::string(100, '\0'));
-    // The large ones are damaged, so that nothing has to grow for the test.
+    // The first array claims to have 64 MB. Its data are invalid, so nothing is really decompressed, but its
+    // size counts each time. The limit is about 1 GB.
     OneRecord record([&](Records& r) {
         r.Array('c', kClaim, 1, std::string(kClaim / 1000, 'x')).Array('c', 100, 1, few);
     });

@@ -10,7 +10,8 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 const std::string kNullRecord(13, '\0');
-/// From the numbers of a footer to its end.
+/// The size in bytes of the footer at the end of a section. The footer starts with the distance to the start
+/// of the section, and the version.
 constexpr size_t kFooterSize = 144;
 
 bool Open(KZem& file, std::string& scene, bool openMainSection = true)
@@ -24,7 +25,7 @@ void Patch(std::string& bytes, size_t position, uint32_t value)
     std::memcpy(&bytes[position], &value, sizeof(value));
 }
 
-/// Two numbers, each in a section of its own behind the main one.
+/// Returns a scene with the number 0 in the main section, and 1 and 2 in two extension sections.
 std::string WriteSections(ESceneForm form = eBinaryScene)
 {
     const auto write = [](KZem& file) {
@@ -40,12 +41,12 @@ std::string WriteSections(ESceneForm form = eBinaryScene)
 
 }  // namespace
 
-TEST(Framing, BinaryHeadersAreReadInAnyCaseAndByteOrder)
+TEST(Framing, ReadsVersionAndByteOrderFromBinaryHeader)
 {
     const struct {
-        const char* header;
+        const char* header;  // `#` and `>` mark little and big endian integers.
         KZem::EError error;
-        unsigned int version;
+        unsigned int version;  // 6100 is the default if the header is damaged.
     } cases[] = {
         {"'Morvena ZEM Binary  ' 00 1A 00 #6100", KZem::eNoError, 6100},
         {"'morvena zem binary  ' 00 1A 00 #7000", KZem::eNoError, 7000},
@@ -63,13 +64,16 @@ TEST(Framing, BinaryHeadersAreReadInAnyCaseAndByteOrder)
         EXPECT_EQ(file.GetFileVersionNumber(), c.version) << c.header;
         EXPECT_EQ(file.IsBinary(), c.error != KZem::eFileCorrupted) << c.header;
     }
+    // The header must be complete.
     std::string cut = Bytes("'Morvena ZEM Binary  ' 00 1A 00 00");
     KZem file;
     EXPECT_FALSE(Open(file, cut));
 }
 
-TEST(Framing, ANullRecordBehindTheHeaderEndsItOrAnEmptySection)
+TEST(Framing, OpensFileWithNullRecordAfterHeaderExtension)
 {
+    // If another record follows, the null record is the end of the header. Otherwise, it is the end of an
+    // empty main section.
     for (const bool empty : {false, true}) {
         Records r;
         r.mBytes = Bytes("'Morvena ZEM Binary  ' 00 1A 00 #6100");
@@ -82,11 +86,13 @@ TEST(Framing, ANullRecordBehindTheHeaderEndsItOrAnEmptySection)
     }
 }
 
-TEST(Framing, AsciiHeadersNameTheVersion)
+TEST(Framing, ReadsVersionFromAsciiHeader)
 {
+    // The number consists of the major version, the last digit of the minor version, and the last two digits
+    // of the revision. Some old versions of "Trobane" are exceptions, such as 4.5.
     const struct {
         const char* line;
-        int version;
+        int version;  // -1 if the file can't be opened.
     } cases[] = {
         {"; ZEM 6.1.0 project file", 6100},        {"; ZEM 7.2.3 Project FILE of somebody", 7203},
         {"; ZEM 5.12.105 project file", 5205},     {"; Trobane 4.5 project file", 4050},
@@ -109,7 +115,7 @@ TEST(Framing, AsciiHeadersNameTheVersion)
     }
 }
 
-TEST(Framing, SectionsAreFoundBackFromTheLastFooter)
+TEST(Framing, FindsExtensionSectionsFromLastFooter)
 {
     const std::string whole = WriteSections();
     const size_t last = whole.size() - kFooterSize;
@@ -118,16 +124,18 @@ TEST(Framing, SectionsAreFoundBackFromTheLastFooter)
         Patch(scene, position, value);
         return scene;
     };
+    // The footer at `last` starts with the distance to the start of its section, and the version.
     const struct {
         const char* what;
         std::string scene;
-        std::vector<int> numbers;
-        int lastVersion;
+        std::vector<int> numbers;  // The contents of the extension sections that are found.
+        int lastVersion;           // The version of the last section.
     } cases[] = {
         {"whole", whole, {1, 2}, 6100},
         {"ten bytes more", whole + "0123456789", {1, 2}, 6100},
         {"enciphered, fifteen bytes more", WriteSections(eEncryptedScene) + "0123456789ABCDE", {1, 2}, 6100},
-        {"no version", patched(last + 4, 0), {1, 2}, 4000},
+        {"no version", patched(last + 4, 0), {1, 2}, 4000},  // The default of extension sections.
+        // If the last footer is damaged, only the main section is found.
         {"no trailer", patched(whole.size() - 4, 0), {}, 6100},
         {"starts in the header", patched(last, uint32_t(last - 20)), {}, 6100},
         {"starts at 0", patched(last, uint32_t(last)), {}, 6100},
@@ -150,9 +158,10 @@ TEST(Framing, SectionsAreFoundBackFromTheLastFooter)
     }
 }
 
-TEST(Framing, SectionsAddedToABigEndianFileAreBigEndian)
+TEST(Framing, SectionsAddedToBigEndianFileAreBigEndian)
 {
     const std::string trailer = WriteSections().substr(WriteSections().size() - 16);
+    // A big endian file with an empty main section and its footer.
     std::string scene = Bytes("'Morvena ZEM Binary  ' 00 1A 01 >6100") + kNullRecord;
     scene.resize((scene.size() + 16) / 16 * 16 + 16);
     scene += Bytes(">0 >6100") + std::string(120, '\0') + trailer;

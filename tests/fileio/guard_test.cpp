@@ -4,12 +4,13 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Guard, APasswordOpensTheSectionOnce)
+TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
 {
     std::string longest;
     for (int i = 1; i < 256; ++i) longest += char(i);
     for (const std::string& password : {std::string("open::sesame"), std::string(), longest}) {
         std::string scene = WriteScene([&](KZem& file) {
+            // A section can have only one password, which can't be in a block.
             EXPECT_FALSE(file.WritePassword(nullptr));
             file.FieldWriteBegin("Block");
             file.FieldWriteBlockBegin();
@@ -20,6 +21,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
             EXPECT_FALSE(file.WritePassword("another"));
             EXPECT_TRUE(file.CheckPassword(password.c_str()));
         });
+        // The password isn't readable in the file.
         EXPECT_TRUE(password.empty() || scene.find(password) == std::string::npos);
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
@@ -27,7 +29,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
             EXPECT_TRUE(file.IsPasswordProtected());
             EXPECT_FALSE(file.CheckPassword((password + "x").c_str()));
             EXPECT_TRUE(file.CheckPassword(password.c_str()));
-            EXPECT_TRUE(file.CheckPassword("whatever"));
+            EXPECT_TRUE(file.CheckPassword("whatever"));  // Already unlocked.
             EXPECT_FALSE(file.IsPasswordProtected());
             EXPECT_TRUE(file.ProjectCloseSection());
             EXPECT_TRUE(file.ProjectOpenMainSection());
@@ -35,7 +37,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
     }
 }
 
-TEST(Guard, StoredScenesStillOpen)
+TEST(Guard, ScenesFromEarlierVersionsCanStillBeOpened)
 {
     for (const char* name : {"binary.zem", "encrypted.zem"}) {
         std::string scene = ReadStoredScene(name);
@@ -50,9 +52,10 @@ TEST(Guard, StoredScenesStillOpen)
     }
 }
 
-TEST(Guard, ScenesWithoutAPasswordTakeAny)
+TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
 {
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
+        // ASCII scenes can't have a password.
         std::string scene = WriteScene(
             [&](KZem& file) { EXPECT_TRUE(form == eBinaryScene || !file.WritePassword("sesame")); }, form);
         KZem file;
@@ -62,15 +65,18 @@ TEST(Guard, ScenesWithoutAPasswordTakeAny)
     }
 }
 
-TEST(Guard, TheStampTiesTheSectionToItsTime)
+TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
 {
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
-    // Zeros fill the place between the stamp and the numbers.
+    // The stamp after the records is calculated from the creation time. Zeros follow, and then the footer,
+    // which starts at `numbers`.
     const size_t stamp = whole.find_last_not_of('\0', numbers - 1) - 15;
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
 
+    // `id` and `time` are the positions of the values. The byte 6 positions earlier is the last character of
+    // the record's name: if this character is changed, the library doesn't find the record.
     const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
         for (const size_t position : positions) scene[position] ^= 1;
         return scene;
@@ -88,7 +94,8 @@ TEST(Guard, TheStampTiesTheSectionToItsTime)
         {"no time", changed(whole, {time - 6}), false},
         {"neither", changed(whole, {id - 6, time - 6}), false},
         {"damaged id", changed(whole, {id - 4}), false},
-        // Another program's trailer: it makes its stamps in its own way.
+        // The last byte is changed, so the footer seems to be from another program. The value of the stamp is
+        // then ignored, because that program can calculate it differently.
         {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
         {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
         {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
@@ -102,7 +109,7 @@ TEST(Guard, TheStampTiesTheSectionToItsTime)
     }
 }
 
-TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
+TEST(Guard, ChecksumOfEncryptedFileIsCheckedOnRequest)
 {
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     EXPECT_EQ(scene.find("Number"), std::string::npos);
@@ -110,6 +117,7 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr, false));
     EXPECT_TRUE(file.IsEncrypted());
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+    // The scene has no checksum yet.
     EXPECT_FALSE(file.ProjectOpen(scene.data(), scene.size(), nullptr, true));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eWrongCrc);
 
@@ -117,12 +125,12 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     const std::string path = folder.Write("scene.zem", scene);
     KChainedFile base;
     ASSERT_TRUE(base.Open(path.c_str(), "r+b"));
-    ASSERT_TRUE(KCrcFile(0, &base, KChainedFile::eWrite, false).Close());
+    ASSERT_TRUE(KCrcFile(0, &base, KChainedFile::eWrite, false).Close());  // Appends the checksum.
     EXPECT_TRUE(file.ProjectOpen(path.c_str(), nullptr, true));
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
 
-TEST(Guard, FootersMayStandFurtherBehindTheStamp)
+TEST(Guard, OpensSceneWithAdditionalPaddingBeforeFooter)
 {
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); });
     constexpr size_t kFooterSize = 144;
@@ -132,7 +140,7 @@ TEST(Guard, FootersMayStandFurtherBehindTheStamp)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
 
-TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
+TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
 {
     const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     const size_t header = whole.find("OtherFlags");
@@ -142,13 +150,14 @@ TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
         scene[bit / 8] = char(scene[bit / 8] ^ 1 << bit % 8);
         KZem file;
         const bool isOpen = file.ProjectOpen(scene.data(), scene.size(), nullptr);
+        // Either the file is rejected, or its content is found.
         ASSERT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0) << "bit " << bit;
     }
 }
 
-TEST(Guard, OneReadThatFailsIsAnErrorOrMended)
+TEST(Guard, ProjectOpenNeverLosesContentSilentlyIfOneReadFails)
 {
-    /// A drive that fails once.
+    /// A file that returns no data for a single read. `failing` is the number of this read, starting with 1.
     class Drive : public KFile {
     public:
         explicit Drive(int failing) : mLeft(failing) {}
@@ -169,6 +178,7 @@ TEST(Guard, OneReadThatFailsIsAnErrorOrMended)
             ASSERT_TRUE(drive.Open(path.c_str(), "rb"));
             KZem file;
             const bool isOpen = file.ProjectOpen(&drive, nullptr);
+            // Either the file is rejected, or its content is found.
             EXPECT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0)
                 << "form " << form << ", read " << failing;
             hasFailed = drive.mLeft <= 0;

@@ -9,11 +9,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Reads all there is in a file in every way there is, whether it fits or not. Nothing may come of it but
-/// values and errors.
+/// Reads each value of a scene file as several types, and not only as its own type. Files can be damaged:
+/// reading them may return any values or an error, but must not crash.
 class ReadAll {
 public:
-    /// The bytes of a whole scene file, which may be anything.
+    /// `bytes` is the content of the scene file.
     explicit ReadAll(std::string bytes)
     {
         KZem file;
@@ -34,7 +34,7 @@ public:
 
     bool IsOpened() const { return mOpened; }
     KZem::EError GetError() const { return mError; }
-    /// Tells whether two files gave the same.
+    /// Returns a hash of all values that were read. Files with the same values have the same hash.
     uint64_t GetDigest() const { return mDigest; }
 
 private:
@@ -114,7 +114,8 @@ private:
     uint64_t mDigest = 0xCBF29CE484222325u;
 };
 
-/// Calls `use` with copies of a file that have other numbers at one place.
+/// Calls `use` with damaged copies of `file`. In each copy, four bytes are replaced with a number. Damages
+/// the positions from `first` to the end, in steps of `step`, and tries several numbers at each position.
 inline void ForEachWrongNumber(const std::string& file, const std::function<void(const std::string&)>& use,
                                size_t first = 0, size_t step = 1)
 {
@@ -128,7 +129,8 @@ inline void ForEachWrongNumber(const std::string& file, const std::function<void
     }
 }
 
-/// Calls `use` with copies of a text that have another character at one place.
+/// Calls `use` with damaged copies of `file`. In each copy, one character is replaced with another. Damages
+/// the positions from `first` to the end, in steps of `step`, and tries several characters at each position.
 inline void ForEachWrongCharacter(const std::string& file, const std::function<void(const std::string&)>& use,
                                   size_t first = 0, size_t step = 1)
 {

@@ -12,7 +12,7 @@
 using namespace zemsdk_vq_infra;
 
 #ifdef __SANITIZE_ADDRESS__
-/// A damaged file must not make the library ask for memory without end.
+/// Limits the memory, so that a test fails if a damaged file makes the library allocate too much.
 extern "C" __attribute__((visibility("default"), used)) const char* __asan_default_options()
 {
     return "hard_rss_limit_mb=6000:max_allocation_size_mb=1000:allocator_may_return_null=1";
@@ -23,7 +23,7 @@ namespace {
 
 size_t gLargestRequest = 0;
 
-/// Remembers the largest block that the library asks for.
+/// Records the size of the largest memory block that the library requests.
 class MemoryWatch {
 public:
     MemoryWatch()
@@ -46,7 +46,7 @@ public:
     size_t GetLargestRequest() const { return gLargestRequest; }
 };
 
-/// A little of everything, so that each of its bytes can be damaged in turn.
+/// Returns a scene with many kinds of values. The scene is small, so that tests can damage each of its bytes.
 std::string MakeScene(ESceneForm form, bool extension)
 {
     KZemFileHeaderInfo info;
@@ -82,12 +82,13 @@ std::string MakeScene(ESceneForm form, bool extension)
         form, &info);
 }
 
-/// Memory that a small file may take: its arrays inflate.
+/// The largest memory block that the library may request for a small file. Arrays are larger when they are
+/// decompressed.
 constexpr size_t kFewBytes = 4 * 1024 * 1024;
 
 }  // namespace
 
-TEST(HostileFiles, WrongNumbersDoNoHarm)
+TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 {
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
         const std::string scene = MakeScene(form, form != eAsciiScene);
@@ -101,7 +102,7 @@ TEST(HostileFiles, WrongNumbersDoNoHarm)
     }
 }
 
-TEST(HostileFiles, WrongCharactersDoNoHarm)
+TEST(HostileFiles, DamagedCharactersCauseNoCrashOrLargeAllocation)
 {
     const MemoryWatch watch;
     ForEachWrongCharacter(MakeScene(eAsciiScene, false), [](const std::string& damaged) {
@@ -111,11 +112,11 @@ TEST(HostileFiles, WrongCharactersDoNoHarm)
     EXPECT_LT(watch.GetLargestRequest(), kFewBytes);
 }
 
-TEST(HostileFiles, ABinaryFileThatIsCutReadsAsWholeOrFails)
+TEST(HostileFiles, TruncatedBinaryFileIsReadCompletelyOrReportsError)
 {
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene}) {
         const std::string scene = MakeScene(form, false);
-        const uint64_t whole = ReadAll(scene).GetDigest();
+        const uint64_t whole = ReadAll(scene).GetDigest();  // A hash of all values.
         for (size_t length = 0; length < scene.size(); ++length) {
             const ReadAll read(scene.substr(0, length));
             EXPECT_TRUE(read.GetError() != KZem::eNoError || read.GetDigest() == whole) << length;
@@ -123,10 +124,11 @@ TEST(HostileFiles, ABinaryFileThatIsCutReadsAsWholeOrFails)
     }
 }
 
-TEST(HostileFiles, AFileThatIsCutBehindItsMainSectionKeepsIt)
+TEST(HostileFiles, TruncatedExtensionSectionDoesntAffectMainSection)
 {
     const std::string main = MakeScene(eBinaryScene, false);
     const std::string scene = MakeScene(eBinaryScene, true);
+    // A hash of all values in the main section.
     const uint64_t digest = ReadAll(scene.substr(0, main.size())).GetDigest();
     for (size_t length = main.size(); length < scene.size(); ++length) {
         const ReadAll read(scene.substr(0, length));
@@ -135,7 +137,7 @@ TEST(HostileFiles, AFileThatIsCutBehindItsMainSectionKeepsIt)
     }
 }
 
-TEST(HostileFiles, AnAsciiFileThatIsCutInsideABlockFails)
+TEST(HostileFiles, AsciiFileTruncatedInsideBlockReportsError)
 {
     const std::string scene = MakeScene(eAsciiScene, false);
     const size_t block = scene.find("Model: ");
@@ -147,11 +149,12 @@ TEST(HostileFiles, AnAsciiFileThatIsCutInsideABlockFails)
     }
 }
 
-TEST(HostileFiles, WrongNumbersInALargeSectionDoNoHarm)
+TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
 {
-    // Large values stay in the file here, so their heads and what follows them are damaged too.
+    // In a large section, large values are read from the file only when they are needed. So damage their
+    // headers and the bytes after them.
     Records r;
-    std::set<size_t> places;
+    std::set<size_t> places;  // The positions to damage.
     const auto mark = [&] {
         for (size_t i = 0; i < 30; ++i) places.insert(r.mBytes.size() + i);
     };
@@ -174,6 +177,7 @@ TEST(HostileFiles, WrongNumbersInALargeSectionDoNoHarm)
     places.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
 
     std::string bytes = r.mBytes;
+    // Reads each value of the record "A" as several types, and the nested records.
     const auto readAll = [&bytes] {
         KChainedFile file;
         file.Open(bytes.data(), bytes.size(), false);

@@ -20,7 +20,7 @@ void WriteNumber(const std::string& path, int number)
     EXPECT_TRUE(file.ProjectClose());
 }
 
-/// A file that was saved in that year, or doesn't tell.
+/// Returns an ASCII scene that was saved in `year`. If `year` is 0, the scene doesn't contain this time.
 std::string MakeText(int number, int year)
 {
     const std::string time =
@@ -35,7 +35,7 @@ int ReadNumber(const std::string& path)
     return file.ProjectOpen(path.c_str(), nullptr) ? file.FieldReadI("Number", -1) : -2;
 }
 
-/// The numbers that the extension sections hold.
+/// Returns the numbers in the extension sections.
 std::vector<int> ReadSections(KZem& file)
 {
     std::vector<int> numbers;
@@ -47,7 +47,7 @@ std::vector<int> ReadSections(KZem& file)
     return numbers;
 }
 
-/// Information that reads more of the header.
+/// Reads additional records from the header. If `mAnswer` is false, the file is rejected.
 class Information : public KZemFileHeaderInfo {
 public:
     bool ReadExtendedHeaderInformation(KZem* file) override
@@ -64,8 +64,9 @@ public:
 
 }  // namespace
 
-TEST(Project, TheHeaderCarriesItsInformation)
+TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
 {
+    // The writer counts as part of a plug-in, so `mFlagIOPlugin` must be true in the file.
     gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
     KZemFileHeaderInfo written;
     written.mFileVersion = 7000;
@@ -105,7 +106,7 @@ TEST(Project, TheHeaderCarriesItsInformation)
     gZemEngineHooks = KZemEngineHooks();
 }
 
-TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
+TEST(Project, ProjectOpenReadsCreatorOnlySinceHeaderVersion1002)
 {
     const struct {
         int headerVersion;
@@ -116,7 +117,7 @@ TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
         {1000, 0, KZem::eNoError, "before"},
         {1001, 0, KZem::eNoError, "before"},
         {1002, 0, KZem::eNoError, "somebody"},
-        {1003, 2, KZem::eFileVersionNotSupportedYet, "somebody"},
+        {1003, 2, KZem::eFileVersionNotSupportedYet, "somebody"},  // An unknown type of encryption.
     };
     for (const auto& c : cases) {
         const TemporaryFolder folder;
@@ -140,17 +141,19 @@ TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
         EXPECT_FALSE(info.mDefaultRenderResolution.mValid);
         EXPECT_STREQ(info.mCreator, c.creator);
         if (c.error != KZem::eNoError) continue;
-        // The first header knows of no version below 6, and the extension doesn't tell.
+        // The header contains 3000 in all files before version 6. The footer contains the exact version.
         EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
         EXPECT_EQ(info.mFileVersion, 5800);
+        // `Information` reads the record "ZEMVersion", which this file doesn't contain.
         EXPECT_EQ(info.mMore, 0);
 
+        // A host can reject the file.
         info.mAnswer = false;
         EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, false, true, &info));
     }
 }
 
-TEST(Project, NewFilesHaveAKnownVersion)
+TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -168,6 +171,7 @@ TEST(Project, NewFilesHaveAKnownVersion)
         EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
 
+        // With a path, `ProjectCreate` doesn't change the version in `info`.
         info.mFileVersion = c.asked;
         EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, false, false, &info));
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
@@ -175,30 +179,36 @@ TEST(Project, NewFilesHaveAKnownVersion)
     }
 }
 
-TEST(Project, NamesLeadToFilesAndToOlderFolders)
+TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
 {
     const TemporaryFolder folder;
+    // The extension can be omitted.
     WriteNumber(folder / "scene", 1);
     EXPECT_TRUE(folder.Has("scene.zem"));
     EXPECT_EQ(ReadNumber(folder / "scene"), 1);
     EXPECT_EQ(ReadNumber(folder / "scene.zem"), 1);
 
-    // What was saved last counts, by what the files tell themselves.
+    // Old versions of the library stored a scene in a folder, as "Project.txt" or "Project.bin". If there is
+    // also a file, the scene that was saved later is opened.
     folder.Write("scene.zem", MakeText(1, 2020));
     std::filesystem::create_directory(folder / "scene.zmd");
     WriteNumber(folder / "Project", 2);
     std::filesystem::rename(folder / "Project.zem", folder / "scene.zmd/Project.bin");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    // A text file that isn't a scene is ignored.
     folder.Write("scene.zmd/Project.txt", "Notes of the user's own");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    // The file is from 2020. In the last case, the scene in the folder contains no date.
     for (const auto& [year, found] : {std::pair{2021, 3}, {2019, 1}, {0, 1}}) {
         folder.Write("scene.zmd/Project.txt", MakeText(3, year));
         EXPECT_EQ(ReadNumber(folder / "scene"), found) << year;
     }
+    // Without the file, the scene in the folder is opened whatever its date.
     std::filesystem::rename(folder / "scene.zem", folder / "other.zem");
     EXPECT_EQ(ReadNumber(folder / "scene"), 3);
     std::filesystem::rename(folder / "other.zem", folder / "scene.zem");
 
+    // `ProjectOpenDirect` always opens the file.
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Number", -1), 1);
@@ -207,7 +217,7 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
 }
 
-TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
+TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("old.zem", "Number: 5\n");
@@ -220,6 +230,7 @@ TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
     EXPECT_FALSE(file.IsEmbedded());
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 
+    // Errors for a missing file, a null stream, and a new file in a missing folder.
     const std::string missing = folder / "missing/scene.zem";
     EXPECT_FALSE(file.ProjectOpen(missing.c_str(), nullptr));
     EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + missing);
@@ -232,7 +243,7 @@ TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
     EXPECT_TRUE(file.ProjectClose());
 }
 
-TEST(Project, StreamsAreReadWhereTheyStand)
+TEST(Project, ReadsProjectFromStream)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene.zem", 5);
@@ -243,11 +254,11 @@ TEST(Project, StreamsAreReadWhereTheyStand)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
     EXPECT_TRUE(file.ProjectCloseSection());
-    EXPECT_FALSE(file.ProjectCreateExtensionSection());
+    EXPECT_FALSE(file.ProjectCreateExtensionSection());  // The stream is open only for reading.
     EXPECT_TRUE(file.ProjectClose());
 }
 
-TEST(Project, AStreamThatDidntOpenIsLetGo)
+TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
 {
     class Stream : public KFile {
     public:
@@ -256,14 +267,14 @@ TEST(Project, AStreamThatDidntOpenIsLetGo)
             ++mQuestions;
             return KFile::IsOpened();
         }
-        mutable int mQuestions = 0;
+        mutable int mQuestions = 0;  // The number of calls of `IsOpened`.
     } stream;
     const TemporaryFolder folder;
     ASSERT_TRUE(stream.Open(folder.Write("scene.zem", "; ZEM 9.0.0 project file\n").c_str(), "rb"));
     {
         KZem file;
         EXPECT_FALSE(file.ProjectOpen(&stream, nullptr));
-        // Its owner may delete it now.
+        // The owner of the stream can delete the stream now, so these functions must not use it.
         stream.mQuestions = 0;
         EXPECT_EQ(file.ProjectGetSectionVersion(0), 9000);
         EXPECT_FALSE(file.ProjectOpenMainSection());
@@ -271,19 +282,20 @@ TEST(Project, AStreamThatDidntOpenIsLetGo)
     EXPECT_EQ(stream.mQuestions, 0);
 }
 
-TEST(Project, ANameMayComeFromTheProjectBefore)
+TEST(Project, ProjectCreateAndProjectOpenAcceptResultOfGetFullFilePath)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene", 1);
     KZem file;
     ASSERT_TRUE(file.ProjectOpen((folder / "scene").c_str(), nullptr));
+    // `GetFullFilePath` returns a buffer of `file`, which each of these calls clears.
     ASSERT_TRUE(file.ProjectCreate(file.GetFullFilePath("second"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectCreateDirect(file.GetFullFilePath("third"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectOpen(file.GetFullFilePath("second"), nullptr));
     EXPECT_TRUE(file.ProjectOpenDirect(file.GetFullFilePath("third"), nullptr));
 }
 
-TEST(Project, ValuesThatCanNoLongerBeReadAreAnError)
+TEST(Project, ReadingValueFromTruncatedFileReportsError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -295,13 +307,15 @@ TEST(Project, ValuesThatCanNoLongerBeReadAreAnError)
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
         std::filesystem::resize_file(path, 1'000'000);
         int size = 0;
+        // The result is null or an empty string, but not the default.
         EXPECT_TRUE(raw ? !file.FieldReadR("Large", &size) : !*file.FieldReadC("Large", "default"));
         EXPECT_EQ(file.GetLastErrorID(), KZem::eReadError);
     }
 }
 
-TEST(Project, ATextThatEndsBeforeItsSizeIsDamaged)
+TEST(Project, AsciiStreamThatEndsBeforeItsSizeIsReportedAsCorrupted)
 {
+    /// Returns no data after the first 400000 bytes.
     class Stream : public KFile {
         uint64_t Read(void* buffer, uint64_t count) override
         {
@@ -317,7 +331,7 @@ TEST(Project, ATextThatEndsBeforeItsSizeIsDamaged)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
 }
 
-TEST(Project, SectionsAreAddedToFilesOfOurOwn)
+TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -331,16 +345,19 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
         ASSERT_TRUE(file.ProjectClose());
     }
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    // While the main section is open, no section can be opened or created.
     EXPECT_FALSE(file.ProjectOpenMainSection());
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
     EXPECT_TRUE(file.ProjectCloseSection());
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
     for (const int index : {-1, 2, INT32_MAX}) EXPECT_FALSE(file.ProjectOpenExtensionSection(index));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eSectionDoesNotExist);
+    // After an error, the last section isn't replaced.
     EXPECT_FALSE(file.ProjectCreateExtensionSection(true));
     file.GetError().ClearLastError();
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
 
+    // `true` replaces the last section.
     ASSERT_TRUE(file.ProjectCreateExtensionSection(true));
     file.FieldWriteI("Number", 3);
     EXPECT_TRUE(file.ProjectCloseSection());
@@ -349,6 +366,7 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_THAT(WalkRecords(folder.Read("scene.zem")), testing::HasSubstr("Number: I 3\nsection 6100\n"));
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    // There are two extension sections. The main section can't be removed.
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     EXPECT_FALSE(file.ProjectRemoveLastExtensionSection());
@@ -356,7 +374,7 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadNumber(path), 0);
 }
 
-TEST(Project, AFileThatEndsInItsHeaderDoesntOpen)
+TEST(Project, FileTruncatedInHeaderCantBeOpened)
 {
     std::string scene = WriteScene([](KZem&) {}).substr(0, 200);
     KZem file;
@@ -364,7 +382,7 @@ TEST(Project, AFileThatEndsInItsHeaderDoesntOpen)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
 }
 
-TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
+TEST(Project, HeaderIsWrittenOnlyOnceAndOnlyToNewFiles)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -379,18 +397,21 @@ TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
 
         file.GetError().ClearLastError();
         ASSERT_TRUE(file.ProjectCreate((folder / "new").c_str(), nullptr, true, false));
-        EXPECT_FALSE((file.*step)());
+        EXPECT_FALSE((file.*step)());  // `ProjectCreate` has already written the header.
     }
 }
 
-TEST(Project, OtherFilesStayAsTheyAre)
+TEST(Project, ExtensionSectionsCantBeAddedToUnsupportedFiles)
 {
+    // Supported files are binary, not encrypted, and end with a footer of this library.
     const std::string own = WriteScene([](KZem&) {});
     std::string foreign = own;
     foreign.back() ^= 1;
     uint32_t headerEnd = 0;
     std::memcpy(&headerEnd, own.data() + 27, sizeof(headerEnd));
     const std::string empty(13, '\0');
+    // A file with the footer of another program, two files without a footer, an encrypted file and an ASCII
+    // file.
     for (const std::string& scene :
          {foreign, own.substr(0, 27) + empty, own.substr(0, headerEnd) + empty,
           WriteScene([](KZem&) {}, eEncryptedScene), WriteScene([](KZem&) {}, eAsciiScene)}) {
@@ -404,13 +425,14 @@ TEST(Project, OtherFilesStayAsTheyAre)
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_EQ(folder.Read("scene.zem"), scene);
     }
+    // A block of memory that is passed to `ProjectOpen` can't grow.
     std::string inMemory = own;
     KZem file;
     ASSERT_TRUE(file.ProjectOpen(inMemory.data(), inMemory.size(), nullptr, false, false));
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
 }
 
-TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
+TEST(Project, ProjectCloseReturnsSizeOfSceneNotOfMemoryBlock)
 {
     for (const bool encrypted : {false, true}) {
         constexpr unsigned int kSize = 100000;
@@ -431,15 +453,16 @@ TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
     }
 }
 
-TEST(Project, ABlockThatNobodyTookIsFreed)
+TEST(Project, LibraryFreesMemoryOfSceneThatCallerDoesntRequest)
 {
-    static int blocks;
+    static int blocks;  // The number of allocated memory blocks.
     blocks = 0;
     SetMallocHandler([](size_t size) { return ++blocks, std::malloc(size); });
     SetReallocHandler([](void* block, size_t size) { return blocks += !block, std::realloc(block, size); });
     SetFreeHandler([](void* block) { blocks -= block != nullptr, std::free(block); });
     {
         KZem file;
+        // With a null address, the library allocates the memory.
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, true));
@@ -450,7 +473,7 @@ TEST(Project, ABlockThatNobodyTookIsFreed)
     EXPECT_EQ(blocks, 0);
 }
 
-TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
+TEST(Project, ProjectCloseFailsIfBlockIsStillOpen)
 {
     const TemporaryFolder folder;
     KZem file;
@@ -461,7 +484,7 @@ TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
     EXPECT_EQ(file.GetLastErrorID(), KZem::eInvalidData);
 }
 
-TEST(Project, AFullDiskIsReported)
+TEST(Project, ProjectCloseReportsFullDisk)
 {
     const TemporaryFolder folder;
     std::string noise(1000000, 'x');
@@ -503,7 +526,7 @@ TEST(Project, AFullDiskIsReported)
         for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
             if (form == eAsciiScene && c.binary) continue;
             for (const size_t limit : {0, 100, 300000}) {
-                if (c.what == cases[0].what && limit == 300000) continue;
+                if (c.what == cases[0].what && limit == 300000) continue;  // The header fits.
                 const DiskLimit disk(limit);
                 KZem file;
                 file.Zem7Support(true);
@@ -517,7 +540,7 @@ TEST(Project, AFullDiskIsReported)
     }
 }
 
-TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
+TEST(Project, ExtensionSectionThatDoesntFitOnDiskIsRemoved)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -539,7 +562,7 @@ TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
     }
 }
 
-TEST(Project, ANewFileKeepsTheSectionsBeforeOneThatDoesntFit)
+TEST(Project, NewFileKeepsSectionsWrittenBeforeDiskWasFull)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -558,7 +581,7 @@ TEST(Project, ANewFileKeepsTheSectionsBeforeOneThatDoesntFit)
     }
 }
 
-TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
+TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene";
@@ -573,12 +596,15 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
         saved = file.ProjectClose() && saved;
         return saved && KZem::SwapFromTmpProject(path.c_str());
     };
+    // On a full disk, the old file stays.
     {
         const DiskLimit disk(2000);
         EXPECT_FALSE(save(2));
     }
     EXPECT_EQ(ReadNumber(path), 1);
 
+    // The new file also replaces the folder "scene.zmd", but only if an old version of the library has stored
+    // the scene there. The file keeps its permissions.
     folder.Write("scene.zmd/wood.png", "the user's own");
     EXPECT_TRUE(save(3));
     EXPECT_EQ(ReadNumber(path), 3);
@@ -589,6 +615,7 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_FALSE(folder.Has("scene.zmd"));
     EXPECT_EQ(std::filesystem::status(path + ".zem").permissions(), std::filesystem::perms(0640));
 
+    // A read-only file isn't replaced. Error messages are truncated if the buffer is too small.
     KString text;
     std::filesystem::permissions(path + ".zem", std::filesystem::perms(0440));
     folder.Write("scene.tmp", "new");
@@ -600,6 +627,7 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_EQ(folder.Read("scene.tmp"), "new");
     EXPECT_EQ(ReadNumber(path), 3);
 
+    // At first, the temporary file is missing. Then there is no old file to replace.
     const std::string other = folder / "other.zem";
     EXPECT_FALSE(KZem::SwapFromTmpProject(other.c_str(), &text));
     EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " +
@@ -611,7 +639,7 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }
 
-TEST(Project, AnEngineThatHoldsAnErrorLeavesTheTargetAlone)
+TEST(Project, ProjectCreateKeepsExistingFileAfterEarlierError)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
