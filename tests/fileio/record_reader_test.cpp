@@ -5,7 +5,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// An engine that has opened a section with those records.
+/// An engine whose open section contains the given records.
 class RecordSource {
 public:
     explicit RecordSource(const std::string& content, bool binary = true, bool bigEndian = false,
@@ -32,7 +32,7 @@ private:
     KZemEnginePrivate& mState;
 };
 
-/// The same records in binary and ASCII form.
+/// Runs each test twice, with the same records in a binary and in an ASCII file.
 class RecordReader : public testing::TestWithParam<bool> {
 protected:
     static std::unique_ptr<RecordSource> Open()
@@ -63,9 +63,10 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 }  // namespace
 
-TEST_P(RecordReader, NamedReadsTakeOneRecordAfterTheOther)
+TEST_P(RecordReader, RepeatedReadsByNameReturnSuccessiveRecords)
 {
     const auto file = Open();
+    // Names of records aren't case-sensitive.
     EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
     for (const char* expected : {"a", "b", "c", "none", "none"}) {
         EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
@@ -73,14 +74,15 @@ TEST_P(RecordReader, NamedReadsTakeOneRecordAfterTheOther)
     (*file)->FieldReadResetPosition();
     EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
     EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
+    // The record exists, but has no values. So the result is 0 instead of the default.
     EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
 }
 
-TEST_P(RecordReader, ValuesAreReadAtTheCursorOfTheOpenRecord)
+TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
 {
     const auto file = Open();
     for (int round = 0; round < 2; ++round) {
-        // Without an end in between, the same record opens again.
+        // Without a call of `FieldReadEnd`, the same record is opened again.
         ASSERT_TRUE((*file)->FieldReadBegin("Count"));
         EXPECT_EQ((*file)->FieldReadGetCount(), 3);
         EXPECT_EQ((*file)->FieldReadI(), 1);
@@ -89,17 +91,18 @@ TEST_P(RecordReader, ValuesAreReadAtTheCursorOfTheOpenRecord)
         EXPECT_EQ((*file)->FieldReadULL(), 3u);
         EXPECT_EQ((*file)->FieldReadI(), 0);
     }
-    // An absent name keeps the open record, a used-up one takes its place.
+    // If there is no record with the name, the open record stays open.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBegin("Absent"));
     EXPECT_EQ((*file)->FieldReadI("Absent", 100), 100);
     EXPECT_EQ((*file)->FieldReadShort(), 1);
     (*file)->FieldReadEnd();
+    // There is no second record called "Count".
     EXPECT_FALSE((*file)->FieldReadBegin("Count"));
     EXPECT_EQ((*file)->FieldReadGetCount(), 0);
 }
 
-TEST_P(RecordReader, RecordsOpenByNumber)
+TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
 {
     const auto file = Open();
     const struct {
@@ -110,6 +113,7 @@ TEST_P(RecordReader, RecordsOpenByNumber)
         ASSERT_EQ((*file)->FieldReadBegin("Connect", c.instance), c.text != nullptr);
         if (!c.text) continue;
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
+        // The first name in alphabetical order is "Connect".
         ASSERT_TRUE((*file)->FieldReadBegin(0, c.instance));
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
     }
@@ -117,7 +121,7 @@ TEST_P(RecordReader, RecordsOpenByNumber)
     EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
 }
 
-TEST_P(RecordReader, BlocksAreEnteredAndLeft)
+TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
 {
     const auto file = Open();
     for (const std::string name : {"a", "b", "c"}) {
@@ -132,16 +136,17 @@ TEST_P(RecordReader, BlocksAreEnteredAndLeft)
     }
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBlockBegin());
-    // At the top of the section there is nothing to leave.
+    // Has no effect, because no block is open.
     (*file)->FieldReadBlockEnd();
     EXPECT_EQ((*file)->FieldGetCount(), 5);
     EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
 }
 
-TEST_P(RecordReader, SeveralNumbersFillTheArrayOrLeaveIt)
+TEST_P(RecordReader, FieldRead3DUsesDefaultsIfRecordIsMissing)
 {
     const auto file = Open();
     double values[4] = {9, 9, 9, 9};
+    // Without default values, the array isn't changed.
     (*file)->FieldRead3D("Absent", values);
     EXPECT_THAT(values, testing::ElementsAre(9, 9, 9, 9));
     const double defaults[] = {1, 2, 3};
@@ -156,7 +161,7 @@ TEST_P(RecordReader, SeveralNumbersFillTheArrayOrLeaveIt)
     EXPECT_THAT(floats, testing::ElementsAre(0.5f, 1.5f, 2.5f, 3.5f, 0));
 }
 
-TEST(RecordReading, TimesAreTicksOrSeconds)
+TEST(RecordReading, ReadsTimesStoredInTicksOrSeconds)
 {
     KTime second;
     second.SetSecondDouble(1.5);
@@ -170,6 +175,7 @@ TEST(RecordReading, TimesAreTicksOrSeconds)
         KTime start;
         KTime stop;
     } cases[] = {
+        // In binary files, the type of each value determines its unit. In ASCII files, the version does.
         {"binary", r.mBytes, true, 2000, second, KTime(12345)},
         {"ticks", "Span: 77,12345\n", false, 2001, KTime(77), KTime(12345)},
         {"seconds", "Span: 1.5,1.5\n", false, 2000, second, second},
@@ -183,17 +189,20 @@ TEST(RecordReading, TimesAreTicksOrSeconds)
     }
 }
 
-TEST(RecordReading, ArraysOfAnotherTypeStayAndDamagedOnesAreReported)
+TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
 {
     for (const bool swap : {false, true}) {
         Records r(swap);
         r.Record("Numbers", [&] { r.Array('f', std::vector<float>{1, 2}).Value('I', 5); });
+        // 3 floats need more than 4 bytes.
         r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
         RecordSource file(r.Null().mBytes, true, swap);
         int count = -1;
+        // No record is open.
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
 
+        // The array contains floats. After a read with the wrong type, it can still be read.
         ASSERT_TRUE(file->FieldReadBegin("Numbers"));
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
@@ -211,8 +220,9 @@ TEST(RecordReading, ArraysOfAnotherTypeStayAndDamagedOnesAreReported)
     }
 }
 
-TEST(RecordReading, ADamagedBlockIsLeftAgain)
+TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanBeRead)
 {
+    // The value in the nested record has an unknown type.
     Records r;
     r.Record("Good", [&] { r.Value('I', 1); });
     r.Record(
@@ -225,7 +235,7 @@ TEST(RecordReading, ADamagedBlockIsLeftAgain)
     EXPECT_EQ(file->FieldReadI("Good", 0), 1);
 }
 
-TEST(RecordReading, WithoutASectionEverythingIsMissing)
+TEST(RecordReading, ReadsReturnEmptyValuesIfNoFileIsOpen)
 {
     KZem file;
     int count = 5;

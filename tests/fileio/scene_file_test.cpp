@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SceneFile, HoldsEverythingInEveryForm)
+TEST(SceneFile, ReadsBackAllValuesFromBinaryEncryptedAndAsciiFiles)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -19,6 +19,7 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
             file.CompressArrays(compress);
             const bool binary = form != eAsciiScene;
             ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, form == eEncryptedScene, &info));
+            // Only binary files can contain a password, embedded files and extension sections.
             EXPECT_EQ(file.WritePassword("sesame"), binary);
             WriteEverything(file);
             file.FieldWriteBegin("Content");
@@ -53,7 +54,7 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
     }
 }
 
-TEST(SceneFile, ARecordHoldsSeveralArraysAndAnyCharacter)
+TEST(SceneFile, RecordsCanContainSeveralArraysAndAllCharacters)
 {
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
@@ -84,7 +85,7 @@ TEST(SceneFile, ARecordHoldsSeveralArraysAndAnyCharacter)
     }
 }
 
-TEST(SceneFile, IsWhatTheLayoutSays)
+TEST(SceneFile, IndependentParserFindsAllRecordsInBinaryFiles)
 {
     const std::string records = R"(B: I 1
 Byte: Z -5
@@ -167,13 +168,14 @@ section 7000
             },
             encrypted ? eEncryptedScene : eBinaryScene, &info);
         const std::string section = "\nCreator: S b'ZEM SDK/ZEM Plugins build '\n" + records;
+        // `WalkRecords` parses the file with a Python program that doesn't use the library.
         const std::string text = WalkRecords(scene, encrypted);
         EXPECT_THAT(text, testing::HasSubstr(section + "FileId: "));
         EXPECT_THAT(text, testing::EndsWith(section));
     }
 }
 
-TEST(SceneFile, IsWhatTheSyntaxSays)
+TEST(SceneFile, IndependentParserFindsAllRecordsInAsciiFiles)
 {
     const std::string values = R"(
 B: 1
@@ -216,6 +218,7 @@ ArrayB: *1500 1 0 ... 0
 )";
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
+    // `WalkRecords` parses the file with a Python program that doesn't use the library.
     const std::string text = WalkRecords(WriteScene(WriteEverything, eAsciiScene, &info));
     for (const std::string& part : {values, blocks, arrays}) EXPECT_THAT(text, testing::HasSubstr(part));
 }
