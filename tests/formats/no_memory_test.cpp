@@ -1,4 +1,4 @@
-// Memory that runs out for a moment, at any place of a read or a write.
+// Lets single memory allocations fail, at any point of an import, an export or another operation.
 
 #include <cstdlib>
 #include <filesystem>
@@ -56,7 +56,8 @@ protected:
         xmlMemSetup(xmlRelease, xmlAllocate, xmlReallocate, xmlDuplicate);
     }
 
-    /// Repeats the action without one block, each time a later one, until it needs no more.
+    /// Calls `action` repeatedly, and lets a single memory allocation fail each time. The first call fails at
+    /// the first allocation, and each further call `step` allocations later, until `action` needs fewer.
     template <class Action>
     static void RefuseEach(int64_t step, Action action)
     {
@@ -77,7 +78,8 @@ protected:
     xmlStrdupFunc xmlDuplicate;
 };
 
-/// What a save that fails could leave behind: names, connections and properties of the members.
+/// Lists what a failed export could have changed: the names of the members, the number of their connections,
+/// and the names of their properties.
 std::vector<std::string> Describe(const KZemDocument& document)
 {
     std::vector<std::string> members;
@@ -94,10 +96,11 @@ std::vector<std::string> Describe(const KZemDocument& document)
 
 }  // namespace
 
-TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
+TEST_F(NoMemory, FailedCreateLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
+    // Runs this repeatedly, and lets another memory allocation fail each time.
     RefuseEach(1, [&] {
         KZemNode* node = nullptr;
         try {
@@ -113,7 +116,7 @@ TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
     EXPECT_TRUE(node->mLclTranslation.IsValid());
 }
 
-TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
+TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
 {
     constexpr int kRoot = 0, kNone = -1;
     KZemPropertyPage* type = KZemPropertyPage::Create("type", eZemNone);
@@ -124,6 +127,7 @@ TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
+    // Runs this repeatedly, and lets another memory allocation fail each time.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
@@ -134,17 +138,19 @@ TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
         } catch (const std::bad_alloc&) {
         }
         RefusedBlock::number = 0;
+        // The property and its children "a" and "b".
         EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
     });
     page->Destroy();
     type->Destroy();
 }
 
-TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
+TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 {
     const int classes = manager->GetZemClassCount();
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
+        // Runs this repeatedly, and lets another memory allocation fail each time.
         RefuseEach(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
@@ -159,8 +165,9 @@ TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
     EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
-TEST_F(NoMemory, ASceneThatClosesStillGivesAllThatOthersUse)
+TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
 {
+    // Runs this repeatedly, and lets another memory allocation fail each time.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
@@ -179,7 +186,7 @@ TEST_F(NoMemory, ASceneThatClosesStillGivesAllThatOthersUse)
     });
 }
 
-TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
+TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
 {
     constexpr int64_t kStep = 37;
     const TemporaryFolder folder;
@@ -193,7 +200,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         mesh->EndPolygon();
         node->SetNodeAttribute(mesh);
         KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, name);
-        // Native files hold it all the same.
+        // The texture belongs to another scene, but native files contain it too.
         KZemTexture* texture = KZemTexture::Create(other, name);
         texture->SetFileName((folder / name).c_str());
         material->GetDiffuseColor().ConnectSrcObject(texture);
@@ -214,6 +221,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
+        // Runs this repeatedly, and lets another memory allocation fail each time.
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
@@ -249,7 +257,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
     }
 }
 
-TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
+TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
 {
     const TemporaryFolder folder;
     const std::string file = folder / "a.dae";
@@ -260,6 +268,7 @@ TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(file);
+    // Runs this repeatedly, and lets another memory allocation fail each time.
     RefuseEach(1, [&] {
         EXPECT_NO_THROW(write());
         RefusedBlock::number = 0;
@@ -267,9 +276,10 @@ TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
     });
 }
 
-TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
+TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailure)
 {
     const TemporaryFolder folder;
+    // The triangles have the material symbol "s", but `bind_material` doesn't bind it to a material.
     const std::string file = folder.Write(
         "a.dae",
         "<COLLADA version='1.4.1'><asset/><library_geometries><geometry id='g'><mesh><source id='p'>"
@@ -284,6 +294,7 @@ TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
+    // Runs this repeatedly, and lets another memory allocation fail each time.
     RefuseEach(7, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
