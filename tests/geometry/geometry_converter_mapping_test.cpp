@@ -9,7 +9,7 @@ using Points = std::vector<KZemVector4>;
 
 class Mapping : public DeformedSurfaces {
 protected:
-    /// With normals along z.
+    /// Creates a mesh whose normals point along Z.
     KZemMesh* MeshOf(const Points& points, const Polygons& polygons = {})
     {
         KZemMesh* mesh = MakeMesh(manager, int(points.size()), polygons);
@@ -18,13 +18,14 @@ protected:
         return mesh;
     }
 
+    /// Computes how much the control points of `source` influence those of `mesh`.
     bool Map(KZemGeometry* source, KZemMesh* mesh, bool scaleUV = false)
     {
         mapping.Reset(source->GetControlPointsCount(), mesh->GetControlPointsCount());
         return converter.ComputeGeometryControlPointsWeightedMapping(source, mesh, &mapping, scaleUV);
     }
 
-    /// Rounded to six places.
+    /// Returns the source points that influence a point, with their weights, rounded to six digits.
     Weights RelationsOf(int point) const
     {
         Weights relations;
@@ -39,22 +40,26 @@ protected:
     KZemWeightedMapping mapping{0, 0};
 };
 
-TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
+TEST_F(Mapping, PointsGetWeightsFromTriangleAlongTheirNormalOrFromNeighbors)
 {
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     KZemMesh* mesh =
         MeshOf({{1, 2, -7}, {0, 0, 0}, {4, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 4, 0}, {0, 4, 0}, {9, 9, 9}},
                {{1, 2, 3}, {4, 5, 6}});
+    // These normals are parallel to the source, so they don't hit it.
     for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
     ASSERT_TRUE(Map(source, mesh));
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
+    // The neighbors 1 and 2 are at the distances 1 and 3, and get weights in this ratio.
     EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
+    // The neighbors 4 and 5 are at the same position.
     EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
+    // This point misses the source and has no neighbors.
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
-TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
+TEST_F(Mapping, PointsAreProjectedAlongSumOfTheirCornerNormals)
 {
     const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
     const struct {
@@ -70,7 +75,7 @@ TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
     };
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     for (const auto& c : cases) {
-        // A sheet with two sides.
+        // Two polygons with the same control points, which face in opposite directions.
         KZemMesh* mesh = MeshOf({{1, 2, -7}, {9, 0, 0}, {0, 9, 0}}, {{2, 1, 0}, {0, 1, 2}});
         mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
         SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
@@ -79,7 +84,7 @@ TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
     }
 }
 
-TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
+TEST_F(Mapping, WorksForVeryLargeAndVerySmallMeshes)
 {
     for (const double unit : {1e6, 1e-3, 1e-9}) {
         Points triangle = {corners[0], corners[1], corners[2]}, probe = {{1, 2, -7}};
@@ -90,17 +95,24 @@ TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
     }
 }
 
-TEST_F(Mapping, AFailureChangesNothing)
+TEST_F(Mapping, FailureAddsNoWeightsSkinsOrShapes)
 {
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
+    // The point hits the first triangle, so the second polygon doesn't have to be a triangle.
     EXPECT_TRUE(Map(MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}}), MeshOf(inFirst)));
     const std::pair<KZemGeometry*, KZemMesh*> cases[] = {
+        // The second point misses the first triangle, and the next polygon isn't a triangle.
         {MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}, {1, 3, 2}}), MeshOf(inBoth)},
+        // Polygons refer to missing control points.
         {MeshOf(corners, {{0, 1, 2}, {1, 4, 2}}), MeshOf(inBoth)},
         {MeshOf(corners, {{0, 1, 2}}), MeshOf(inBoth, {{0, 1, 2}})},
+        // The destination has no normals.
         {MeshOf(corners, {{0, 1, 2}}), MakeMesh(manager, 1, {})},
+        // The source has no control points.
         {MeshOf({}), MeshOf(inFirst)},
+        // The destination has no UVs.
         {MakeNurbs(), MeshOf(inFirst)},
+        // Cardinal patches aren't supported.
         {MakePatch(KZemPatch::eCardinal), converter.TriangulateNurb(MakeNurbs())},
     };
     for (const auto& [source, mesh] : cases) {
@@ -108,14 +120,15 @@ TEST_F(Mapping, AFailureChangesNothing)
         EXPECT_EQ(RelationsOf(0), Weights{});
         EXPECT_EQ(mesh->GetDeformerCount() + mesh->GetShapeCount(), 0);
     }
+    // The mapping is for two control points, but the mesh has only one.
     mapping.Reset(4, 2);
     EXPECT_FALSE(converter.ComputeMeshToMeshControlPointsWeightedMapping(MeshOf(corners, {{0, 1, 2}}),
                                                                          MeshOf(inFirst), &mapping));
 }
 
-TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
+TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
 {
-    // Whole coordinates put many hits exactly on the borders of triangles and of their boxes.
+    // With integer coordinates, many hits are exactly on the edges of triangles and of their bounding boxes.
     std::mt19937 random(7);
     const auto near = [&](int reach) {
         const auto draw = [&] { return int(random() % (2 * reach + 1)) - reach; };
@@ -132,6 +145,7 @@ TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
     KZemMesh* mesh = MeshOf(probes);
     for (int i = 0; i < int(probes.size()); ++i) mesh->SetControlPointNormalAt(near(1), i);
 
+    // Find the expected triangles by mapping the points to each triangle separately.
     Ints expected(probes.size(), -1);
     std::vector<double> distances(probes.size(), HUGE_VAL);
     for (int t = 0; t < int(triangles.size()); ++t) {
@@ -152,20 +166,21 @@ TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
     EXPECT_LT(std::count(expected.begin(), expected.end(), -1), 150);
 }
 
-TEST_F(Mapping, ALargeRegionWithoutHitsEndsAndIsWhollySkinned)
+TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
 {
     KZemPatch* sheet = MakePatch(KZemPatch::eLinear);
     sheet->SetStep(20, 20);
     KZemMesh* mesh = converter.TriangulatePatch(sheet);
     const int count = mesh->GetControlPointsCount();
     for (int i = 0; i < count; ++i) mesh->SetControlPointNormalAt({0, 0, 1}, i);
+    // The source is a small triangle in a corner of the mesh.
     ASSERT_TRUE(Map(Deform(MeshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), mesh));
     const Weights first = WeightsOf(ClusterOf(*mesh, 0)), second = WeightsOf(ClusterOf(*mesh, 1));
     ASSERT_TRUE(int(first.size()) == count && int(second.size()) == count);
     for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
 }
 
-TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
+TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
 {
     KZemGeometry* const surfaces[] = {
         MakePatch(KZemPatch::eBezier, 7),       MakePatch(KZemPatch::eBSpline, 5, true),
@@ -174,11 +189,12 @@ TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
     };
     for (KZemGeometry* surface : surfaces) {
         KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface);
-        // In the newer form, which is what counts, U and V are exchanged.
+        // The mapping swaps U and V of a `KZemNurb`, so triangulate a copy in which they are swapped.
         KZemMesh* mesh = nurb ? converter.TriangulateNurb(converter.FlipNurb(nurb, true, true))
                               : converter.TriangulatePatch(KZemCheckedCast<KZemPatch>(surface));
         Deform(surface);
         ASSERT_TRUE(Map(surface, mesh, true));
+        // The second call replaces the skin and keeps the shapes, so the number of objects stays the same.
         const int living = CountLiving<KZemObject>();
         ASSERT_TRUE(Map(surface, mesh, true));
         EXPECT_EQ(CountLiving<KZemObject>(), living);
@@ -187,8 +203,9 @@ TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
     }
 }
 
-TEST_F(Mapping, UVsOutsideTheDomainCountAsItsEnds)
+TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
 {
+    // The surface has 5 × 4 control points. Its UVs range from 0 to 2.
     const struct {
         KZemVector2 uv;
         bool swapUV;
@@ -204,12 +221,13 @@ TEST_F(Mapping, UVsOutsideTheDomainCountAsItsEnds)
             ASSERT_TRUE(converter.ComputeNurbToMeshControlPointsWeightedMapping(
                 MakeNurbs<KZemNurbsSurface>(), mesh, &mapping, false, c.swapUV));
             EXPECT_EQ(RelationsOf(0), (Weights{{c.source, 1}}));
+            // The UV indices of the other points are invalid.
             EXPECT_TRUE(RelationsOf(1).empty() && RelationsOf(2).empty());
         }
     }
 }
 
-TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
+TEST_F(Mapping, ConvertClustersKeepsBindingsAndReplacesNormalizeWithTotal1)
 {
     const struct {
         KZemCluster::ELinkMode mode, newMode;
@@ -228,6 +246,7 @@ TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
         AddSkin(*mesh, {{1, 1}});
         mesh->AddDeformer(source->GetDeformer(0));
         mapping.Reset(4, 4);
+        // At point 2 of the new mesh, point 0 of the source has a share of 1 / (1 + 3).
         mapping.Add(0, 2, 1);
         mapping.Add(1, 2, -3);
 
@@ -242,13 +261,15 @@ TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
     }
 }
 
-TEST_F(Mapping, AnAlternateGeometryMustBeNewToTheNodeAndKeepsItsOwnShapes)
+TEST_F(Mapping, AddAlternateGeometryRequiresAttachedSourceAndCopiesShapes)
 {
     KZemMesh *source = Deform(MeshOf(corners)), *mesh = MeshOf(corners), *plain = MeshOf(corners);
     KZemNode* node = NodeWith(source);
     source->SetDefaultShape(0, 40);
+    // The source isn't attached to the node.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, plain, mesh, &mapping, true));
     EXPECT_TRUE(converter.AddAlternateGeometry(node, source, plain, nullptr, true));
+    // The new geometry is already attached.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, source, plain, &mapping, true));
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, source, plain));
     EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
@@ -260,7 +281,7 @@ TEST_F(Mapping, AnAlternateGeometryMustBeNewToTheNodeAndKeepsItsOwnShapes)
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
 }
 
-TEST_F(Mapping, AShapeTurnsTheNormalsOfTheNewMeshAsItDidThoseOfTheOld)
+TEST_F(Mapping, ConvertShapesKeepsNormalsOfShapes)
 {
     for (const bool isByCorner : {false, true}) {
         KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
@@ -285,7 +306,7 @@ TEST_F(Mapping, AShapeTurnsTheNormalsOfTheNewMeshAsItDidThoseOfTheOld)
         ASSERT_EQ(normals.GetDirectArray().GetCount(), isByCorner ? 3 : 4);
         for (int i = 0; i < 3; ++i) EXPECT_EQ(normals.GetDirectArray().GetAt(i), KZemVector4(1, 0, 0));
         EXPECT_FALSE(mesh->GetShape(1)->GetNormals());
-        // What nothing moves stays, and is lit as before.
+        // Point 3 isn't influenced by the source, so it keeps its position and normal.
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[3], KZemVector4(9, 9, 0));
         if (isByCorner) continue;
         EXPECT_EQ(normals.GetDirectArray().GetAt(3), KZemVector4(0, 0, 1));

@@ -36,7 +36,7 @@ protected:
     }
 };
 
-TEST_F(Sampling, GridsAreJoinedRowByRowAndAcrossTheirSeams)
+TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
 {
     const struct {
         bool isUClosed, isVClosed, reverse;
@@ -71,7 +71,7 @@ TEST_F(Sampling, GridsAreJoinedRowByRowAndAcrossTheirSeams)
     }
 }
 
-TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
+TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
 {
     for (const KZemNurb::ENurbType form : {KZemNurb::eOpen, KZemNurb::eClosed}) {
         const int count = form == KZemNurb::eOpen ? 9 : 8;
@@ -86,7 +86,7 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
             tube->GetControlPoints()[i].Set(radius * cos(angle), radius * sin(angle), i / count, 1 / radius);
         }
 
-        // The steps were never set.
+        // The steps weren't set, so each of the 4 knot spans in U and the one in V are divided into 4 parts.
         const KZemMesh& mesh = *converter.TriangulateNurb(tube);
         ASSERT_EQ(mesh.GetControlPointsCount(), (count + 8) * 5);
         EXPECT_EQ(mesh.GetPolygonCount(), 16 * 4 * 2);
@@ -102,7 +102,7 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
     }
 }
 
-TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
+TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
 {
     const std::function<void(KZemNurbsSurface&)> spoilers[] = {
         [](auto& s) { s.SetOrder(7, 3); },
@@ -137,16 +137,17 @@ TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
     EXPECT_EQ(converter.TriangulatePatch(nullptr), nullptr);
 }
 
-TEST_F(Sampling, AnOrderThatIsOnlyClaimedCostsNoMemory)
+TEST_F(Sampling, TriangulateInPlaceRejectsHugeOrder)
 {
+    // The knots for this order would need gigabytes of memory.
     auto* surface = MakeNurbs<KZemNurbsSurface>();
     surface->SetOrder(INT_MAX - 10, INT_MAX - 10);
     EXPECT_FALSE(converter.TriangulateInPlace(NodeWith(surface)));
 }
 
-TEST_F(Sampling, ColumnsBetweenEmptySpansCostNothingForEachRow)
+TEST_F(Sampling, TriangulateNurbIsFastWithManyEmptyKnotSpans)
 {
-    // Only the last two columns have a span between them. Blending all for each row takes minutes.
+    // All knot spans in U are empty, except the last. Evaluating all columns for each row would take minutes.
     constexpr int kColumns = 400000, kRows = 100000;
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     nurb->SetOrder(2, 2);
@@ -161,12 +162,12 @@ TEST_F(Sampling, ColumnsBetweenEmptySpansCostNothingForEachRow)
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
 }
 
-TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
+TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
 {
     KZemGeometry* const geometries[] = {
         MakeMesh(manager, 8, kCube),
         MakePatch(KZemPatch::eBezier),
-        // Each sample has a control point twice.
+        // Each point of this patch depends on 4 control points, but there are only 3. So one counts twice.
         MakePatch(KZemPatch::eBSpline, 3, true),
         MakeRational(),
         MakeNurbs(6, KZemNurb::eClosed),
@@ -197,7 +198,7 @@ TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
     }
 }
 
-TEST_F(Sampling, InPlaceEveryValueOfAMeshStaysOnItsComponent)
+TEST_F(Sampling, TriangulateInPlaceKeepsSameLayerValuesAsTriangulateMesh)
 {
     KZemNode* node = NodeWith(MakeTagged(manager, 8, kCube));
     const Tags expected = ReadTags(*converter.TriangulateMesh(node->GetMesh()));
@@ -205,7 +206,7 @@ TEST_F(Sampling, InPlaceEveryValueOfAMeshStaysOnItsComponent)
     EXPECT_EQ(FirstDifference(ReadTags(*node->GetMesh()), expected), "");
 }
 
-TEST_F(Sampling, AMeshBesideItsSurfaceFollowsItThroughAMapInTheScene)
+TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
 {
     const struct {
         KZemGeometry* surface;
@@ -231,16 +232,19 @@ TEST_F(Sampling, AMeshBesideItsSurfaceFollowsItThroughAMapInTheScene)
 
         c.surface->GetDeformer(0)->Destroy();
         const int maps = CountLiving<KZemGeometryWeightedMap>();
+        // The map is destroyed with its mesh.
         mesh.Destroy();
         EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), maps - 1);
+        // A new mesh gets the shape, although the surface has no skin anymore.
         ASSERT_TRUE(converter.AddTriangulatedMeshGeometry(node, 1));
         ExpectShapeFollows(*KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1)));
     }
 }
 
-TEST_F(Sampling, ShortShapesAreFilledUpAndStrayWeightsSkipped)
+TEST_F(Sampling, TriangulateNurbAcceptsShortShapesAndInvalidClusterIndices)
 {
     KZemNurb* nurb = Deform(MakeNurbs());
+    // The missing control points of the shape get the positions of the surface.
     nurb->GetShape(0)->SetControlPointCount(1);
     ClusterOf(*nurb, 0).AddControlPointIndex(20, 1);
     ClusterOf(*nurb, 0).AddControlPointIndex(INT_MAX, 1);
@@ -251,7 +255,7 @@ TEST_F(Sampling, ShortShapesAreFilledUpAndStrayWeightsSkipped)
     EXPECT_EQ(mesh.GetShape(0)->GetControlPoints()[last], mesh.GetControlPoints()[last]);
 }
 
-TEST_F(Sampling, RandomKnotsAndIndicesGiveWholeMeshesOrNone)
+TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurface)
 {
     std::mt19937 random(18);
     const auto below = [&](int limit) { return int(random() % limit); };
