@@ -235,7 +235,7 @@ TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanBeRead)
     EXPECT_EQ(file->FieldReadI("Good", 0), 1);
 }
 
-TEST(RecordReading, ReadsReturnEmptyValuesIfNoFileIsOpen)
+TEST(RecordReading, ReadFunctionsReturnEmptyValuesIfNoFileIsOpen)
 {
     KZem file;
     int count = 5;

@@ -40,7 +40,7 @@ protected:
     KZemWeightedMapping mapping{0, 0};
 };
 
-TEST_F(Mapping, PointsGetWeightsFromTriangleAlongTheirNormalOrFromNeighbors)
+TEST_F(Mapping, PointsGetWeightsOfTriangleHitByTheirNormalOrOfNeighbors)
 {
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     KZemMesh* mesh =
@@ -227,7 +227,7 @@ TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
     }
 }
 
-TEST_F(Mapping, ConvertClustersKeepsBindingsAndReplacesNormalizeWithTotal1)
+TEST_F(Mapping, ConvertClustersCopiesBindingsAndReplacesLinkModeNormalize)
 {
     const struct {
         KZemCluster::ELinkMode mode, newMode;
