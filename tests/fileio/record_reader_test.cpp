@@ -65,21 +65,25 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 TEST_P(RecordReader, RepeatedReadsByNameReturnSuccessiveRecords)
 {
+    // The file has three records called "Connect", with the values "a", "b" and "c".
     const auto file = Open();
     // Names of records aren't case-sensitive.
     EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
+    // After the last record, the result is the default "none".
     for (const char* expected : {"a", "b", "c", "none", "none"}) {
         EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
     }
+    // Starts again with the first record.
     (*file)->FieldReadResetPosition();
     EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
     EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
-    // The record exists, but has no values. So the result is 0 instead of the default.
+    // The record "Empty" exists, but has no values. So the result is 0 instead of the default.
     EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
 }
 
 TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
 {
+    // The record "Count" has the values 1, 2 and 3.
     const auto file = Open();
     for (int round = 0; round < 2; ++round) {
         // Without a call of `FieldReadEnd`, the same record is opened again.
@@ -89,6 +93,7 @@ TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
         EXPECT_EQ((*file)->FieldReadGetRemain(), 2);
         EXPECT_TRUE((*file)->FieldReadB());
         EXPECT_EQ((*file)->FieldReadULL(), 3u);
+        // There are no more values.
         EXPECT_EQ((*file)->FieldReadI(), 0);
     }
     // If there is no record with the name, the open record stays open.
@@ -105,6 +110,7 @@ TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
 TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
 {
     const auto file = Open();
+    // The index among the three records called "Connect", and the value of the record.
     const struct {
         int instance;
         const char* text;
@@ -113,7 +119,7 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
         ASSERT_EQ((*file)->FieldReadBegin("Connect", c.instance), c.text != nullptr);
         if (!c.text) continue;
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
-        // The first name in alphabetical order is "Connect".
+        // The first argument can also be the index of the name. "Connect" is the first in alphabetical order.
         ASSERT_TRUE((*file)->FieldReadBegin(0, c.instance));
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
     }
@@ -123,6 +129,7 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
 
 TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
 {
+    // Each record called "Connect" contains a record "Inner".
     const auto file = Open();
     for (const std::string name : {"a", "b", "c"}) {
         ASSERT_TRUE((*file)->FieldReadBegin("Connect"));
@@ -134,15 +141,16 @@ TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
         EXPECT_EQ((*file)->FieldReadC(), name);
         (*file)->FieldReadEnd();
     }
+    // The record "Count" contains no other records.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBlockBegin());
-    // Has no effect, because no block is open.
+    // Has no effect, because no block is open. The top level has records with five different names.
     (*file)->FieldReadBlockEnd();
     EXPECT_EQ((*file)->FieldGetCount(), 5);
     EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
 }
 
-TEST_P(RecordReader, FieldRead3DUsesDefaultsIfRecordIsMissing)
+TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaults)
 {
     const auto file = Open();
     double values[4] = {9, 9, 9, 9};
@@ -152,10 +160,12 @@ TEST_P(RecordReader, FieldRead3DUsesDefaultsIfRecordIsMissing)
     const double defaults[] = {1, 2, 3};
     (*file)->FieldRead3D("Absent", values, defaults);
     EXPECT_THAT(values, testing::ElementsAre(1, 2, 3, 9));
+    // The record "Point" has four values. The last one can be read separately.
     ASSERT_TRUE((*file)->FieldReadBegin("Point"));
     (*file)->FieldRead3D(values);
     EXPECT_THAT(values, testing::ElementsAre(0.5, 1.5, 2.5, 9));
     EXPECT_EQ((*file)->FieldReadF(), 3.5f);
+    // `FieldReadFn` reads any number of values, here up to five.
     float floats[5] = {};
     (*file)->FieldReadFn("Point", floats, nullptr, 5);
     EXPECT_THAT(floats, testing::ElementsAre(0.5f, 1.5f, 2.5f, 3.5f, 0));
@@ -216,6 +226,7 @@ TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
         EXPECT_EQ(count, 0);
         EXPECT_EQ(file->GetLastErrorID(), KZem::eFileCorrupted);
         EXPECT_THAT(file->GetLastErrorString(), testing::HasSubstr("Damaged"));
+        // The value after the damaged array can still be read.
         EXPECT_EQ(file->FieldReadI(), 5);
     }
 }

@@ -72,7 +72,9 @@ TEST(RecordWriter, WritesRecordHeadersInBothByteOrders)
 {
     RecordSink little;
     WriteTree(*little);
-    // Each header contains the end position of the record, the number of values, and their size in bytes.
+    // Each header contains the end position of the record in the file, the number of values, their size in
+    // bytes, and the length of the name. `#` marks little-endian numbers with 32 bits, and `>` big-endian
+    // ones. The value 7 is stored as 5a07, with a type code. A header of zeros ends each list of records.
     EXPECT_EQ(little.Finish(), Bytes("#34 #0 #0 05 'Empty'"
                                      "#112 #2 #4 06 'Quoted' 5a07 5aff"
                                      "#72 #1 #2 00 5a01"
@@ -86,10 +88,10 @@ TEST(RecordWriter, WritesRecordHeadersInBothByteOrders)
     EXPECT_EQ(big.Finish(), Bytes(">35 >1 >2 04 'Last' 5a02 00000000 00000000 00000000 00"));
 }
 
-TEST(RecordWriter, WritesObjectNameBeforeClassAndSubtypeAsNestedRecord)
+TEST(RecordWriter, FieldWriteObjectBeginWritesNameBeforeClass)
 {
     RecordSink sink;
-    // "A" is the class, and "B::C" is the name.
+    // "A" is the class, and "B::C" is the name. The subtype "Mesh" is written as a nested record.
     sink->FieldWriteObjectBegin("Model", "A::B::C", "Mesh");
     sink->FieldWriteObjectEnd();
     EXPECT_EQ(sink.Finish(), Bytes("#85 #1 #12 05 'Model' 53 #7 'B::C' 00 01 'A'"
@@ -105,6 +107,7 @@ TEST(RecordWriter, UpdatesHeadersOfRecordsThatWereAlreadyFlushed)
     WriteDeepTree(*sink, kLevels);
     const std::string content = std::string(16, ' ') + sink.Finish();
     ASSERT_GT(content.size(), 1000000u);
+    // `Walk` checks all record headers, and counts the records.
     int records = 0;
     EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
     EXPECT_EQ(records, 3 * kLevels);
@@ -154,6 +157,7 @@ TEST(RecordWriter, InvalidCallIsReportedAndStopsFurtherWriting)
          }},
         {"Begin Field error : Field name too long",
          [&](KZem& file) {
+             // The longest possible name has 255 characters. The quotes aren't part of the name.
              file.FieldWriteI(("\"" + longName.substr(1) + "\"").c_str(), 1);
              EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
              if (file.IsBinary()) file.FieldWriteI(longName.c_str(), 1);
@@ -175,13 +179,13 @@ TEST(RecordWriter, InvalidCallIsReportedAndStopsFurtherWriting)
     }
 }
 
-TEST(RecordWriter, WritesNothingToFileOpenForReading)
+TEST(RecordWriter, ReportsErrorAndWritesNothingIfFileIsOpenForReading)
 {
     char block[64] = "unchanged";
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.ProjectReset();
-    // No file is open.
+    // While no file is open, calls have no effect, and there is no error.
     file.FieldWriteI("Closed", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
     state.mFile->Open(block, sizeof block, false);
@@ -206,6 +210,7 @@ TEST(RecordWriter, ReportsErrorIfFileExceeds2GiB)
     file.FieldWriteI("c", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
     EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
+    // Closing the file fails too, even if the error was cleared.
     file.GetError().ClearLastError();
     EXPECT_FALSE(file.ProjectClose()) << "the record stays lost";
 }

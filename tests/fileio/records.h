@@ -50,6 +50,7 @@ public:
         return Put(start, uint32_t(mBytes.size())).Put(start + 4, count).Put(start + 8, size);
     }
 
+    /// Ends a list of records with a null record, a header of zeros.
     Records& Null()
     {
         mBytes.append(13, '\0');

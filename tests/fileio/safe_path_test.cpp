@@ -7,6 +7,7 @@ using namespace zemsdk_vq_infra;
 TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 {
     const TemporaryFolder folder;
+    // The name, and the resulting path relative to the folder. Null if nothing remains of the name.
     const struct {
         const char* name;
         const char* relative;

@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SceneFile, ReadsBackAllValuesFromBinaryEncryptedAndAsciiFiles)
+TEST(SceneFile, ReadsBackAllContentOfBinaryEncryptedAndAsciiFiles)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -31,20 +31,25 @@ TEST(SceneFile, ReadsBackAllValuesFromBinaryEncryptedAndAsciiFiles)
                 WriteEverything(file);
             }
             ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
+            // `WalkRecords` parses the file with a Python program that doesn't use the library. The record
+            // "NodeId" contains the encrypted password.
             const std::string walked = WalkRecords(folder.Read("scene.zem"), form == eEncryptedScene);
             EXPECT_EQ(walked.find("\nNodeId: S ") != walked.npos, binary);
             EXPECT_EQ(walked.find("\nContent: R b'" + folder.Read("maps/skin.png") + "'\n") != walked.npos,
                       binary);
 
             ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
+            // A file without a password accepts any password.
             EXPECT_EQ(file.CheckPassword("open"), !binary);
             EXPECT_TRUE(file.CheckPassword("sesame"));
             ExpectEverything(file);
             if (binary) {
+                // The embedded file is extracted to the folder "scene.zmf".
                 KString name = "skin.png", relativeName;
                 ASSERT_TRUE(file.FieldReadBegin("Content"));
                 EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName));
                 EXPECT_EQ(folder.Read("scene.zmf/skin.png"), folder.Read("maps/skin.png"));
+                // The extension section contains the same records as the main section.
                 EXPECT_TRUE(file.ProjectCloseSection());
                 ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
                 ExpectEverything(file);
@@ -87,6 +92,8 @@ TEST(SceneFile, RecordsCanContainSeveralArraysAndAllCharacters)
 
 TEST(SceneFile, IndependentParserFindsAllRecordsInBinaryFiles)
 {
+    // The records that `WriteEverything` writes. The parser prints the type code of each value, and prints
+    // unsigned numbers as signed numbers. Arrays have an asterisk, and are "packed" if they are compressed.
     const std::string records = R"(B: I 1
 Byte: Z -5
 UByte: Z -6
@@ -177,6 +184,7 @@ section 7000
 
 TEST(SceneFile, IndependentParserFindsAllRecordsInAsciiFiles)
 {
+    // Some of the records that `WriteEverything` writes. Long arrays are shortened to three items.
     const std::string values = R"(
 B: 1
 Byte: -5

@@ -31,7 +31,8 @@ TEST(ValueWriter, WritesEachTypeInBinaryAndAsciiForm)
         const char* big;
         const char* ascii;
     } cases[] = {
-        // Binary values start with the code of their type.
+        // The bytes in little-endian and big-endian files, and the text in ASCII files. Binary values start
+        // with the code of their type. `#` and `>` mark lengths, which have 32 bits.
         {[](KZem& f) { f.FieldWriteB(true); }, "49 01000000", "49 00000001", "1"},
         {[](KZem& f) { f.FieldWriteByte(-2); }, "5a fe", "5a fe", "-2"},
         {[](KZem& f) { f.FieldWriteUByte(254); }, "5a fe", "5a fe", "254"},
@@ -79,6 +80,7 @@ TEST(ValueWriter, SeparatesAsciiValuesWithCommas)
         file.FieldWriteR("abc", 3);
         file.FieldWriteR("", 0);
     };
+    // There is a space before each string, and a line break before raw data, which is written in Base64.
     EXPECT_EQ(WriteValues(eAscii, write), "1,2.5,3,&quot;, \"A\", \"B\",\n \"YWJj\",\n \"\"");
 }
 
@@ -101,8 +103,10 @@ TEST(ValueWriter, ReportsErrorForValuesThatCantBeWritten)
     } cases[] = {
         {[](KZem& f) { f.FieldWriteC("Name", nullptr); }, "Write field error : NULL value"},
         {[](KZem& f) { f.FieldWriteR("Name", nullptr, 3); }, "Write field error : NULL value"},
+        // In binary files, a record can contain 763 bytes. So pass an invalid size there.
         {[&](KZem& f) { f.FieldWriteR("Name", raw.data(), f.IsBinary() ? -1 : 763); },
          "Raw data size too large for current file mode"},
+        // No record is open.
         {[](KZem& f) { f.FieldWriteR("", 0); }, "Write field error : Field not opened"},
     };
     for (const ERecordForm form : {eLittleEndian, eAscii}) {

@@ -45,10 +45,11 @@ protected:
     }
 };
 
-TEST_F(Chains, SavingAsNativeFileKeepsScenesFromOtherFormats)
+TEST_F(Chains, SavingAsNativeFileKeepsContentOfImportedScenes)
 {
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
+        // The visible content of the scene, without and with animation. `Compare` lists the differences.
         const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
         EXPECT_FALSE(still.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
@@ -108,7 +109,7 @@ TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfExistingMeshes)
     }
 }
 
-TEST_F(Chains, ForeignFilesAreAddedToSceneButNativeFilesReplaceIt)
+TEST_F(Chains, ImportedNativeFilesReplaceSceneAndOtherFilesAreAdded)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
@@ -126,6 +127,7 @@ TEST_F(Chains, ForeignFilesAreAddedToSceneButNativeFilesReplaceIt)
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
             const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+            // The expected content of the scene after both imports.
             SceneSnapshot sum = second;
             for (const auto& [part, sights] : first.mParts) {
                 if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());

@@ -119,7 +119,8 @@ private:
 
 TEST_F(EveryFormat, ExportKeepsSupportedContentAndDoesntChangeTheScene)
 {
-    // Also compares the scene before and after each export.
+    // Exports the scene in each format, imports the file and compares what the format supports. Also checks
+    // that the export hasn't changed the scene.
     TryAll([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 doesn't support the class of this surface, `KZemNurbsSurface`.
     testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
@@ -134,8 +135,8 @@ TEST_F(EveryFormat, ExportAndImportRestoreLeftHandedScene)
 {
     using Axes = KZemAxisSystem;
     Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(testScene.mScene);
-    // The conversion adds negative scaling. Remove it from a node, as in scenes that were built in these
-    // axes.
+    // The conversion multiplies the scaling of nodes by -1. Give one node a positive scaling, like the nodes
+    // of scenes that were built with these axes.
     testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
     Remember();
     for (const KFormat& format : kFormats) {
@@ -143,11 +144,12 @@ TEST_F(EveryFormat, ExportAndImportRestoreLeftHandedScene)
         if (format.mExtension == "zem") continue;
         SCOPED_TRACE(format.mExtension);
         const int writer = Formats().FindWriterIDByExtension(format.mExtension.c_str());
+        // Exports the scene, imports the file and compares them.
         Try(format, [&](const std::string& name) { Export(name, writer); });
     }
 }
 
-TEST_F(EveryFormat, ExportLooksTheSameAfterConversionToLeftHandedAxes)
+TEST_F(EveryFormat, ExportedContentIsSameAfterConversionToLeftHandedAxes)
 {
     // Exports the scene, and returns what the file contains.
     const auto paint = [&](const KFormat& format) {
@@ -161,6 +163,7 @@ TEST_F(EveryFormat, ExportLooksTheSameAfterConversionToLeftHandedAxes)
     Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded)
         .ConvertScene(testScene.mScene);
     for (size_t i = 0; i < expected.size(); ++i) {
+        // Native files store the scene in its own axes.
         if (kFormats[i].mExtension == "zem") continue;
         const SceneSnapshot shown = paint(kFormats[i]);
         for (const std::string& part : kFormats[i].mKeptParts)
@@ -172,10 +175,12 @@ TEST_F(EveryFormat, ExportIncludesUnloadedContent)
 {
     KZemScene& scene = *testScene.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
+    // Exports the scene in each format, imports the file and compares them.
     TryAll([&](const std::string& name, int format) {
         const int count = scene.UnloadContent();
         EXPECT_GT(count, 0);
         Export(name, format);
+        // After the export, the content is still unloaded.
         EXPECT_EQ(scene.LoadContent(), count);
     });
 }
@@ -185,6 +190,7 @@ TEST_F(EveryFormat, ExportFailsIfUnloadedContentIsLost)
     // This peripheral discards all content that is unloaded.
     testScene.mScene->SetPeripheral(NULL_PERIPHERAL);
     testScene.mScene->UnloadContent();
+    // `Save` returns the error message, or an empty string if there is no error.
     for (int format = 0; format < Formats().GetWriterFormatCount(); ++format)
         EXPECT_NE(testScene.Save(folder + "lost", EForm(format)), "") << format;
 }
@@ -195,6 +201,7 @@ TEST_F(EveryFormat, NativeFilesCanEmbedImages)
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
     const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
     const SceneSnapshot original(*testScene.mScene, Pose::eStill);
+    // The last argument embeds the images.
     for (const EForm form : kForms) Export(name(form), form, nullptr, true);
     // Delete the original images.
     std::filesystem::remove_all(folder + "my maps");

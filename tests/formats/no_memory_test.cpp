@@ -100,7 +100,8 @@ TEST_F(NoMemory, FailedCreateLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
-    // Runs this repeatedly, and lets another memory allocation fail each time.
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         KZemNode* node = nullptr;
         try {
@@ -127,7 +128,8 @@ TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
-    // Runs this repeatedly, and lets another memory allocation fail each time.
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
@@ -148,15 +150,18 @@ TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
 TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 {
     const int classes = manager->GetZemClassCount();
+    // Create a second SDK manager, and then the only one of the process.
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
-        // Runs this repeatedly, and lets another memory allocation fail each time.
+        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
+        // none fails.
         RefuseEach(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
             RefusedBlock::number = 0;
             EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
             if (another) another->Destroy();
+            // The default manager and the shared settings haven't changed.
             EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), isFirst ? nullptr : manager);
             EXPECT_EQ(KZemIOSettings::IsIOSettingsAllocated(), !isFirst);
         });
@@ -167,13 +172,15 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 
 TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
 {
-    // Runs this repeatedly, and lets another memory allocation fail each time.
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
         KZemTexture* texture = KZemTexture::Create(from, "");
         material->GetDiffuseColor().ConnectSrcObject(texture);
+        // Two nodes use the material. One of them moves to the other scene.
         KZemNode* moved = KZemNode::Create(from->GetRootNode(), "");
         for (KZemNode* node : {moved, KZemNode::Create(from->GetRootNode(), "")}) node->AddMaterial(material);
         to->GetRootNode()->AddChild(moved);
@@ -221,7 +228,8 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
-        // Runs this repeatedly, and lets another memory allocation fail each time.
+        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
+        // none fails.
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
@@ -240,6 +248,7 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         ASSERT_TRUE(read());
         const int whole = countMeshes();
         EXPECT_GT(whole, 0);
+        // Either the import reports that it has failed, or it has read all meshes.
         RefuseEach(kStep, [&] {
             const int64_t block = std::exchange(RefusedBlock::number, 0);
             copy->Clear();
@@ -268,15 +277,17 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(file);
-    // Runs this repeatedly, and lets another memory allocation fail each time.
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         EXPECT_NO_THROW(write());
         RefusedBlock::number = 0;
+        // If the export succeeds, it writes the same content again.
         EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
     });
 }
 
-TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailure)
+TEST_F(NoMemory, ColladaImportWithUnboundMaterialFailsOrReadsMesh)
 {
     const TemporaryFolder folder;
     // The triangles have the material symbol "s", but `bind_material` doesn't bind it to a material.
@@ -294,7 +305,8 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailure)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
-    // Runs this repeatedly, and lets another memory allocation fail each time.
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(7, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -302,6 +314,7 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailure)
         bool isRead = false;
         EXPECT_NO_THROW(isRead = importer->Initialize(file.c_str()) && importer->Import(scene));
         RefusedBlock::number = 0;
+        // Either the import reports that it has failed, or it has read the mesh.
         EXPECT_TRUE(!isRead || scene->GetSrcObjectCount(KZemMesh::ClassId) == 1);
         scene->Destroy();
     });

@@ -9,7 +9,7 @@
 /// Lets a single memory allocation fail. Each `new` of the program calls `IsNext` first, and so do the
 /// allocation functions that a test installs.
 struct RefusedBlock {
-    /// The allocation that fails. The first one has the number 1. With 0, none fails.
+    /// The index of the allocation that fails, starting with 1. If it is 0, no allocation fails.
     static inline int64_t number = 0;
     /// The number of allocations so far. They aren't counted while `number` is 0.
     static inline int64_t asked = 0;

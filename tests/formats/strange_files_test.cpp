@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(StrangeFiles, ImportReportsErrorsAndLaterImportsStillWork)
+TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
 {
     const TemporaryFolder folder;
     TestScene testScene;

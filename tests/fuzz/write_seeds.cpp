@@ -17,8 +17,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Destroys all objects, except those of class `kind`, the objects that they use, and their nodes with all
-/// ancestors.
+/// Destroys all objects that aren't needed for the objects of class `kind`. Keeps these objects, everything
+/// that they use, their nodes with all ancestors, and the animation stacks and layers.
 void KeepOnly(KZemScene& scene, const std::string& kind)
 {
     const auto isKind = [&](const KZemObject* object) {

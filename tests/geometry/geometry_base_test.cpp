@@ -26,12 +26,15 @@ TEST_F(GeometryBase, NewControlPointsAreZeroAndExistingPointsAreKept)
     geometry->SetControlPointAt(geometry->GetControlPoints()[1], 5000);
     EXPECT_EQ(geometry->GetControlPoints()[5000], kUp);
     geometry->SetControlPointAt(kUp, 3);
+    // Removes all points from index 2, and then adds two new points.
     geometry->SetControlPointCount(2);
     geometry->SetControlPointCount(4);
     const KZemVector4* points = geometry->GetControlPoints();
     EXPECT_THAT(std::vector(points, points + geometry->GetControlPointsCount()),
                 ElementsAre(kZero, kUp, kZero, kZero));
+    // The comparison of vectors ignores w.
     EXPECT_EQ(points[3].w, 0);
+    // A negative count removes all control points.
     geometry->InitControlPoints(-1);
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
 }
@@ -56,6 +59,7 @@ TEST_F(GeometryBase, NormalsCanBeSetWithAndWithoutIndexArray)
     geometry->SetControlPointNormalAt(kUp, 2, true);
     // Adds a normal with index 3.
     geometry->SetControlPointNormalAt(kUp, 0, false);
+    // Negative indices are ignored.
     geometry->SetControlPointNormalAt(kUp, -1, false);
     ASSERT_TRUE(geometry->GetNormalsIndices(&indices));
     EXPECT_THAT(ItemsOf(*indices), ElementsAre(3, 0, 2));
@@ -85,6 +89,7 @@ TEST_F(GeometryBase, InitTangentsChoosesMappingModeByCount)
         EXPECT_EQ(tangents->GetReferenceMode(), Element::eDirect);
     }
 
+    // If the argument is a geometry, its tangents or binormals are copied. This geometry has no binormals.
     auto* other = KZemGeometryBase::Create(manager, "");
     other->InitBinormals(geometry);
     EXPECT_EQ(other->GetLayerCount(), 0);
@@ -138,6 +143,7 @@ TEST_F(GeometryBase, UnloadedContentCanBeClonedAndReloaded)
         EXPECT_FALSE(geometry->ContentIsLoaded());
         clone->Destroy();
     }
+    // Reading the control points loads the content again.
     EXPECT_TRUE(Describe(*geometry) == tags);
     EXPECT_TRUE(geometry->ContentIsLoaded());
 
@@ -171,7 +177,7 @@ TEST_F(GeometryBase, ContentReadFromAcceptsShortReads)
     EXPECT_EQ(Describe(*target), Describe(*geometry));
 }
 
-TEST_F(GeometryBase, ContentCantBeWrittenToOrReadFromTruncatedStream)
+TEST_F(GeometryBase, WritingAndReadingContentFailsIfStreamIsTruncated)
 {
     // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
@@ -185,7 +191,7 @@ TEST_F(GeometryBase, ContentCantBeWrittenToOrReadFromTruncatedStream)
         ASSERT_FALSE(target->ContentReadFrom(cut)) << size;
         target->ContentClear();
     }
-    // The stream starts with the number of control points.
+    // Reading also fails if the number of control points, with which the stream starts, is invalid.
     for (const int32_t count : {-1, INT32_MAX}) {
         std::memcpy(whole.bytes.data(), &count, sizeof(count));
         whole.position = 0;

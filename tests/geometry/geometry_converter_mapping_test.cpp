@@ -40,7 +40,7 @@ protected:
     KZemWeightedMapping mapping{0, 0};
 };
 
-TEST_F(Mapping, PointsGetWeightsOfTriangleHitByTheirNormalOrOfNeighbors)
+TEST_F(Mapping, PointsGetWeightsFromTriangleAlongTheirNormalOrFromNeighbors)
 {
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     KZemMesh* mesh =
@@ -49,6 +49,7 @@ TEST_F(Mapping, PointsGetWeightsOfTriangleHitByTheirNormalOrOfNeighbors)
     // These normals are parallel to the source, so they don't hit it.
     for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
     ASSERT_TRUE(Map(source, mesh));
+    // The control points of the source that influence point 0, with their weights.
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
     // The neighbors 1 and 2 are at the distances 1 and 3, and get weights in this ratio.
@@ -59,7 +60,7 @@ TEST_F(Mapping, PointsGetWeightsOfTriangleHitByTheirNormalOrOfNeighbors)
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
-TEST_F(Mapping, PointsAreProjectedAlongSumOfTheirCornerNormals)
+TEST_F(Mapping, PointsAreProjectedAlongNormalsOfTheirCorners)
 {
     const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
     const struct {
@@ -67,6 +68,7 @@ TEST_F(Mapping, PointsAreProjectedAlongSumOfTheirCornerNormals)
         std::vector<KZemVector4> values;
         Ints indices;
     } cases[] = {
+        // Opposite normals don't cancel each other out.
         {Element::eByPolygonVertex, {aside, aside, out, -out, aside, aside}, {}},
         {Element::eByPolygonVertex, {aside, out}, {0, 0, 1, 1, 0, 0}},
         {Element::eByPolygon, {out, out}, {}},
@@ -80,6 +82,7 @@ TEST_F(Mapping, PointsAreProjectedAlongSumOfTheirCornerNormals)
         mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
         SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
         ASSERT_TRUE(Map(source, mesh));
+        // The control points of the source that influence point 0, with their weights.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << c.mapping;
     }
 }
@@ -91,6 +94,7 @@ TEST_F(Mapping, WorksForVeryLargeAndVerySmallMeshes)
         for (KZemVector4& point : triangle) point *= unit;
         probe[0] *= unit;
         ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
+        // The weights of the triangle's corners don't depend on its size.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
     }
 }
@@ -161,8 +165,10 @@ TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
         }
     }
     ASSERT_TRUE(Map(MeshOf(points, triangles), mesh));
+    // The control points of triangle `t` have the indices 3t to 3t + 2.
     for (size_t i = 0; i < probes.size(); ++i)
         EXPECT_EQ(RelationsOf(int(i)).empty() ? -1 : RelationsOf(int(i))[0].first / 3, expected[i]) << i;
+    // More than 50 of the 200 points hit a triangle.
     EXPECT_LT(std::count(expected.begin(), expected.end(), -1), 150);
 }
 
@@ -176,6 +182,7 @@ TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
     // The source is a small triangle in a corner of the mesh.
     ASSERT_TRUE(Map(Deform(MeshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), mesh));
     const Weights first = WeightsOf(ClusterOf(*mesh, 0)), second = WeightsOf(ClusterOf(*mesh, 1));
+    // At each point, the weights of the two clusters add up to 1.
     ASSERT_TRUE(int(first.size()) == count && int(second.size()) == count);
     for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
 }
@@ -192,6 +199,8 @@ TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
         // The mapping swaps U and V of a `KZemNurb`, so triangulate a copy in which they are swapped.
         KZemMesh* mesh = nurb ? converter.TriangulateNurb(converter.FlipNurb(nurb, true, true))
                               : converter.TriangulatePatch(KZemCheckedCast<KZemPatch>(surface));
+        // Adds a skin and a shape to the surface. The mapping copies them to the mesh. The UVs of the mesh
+        // contain the position of each control point on the surface.
         Deform(surface);
         ASSERT_TRUE(Map(surface, mesh, true));
         // The second call replaces the skin and keeps the shapes, so the number of objects stays the same.
@@ -205,7 +214,8 @@ TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
 
 TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
 {
-    // The surface has 5 × 4 control points. Its UVs range from 0 to 2.
+    // The surface has 5 × 4 control points. Its UVs range from 0 to 2. `source` is the index of the only
+    // control point that influences the mesh at this UV.
     const struct {
         KZemVector2 uv;
         bool swapUV;
@@ -227,8 +237,10 @@ TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
     }
 }
 
-TEST_F(Mapping, ConvertClustersCopiesBindingsAndReplacesLinkModeNormalize)
+TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
 {
+    // The link modes of the old and the new cluster, and the expected weight. With `eNormalize`, the weight
+    // 0.5 counts as 1, because there is no other cluster.
     const struct {
         KZemCluster::ELinkMode mode, newMode;
         double weight;
@@ -251,6 +263,7 @@ TEST_F(Mapping, ConvertClustersCopiesBindingsAndReplacesLinkModeNormalize)
         mapping.Add(1, 2, -3);
 
         converter.ConvertClusters(source, mesh, &mapping);
+        // The new skin replaces both skins of the mesh. The source keeps its skin.
         ASSERT_TRUE(mesh->GetDeformerCount() == 1 && source->GetDeformerCount() == 1);
         const KZemCluster& made = ClusterOf(*mesh, 0);
         EXPECT_EQ(WeightsOf(made), (Weights{{2, c.weight}}));
@@ -271,20 +284,24 @@ TEST_F(Mapping, AddAlternateGeometryRequiresAttachedSourceAndCopiesShapes)
     EXPECT_TRUE(converter.AddAlternateGeometry(node, source, plain, nullptr, true));
     // The new geometry is already attached.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, source, plain, &mapping, true));
+    // `plain` was attached without a mapping.
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, source, plain));
     EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
 
+    // The mesh keeps its shape "Frown", and gets the shape "Smile" of the source with its weight.
     mesh->AddShape(KZemShape::Create(manager, ""), "Frown");
     ASSERT_TRUE(converter.AddAlternateGeometry(node, source, mesh, new KZemWeightedMapping(4, 4), true));
     EXPECT_EQ(mesh->GetDefaultShape("Frown"), 0);
     EXPECT_EQ(mesh->GetDefaultShape("Smile"), 40);
+    // The mapping of `mesh` belongs to `source`, not to `plain`.
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
 }
 
-TEST_F(Mapping, ConvertShapesKeepsNormalsOfShapes)
+TEST_F(Mapping, ConvertShapesTransfersNormalsOfShapes)
 {
     for (const bool isByCorner : {false, true}) {
         KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
+        // Only the shape "turned" has normals.
         for (const char* name : {"turned", "plain"}) {
             KZemShape* shape = KZemShape::Create(manager, "");
             shape->InitControlPoints(4);
@@ -301,6 +318,7 @@ TEST_F(Mapping, ConvertShapesKeepsNormalsOfShapes)
         for (int i = 0; i < 3; ++i) mapping.Add(i, i, 1);
         converter.ConvertShapes(source, mesh, &mapping);
         ASSERT_EQ(mesh->GetShapeCount(), 2);
+        // The new normals have the mapping mode of the new mesh.
         const KZemLayerElementNormal& normals = *mesh->GetShape(0)->GetLayer(0)->GetNormals();
         EXPECT_EQ(normals.GetMappingMode(), mesh->GetLayer(0)->GetNormals()->GetMappingMode());
         ASSERT_EQ(normals.GetDirectArray().GetCount(), isByCorner ? 3 : 4);

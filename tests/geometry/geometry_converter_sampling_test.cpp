@@ -38,6 +38,9 @@ protected:
 
 TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
 {
+    // The triangles of a grid with 2 × 2 control points, and the UVs of the last two triangles. In a closed
+    // direction, more triangles connect the last control points with the first. `reverse` reverses the
+    // winding.
     const struct {
         bool isUClosed, isVClosed, reverse;
         Polygons triangles;
@@ -87,6 +90,8 @@ TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
         }
 
         // The steps weren't set, so each of the 4 knot spans in U and the one in V are divided into 4 parts.
+        // An open tube has 17 control points in each ring, since the first and the last are at the same
+        // position. A closed tube has 16.
         const KZemMesh& mesh = *converter.TriangulateNurb(tube);
         ASSERT_EQ(mesh.GetControlPointsCount(), (count + 8) * 5);
         EXPECT_EQ(mesh.GetPolygonCount(), 16 * 4 * 2);
@@ -94,6 +99,7 @@ TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
             const auto at = [&](int k) { return mesh.GetControlPoints()[mesh.GetPolygonVertex(i, k)]; };
             KZemVector4 normal;
             mesh.GetPolygonVertexNormal(i, 0, normal);
+            // The radius of the tube is 1, and the winding of the triangles matches the normals.
             EXPECT_NEAR(std::hypot(at(0).x, at(0).y), 1, 1e-12);
             EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).DotProduct(normal), 0);
             EXPECT_TRUE(at(0).w == 1 && normal.w == 1);
@@ -105,14 +111,17 @@ TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
 TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
 {
     const std::function<void(KZemNurbsSurface&)> spoilers[] = {
+        // The orders have to be from 1 to 6, and can't exceed the number of control points.
         [](auto& s) { s.SetOrder(7, 3); },
         [](auto& s) { s.SetOrder(4, 0); },
         [](auto& s) { s.SetOrder(4, 5); },
+        // The mesh would have too many control points.
         [](auto& s) { s.SetStep(5000, 5000); },
         [](auto& s) { s.SetStep(INT_MAX, INT_MAX); },
         [](auto& s) { std::fill_n(s.GetUKnotVector(), s.GetUKnotCount(), NAN); },
         [](auto& s) { s.InitControlPoints(0, s.eOpen, 0, s.eOpen); },
     };
+    // These surfaces have too few control points.
     std::vector<KZemGeometry*> surfaces = {MakePatch(KZemPatch::eBezier, 3), MakeNurbs(),
                                            MakePatch(KZemPatch::eLinear)};
     surfaces[1]->SetControlPointCount(19);
@@ -130,6 +139,7 @@ TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
         EXPECT_EQ(node->GetGeometry(), surface);
         EXPECT_EQ(CountLiving<KZemObject>(), living);
     }
+    // A `KZemNull` isn't a surface, the step can't be 0, and a mesh can't get an additional mesh.
     EXPECT_FALSE(converter.TriangulateInPlace(NodeWith(KZemNull::Create(manager, ""))));
     EXPECT_FALSE(converter.AddTriangulatedMeshGeometry(NodeWith(MakeNurbs()), 0));
     EXPECT_FALSE(converter.AddTriangulatedMeshGeometry(NodeWith(MakeMesh(manager, 8, kCube)), 1));
@@ -177,6 +187,7 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
     for (KZemGeometry* geometry : geometries) {
         SCOPED_TRACE(geometry->GetTypeName().Buffer());
         geometry->SetName("shell");
+        // `Deform` adds a skin and a shape. Two nodes share the geometry.
         KZemNode* const nodes[] = {NodeWith(Deform(geometry)), NodeWith(geometry)};
         KZemNull* other = KZemNull::Create(manager, "");
         nodes[0]->AddNodeAttribute(other);
@@ -194,6 +205,7 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
             ExpectAnimated(mesh);
         }
         EXPECT_EQ(nodes[0]->GetNodeAttributeByIndex(1), other);
+        // Each node has a new mesh, and the old geometry has been destroyed.
         EXPECT_EQ(CountLiving<KZemGeometry>(), living + 1);
     }
 }
@@ -226,6 +238,8 @@ TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
         EXPECT_EQ(mesh.GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetSourceGeometry(), c.surface);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetDocument(), scene);
+        // The mapping of a cardinal patch has negative weights. A skin can't have these, so its weights
+        // differ.
         if (!c.hasNegativeShares) ExpectSkinFollows(mesh);
         ExpectShapeFollows(mesh);
         ExpectAnimated(mesh);
@@ -246,6 +260,7 @@ TEST_F(Sampling, TriangulateNurbAcceptsShortShapesAndInvalidClusterIndices)
     KZemNurb* nurb = Deform(MakeNurbs());
     // The missing control points of the shape get the positions of the surface.
     nurb->GetShape(0)->SetControlPointCount(1);
+    // The surface has only 20 control points.
     ClusterOf(*nurb, 0).AddControlPointIndex(20, 1);
     ClusterOf(*nurb, 0).AddControlPointIndex(INT_MAX, 1);
     const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
@@ -276,6 +291,7 @@ TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurface)
         for (const auto& [point, weight] : WeightsOf(ClusterOf(*mesh, 0))) ASSERT_LT(point, count);
         for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
             ASSERT_LT(mesh->mPolygonVertices[i], count);
+            // Make some UV indices invalid. The mapping below has to ignore them.
             mesh->GetLayer(0)->GetUVs()->GetIndexArray().SetAt(i, below(4 * count) - count);
         }
         KZemWeightedMapping mapping(nurb->GetControlPointsCount(), count);
