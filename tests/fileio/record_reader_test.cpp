@@ -5,7 +5,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// An engine that has opened a section with those records.
+/// An engine whose open section contains the given records.
 class RecordSource {
 public:
     explicit RecordSource(const std::string& content, bool binary = true, bool bigEndian = false,
@@ -32,7 +32,7 @@ private:
     KZemEnginePrivate& mState;
 };
 
-/// The same records in binary and ASCII form.
+/// Runs each test twice, with the same records in a binary and in an ASCII file.
 class RecordReader : public testing::TestWithParam<bool> {
 protected:
     static std::unique_ptr<RecordSource> Open()
@@ -63,45 +63,54 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 }  // namespace
 
-TEST_P(RecordReader, NamedReadsTakeOneRecordAfterTheOther)
+TEST_P(RecordReader, RepeatedReadsByNameReturnSuccessiveRecords)
 {
+    // The file has three records called "Connect", with the values "a", "b" and "c".
     const auto file = Open();
+    // Names of records aren't case-sensitive.
     EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
+    // After the last record, the result is the default "none".
     for (const char* expected : {"a", "b", "c", "none", "none"}) {
         EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
     }
+    // Starts again with the first record.
     (*file)->FieldReadResetPosition();
     EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
     EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
+    // The record "Empty" exists, but has no values. So the result is 0 instead of the default.
     EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
 }
 
-TEST_P(RecordReader, ValuesAreReadAtTheCursorOfTheOpenRecord)
+TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
 {
+    // The record "Count" has the values 1, 2 and 3.
     const auto file = Open();
     for (int round = 0; round < 2; ++round) {
-        // Without an end in between, the same record opens again.
+        // Without a call of `FieldReadEnd`, the same record is opened again.
         ASSERT_TRUE((*file)->FieldReadBegin("Count"));
         EXPECT_EQ((*file)->FieldReadGetCount(), 3);
         EXPECT_EQ((*file)->FieldReadI(), 1);
         EXPECT_EQ((*file)->FieldReadGetRemain(), 2);
         EXPECT_TRUE((*file)->FieldReadB());
         EXPECT_EQ((*file)->FieldReadULL(), 3u);
+        // There are no more values.
         EXPECT_EQ((*file)->FieldReadI(), 0);
     }
-    // An absent name keeps the open record, a used-up one takes its place.
+    // If there is no record with the name, the open record stays open.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBegin("Absent"));
     EXPECT_EQ((*file)->FieldReadI("Absent", 100), 100);
     EXPECT_EQ((*file)->FieldReadShort(), 1);
     (*file)->FieldReadEnd();
+    // There is no second record called "Count".
     EXPECT_FALSE((*file)->FieldReadBegin("Count"));
     EXPECT_EQ((*file)->FieldReadGetCount(), 0);
 }
 
-TEST_P(RecordReader, RecordsOpenByNumber)
+TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
 {
     const auto file = Open();
+    // The index among the three records called "Connect", and the value of the record.
     const struct {
         int instance;
         const char* text;
@@ -110,6 +119,7 @@ TEST_P(RecordReader, RecordsOpenByNumber)
         ASSERT_EQ((*file)->FieldReadBegin("Connect", c.instance), c.text != nullptr);
         if (!c.text) continue;
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
+        // The first argument can also be the index of the name. "Connect" is the first in alphabetical order.
         ASSERT_TRUE((*file)->FieldReadBegin(0, c.instance));
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
     }
@@ -117,8 +127,9 @@ TEST_P(RecordReader, RecordsOpenByNumber)
     EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
 }
 
-TEST_P(RecordReader, BlocksAreEnteredAndLeft)
+TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
 {
+    // Each record called "Connect" contains a record "Inner".
     const auto file = Open();
     for (const std::string name : {"a", "b", "c"}) {
         ASSERT_TRUE((*file)->FieldReadBegin("Connect"));
@@ -130,33 +141,37 @@ TEST_P(RecordReader, BlocksAreEnteredAndLeft)
         EXPECT_EQ((*file)->FieldReadC(), name);
         (*file)->FieldReadEnd();
     }
+    // The record "Count" contains no other records.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBlockBegin());
-    // At the top of the section there is nothing to leave.
+    // Has no effect, because no block is open. The top level has records with five different names.
     (*file)->FieldReadBlockEnd();
     EXPECT_EQ((*file)->FieldGetCount(), 5);
     EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
 }
 
-TEST_P(RecordReader, SeveralNumbersFillTheArrayOrLeaveIt)
+TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaults)
 {
     const auto file = Open();
     double values[4] = {9, 9, 9, 9};
+    // Without default values, the array isn't changed.
     (*file)->FieldRead3D("Absent", values);
     EXPECT_THAT(values, testing::ElementsAre(9, 9, 9, 9));
     const double defaults[] = {1, 2, 3};
     (*file)->FieldRead3D("Absent", values, defaults);
     EXPECT_THAT(values, testing::ElementsAre(1, 2, 3, 9));
+    // The record "Point" has four values. The last one can be read separately.
     ASSERT_TRUE((*file)->FieldReadBegin("Point"));
     (*file)->FieldRead3D(values);
     EXPECT_THAT(values, testing::ElementsAre(0.5, 1.5, 2.5, 9));
     EXPECT_EQ((*file)->FieldReadF(), 3.5f);
+    // `FieldReadFn` reads any number of values, here up to five.
     float floats[5] = {};
     (*file)->FieldReadFn("Point", floats, nullptr, 5);
     EXPECT_THAT(floats, testing::ElementsAre(0.5f, 1.5f, 2.5f, 3.5f, 0));
 }
 
-TEST(RecordReading, TimesAreTicksOrSeconds)
+TEST(RecordReading, ReadsTimesStoredInTicksOrSeconds)
 {
     KTime second;
     second.SetSecondDouble(1.5);
@@ -170,6 +185,7 @@ TEST(RecordReading, TimesAreTicksOrSeconds)
         KTime start;
         KTime stop;
     } cases[] = {
+        // In binary files, the type of each value determines its unit. In ASCII files, the version does.
         {"binary", r.mBytes, true, 2000, second, KTime(12345)},
         {"ticks", "Span: 77,12345\n", false, 2001, KTime(77), KTime(12345)},
         {"seconds", "Span: 1.5,1.5\n", false, 2000, second, second},
@@ -183,17 +199,20 @@ TEST(RecordReading, TimesAreTicksOrSeconds)
     }
 }
 
-TEST(RecordReading, ArraysOfAnotherTypeStayAndDamagedOnesAreReported)
+TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
 {
     for (const bool swap : {false, true}) {
         Records r(swap);
         r.Record("Numbers", [&] { r.Array('f', std::vector<float>{1, 2}).Value('I', 5); });
+        // 3 floats need more than 4 bytes.
         r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
         RecordSource file(r.Null().mBytes, true, swap);
         int count = -1;
+        // No record is open.
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
 
+        // The array contains floats. After a read with the wrong type, it can still be read.
         ASSERT_TRUE(file->FieldReadBegin("Numbers"));
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
@@ -207,12 +226,14 @@ TEST(RecordReading, ArraysOfAnotherTypeStayAndDamagedOnesAreReported)
         EXPECT_EQ(count, 0);
         EXPECT_EQ(file->GetLastErrorID(), KZem::eFileCorrupted);
         EXPECT_THAT(file->GetLastErrorString(), testing::HasSubstr("Damaged"));
+        // The value after the damaged array can still be read.
         EXPECT_EQ(file->FieldReadI(), 5);
     }
 }
 
-TEST(RecordReading, ADamagedBlockIsLeftAgain)
+TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanBeRead)
 {
+    // The value in the nested record has an unknown type.
     Records r;
     r.Record("Good", [&] { r.Value('I', 1); });
     r.Record(
@@ -225,7 +246,7 @@ TEST(RecordReading, ADamagedBlockIsLeftAgain)
     EXPECT_EQ(file->FieldReadI("Good", 0), 1);
 }
 
-TEST(RecordReading, WithoutASectionEverythingIsMissing)
+TEST(RecordReading, ReadFunctionsReturnEmptyValuesIfNoFileIsOpen)
 {
     KZem file;
     int count = 5;

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Bytes as they stand in a file: hexadecimal pairs, 'texts', and 32-bit numbers with the low byte first
-/// (#42) or last (>42).
+/// Converts a readable notation to bytes. The notation consists of hexadecimal pairs, strings in single
+/// quotes, and 32-bit numbers with the lowest byte first (`#42`) or last (`>42`).
 inline std::string Bytes(const std::string& text)
 {
     std::string bytes;
@@ -34,7 +34,7 @@ inline std::string Bytes(const std::string& text)
 
 enum ERecordForm { eLittleEndian, eBigEndian, eAscii };
 
-/// An engine that writes records into memory, behind 16 bytes that stand for the header of the file.
+/// An engine that writes records into memory, after 16 bytes that represent the header of the file.
 class RecordSink {
 public:
     explicit RecordSink(ERecordForm form = eLittleEndian, int version = 7000)
@@ -60,7 +60,7 @@ public:
     KZem& operator*() { return mFile; }
     KZemEnginePrivate& State() { return mState; }
 
-    /// What was written behind the header.
+    /// Returns the bytes that were written after the header.
     std::string Content()
     {
         uint64_t size = 0;
@@ -68,7 +68,7 @@ public:
         return std::string(block + 16, size - 16);
     }
 
-    /// The same, with the list of records at the top ended.
+    /// Ends the list of top-level records, and returns the same as `Content`.
     std::string Finish()
     {
         mState.BinaryWriteBlockEnd();

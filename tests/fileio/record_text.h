@@ -4,8 +4,9 @@
 
 #include "zemfilesdk/fileio/field_list.h"
 
-/// A parsed level with all its blocks as one line: "Model:x,5{Name:a}", in the order of the names. Arrays
-/// and raw values show their code only.
+/// Converts a list of parsed records and all nested records to a single line, such as `Model:x,5{Name:a}`.
+/// The records are sorted by name. Only strings and integers are shown with their value. Other values are
+/// shown as their type code.
 inline std::string ToText(zemsdk_vq_infra::KZemFieldList& list, bool swap = false)
 {
     std::string text;

@@ -29,7 +29,8 @@ void WriteTree(KZem& file)
     file.FieldWriteByte("Last", 2);
 }
 
-/// Blocks within blocks, each with records before and behind the next one, larger together than the window.
+/// Writes nested blocks, with long records before and after each of them. All records together are larger
+/// than the buffer of the writer.
 void WriteDeepTree(KZem& file, int levels)
 {
     for (int i = 0; i < levels; ++i) {
@@ -45,8 +46,8 @@ void WriteDeepTree(KZem& file, int levels)
     }
 }
 
-/// Follows the heads of a list of records from `position`. The place behind its null record; -1 when a head
-/// is wrong.
+/// Checks the record headers in the list of records that starts at `position`, including nested lists, and
+/// counts the records. Returns the position after the list, or -1 if a header is wrong.
 int64_t Walk(const std::string& content, int64_t position, int& records)
 {
     const auto read = [&](int64_t at) {
@@ -67,10 +68,13 @@ int64_t Walk(const std::string& content, int64_t position, int& records)
 
 }  // namespace
 
-TEST(RecordWriter, HeadsTellWhereRecordsEnd)
+TEST(RecordWriter, WritesRecordHeadersInBothByteOrders)
 {
     RecordSink little;
     WriteTree(*little);
+    // Each header contains the end position of the record in the file, the number of values, their size in
+    // bytes, and the length of the name. `#` marks little-endian numbers with 32 bits, and `>` big-endian
+    // ones. The value 7 is stored as 5a07, with a type code. A header of zeros ends each list of records.
     EXPECT_EQ(little.Finish(), Bytes("#34 #0 #0 05 'Empty'"
                                      "#112 #2 #4 06 'Quoted' 5a07 5aff"
                                      "#72 #1 #2 00 5a01"
@@ -84,9 +88,10 @@ TEST(RecordWriter, HeadsTellWhereRecordsEnd)
     EXPECT_EQ(big.Finish(), Bytes(">35 >1 >2 04 'Last' 5a02 00000000 00000000 00000000 00"));
 }
 
-TEST(RecordWriter, ObjectsNestTheirTypeAndSwapTheirNames)
+TEST(RecordWriter, FieldWriteObjectBeginWritesNameBeforeClass)
 {
     RecordSink sink;
+    // "A" is the class, and "B::C" is the name. The subtype "Mesh" is written as a nested record.
     sink->FieldWriteObjectBegin("Model", "A::B::C", "Mesh");
     sink->FieldWriteObjectEnd();
     EXPECT_EQ(sink.Finish(), Bytes("#85 #1 #12 05 'Model' 53 #7 'B::C' 00 01 'A'"
@@ -94,18 +99,20 @@ TEST(RecordWriter, ObjectsNestTheirTypeAndSwapTheirNames)
                                    "00000000 00000000 00000000 00"));
 }
 
-TEST(RecordWriter, HeadsThatLeftTheWindowAreCompletedInTheFile)
+TEST(RecordWriter, UpdatesHeadersOfRecordsThatWereAlreadyFlushed)
 {
     constexpr int kLevels = kZemMaxRecordLevels - 1;
     RecordSink sink;
+    // Writes more than the buffer can contain before the first record is complete.
     WriteDeepTree(*sink, kLevels);
     const std::string content = std::string(16, ' ') + sink.Finish();
     ASSERT_GT(content.size(), 1000000u);
+    // `Walk` checks all record headers, and counts the records.
     int records = 0;
     EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
     EXPECT_EQ(records, 3 * kLevels);
 
-    // The same through the cipher, whose blocks are then overwritten in part.
+    // Write the same to an encrypted file, where an update changes only a part of an encrypted block.
     const TemporaryFolder folder;
     KChainedFile base;
     ASSERT_TRUE(base.Open((folder / "file").c_str(), "w+b"));
@@ -125,7 +132,7 @@ TEST(RecordWriter, HeadsThatLeftTheWindowAreCompletedInTheFile)
     EXPECT_TRUE(deciphered == content.substr(16));
 }
 
-TEST(RecordWriter, MisuseIsAnErrorThatStopsEveryLaterOperation)
+TEST(RecordWriter, InvalidCallIsReportedAndStopsFurtherWriting)
 {
     const std::string longName(256, 'n');
     const struct {
@@ -150,6 +157,7 @@ TEST(RecordWriter, MisuseIsAnErrorThatStopsEveryLaterOperation)
          }},
         {"Begin Field error : Field name too long",
          [&](KZem& file) {
+             // The longest possible name has 255 characters. The quotes aren't part of the name.
              file.FieldWriteI(("\"" + longName.substr(1) + "\"").c_str(), 1);
              EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
              if (file.IsBinary()) file.FieldWriteI(longName.c_str(), 1);
@@ -159,9 +167,11 @@ TEST(RecordWriter, MisuseIsAnErrorThatStopsEveryLaterOperation)
         for (const auto& c : cases) {
             RecordSink sink(form);
             c.write(*sink);
+            // Only binary files limit the length of names.
             if (form == eAscii && std::strstr(c.error, "too long")) continue;
             EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData) << c.error;
             EXPECT_STREQ(sink->GetLastErrorString(), c.error);
+            // Later calls write nothing.
             const std::string content = sink.Content();
             WriteTree(*sink);
             EXPECT_EQ(sink.Finish(), content) << c.error;
@@ -169,12 +179,13 @@ TEST(RecordWriter, MisuseIsAnErrorThatStopsEveryLaterOperation)
     }
 }
 
-TEST(RecordWriter, WritesNothingIntoAFileThatIsOpenForReading)
+TEST(RecordWriter, ReportsErrorAndWritesNothingIfFileIsOpenForReading)
 {
     char block[64] = "unchanged";
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.ProjectReset();
+    // While no file is open, calls have no effect, and there is no error.
     file.FieldWriteI("Closed", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
     state.mFile->Open(block, sizeof block, false);
@@ -183,7 +194,7 @@ TEST(RecordWriter, WritesNothingIntoAFileThatIsOpenForReading)
     EXPECT_STREQ(block, "unchanged");
 }
 
-TEST(RecordWriter, PositionsBeyondTwoGibibytesAreRefused)
+TEST(RecordWriter, ReportsErrorIfFileExceeds2GiB)
 {
     const TemporaryFolder folder;
     KChainedFile base;
@@ -193,21 +204,23 @@ TEST(RecordWriter, PositionsBeyondTwoGibibytesAreRefused)
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.mBinary = true;
     state.mWindow.Attach(&base);
+    // This record has 20 bytes, so it still fits.
     file.FieldWriteI("ab", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "the last byte that has a position";
     file.FieldWriteI("c", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
     EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
+    // Closing the file fails too, even if the error was cleared.
     file.GetError().ClearLastError();
     EXPECT_FALSE(file.ProjectClose()) << "the record stays lost";
 }
 
-/// Runs in a process of its own, since the limit holds for all files of the process.
-TEST(RecordWriter, AFullDiskIsReportedAndLaterMovesDontHideIt)
+TEST(RecordWriter, ReportsFullDiskWhileWritingOrClosing)
 {
     const TemporaryFolder folder;
     const auto write = [&](int size) {
         signal(SIGXFSZ, SIG_IGN);
+        // Limits the size of files, which has the same effect as a full disk.
         const rlimit limit{100000, 100000};
         setrlimit(RLIMIT_FSIZE, &limit);
 
@@ -230,6 +243,8 @@ TEST(RecordWriter, AFullDiskIsReportedAndLaterMovesDontHideIt)
         const bool kept = state.mWindow.Detach() && base.Close();
         _exit(2 * reported + kept);
     };
+    // Each call runs in a child process, because the limit applies to all files of a process. The exit code
+    // is 1 if the whole file was saved, 2 if a write has reported the error, and 0 if only closing has.
     EXPECT_EXIT(write(50000), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "") << "only closing tells";
     EXPECT_EXIT(write(2000000), testing::ExitedWithCode(2), "");

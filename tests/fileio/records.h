@@ -12,9 +12,10 @@
 #include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/memory_file.h"
 
-/// The bytes of binary records, put together by hand.
+/// Builds the bytes of binary records, without using the library's writer.
 ///
-/// A record is `Record(name, values, block)`: both steps add to this object, and an absent block is none.
+/// `Record(name, values, block)` adds a record. `values` is a function that adds its values, and `block` is a
+/// function that adds its nested records. Without `block`, the record has no block.
 class Records {
 public:
     using Step = std::function<void()>;
@@ -22,7 +23,7 @@ public:
     explicit Records(bool bigEndian = false) : mBigEndian(bigEndian) {}
 
     std::string mBytes;
-    /// How many values the current record has; a test may lie about it.
+    /// The number of values in the current record. Tests can set a wrong number.
     uint32_t mCount = 0;
 
     template <typename T>
@@ -49,13 +50,14 @@ public:
         return Put(start, uint32_t(mBytes.size())).Put(start + 4, count).Put(start + 8, size);
     }
 
+    /// Ends a list of records with a null record, a header of zeros.
     Records& Null()
     {
         mBytes.append(13, '\0');
         return *this;
     }
 
-    /// Replaces a number of what is there already.
+    /// Overwrites the 32-bit number at `position`.
     Records& Put(size_t position, uint32_t value)
     {
         mBytes.replace(position, 4, Number(value));
@@ -69,7 +71,7 @@ public:
     }
     Records& Text(const std::string& text) { return Bytes("S" + Number(uint32_t(text.size())) + text); }
     Records& Raw(const std::string& data) { return Bytes("R" + Number(uint32_t(data.size())) + data); }
-    /// An array value from what is stored, which may be anything.
+    /// Adds an array that consists of the bytes `stored`, which can be invalid.
     Records& Array(char code, uint32_t count, char encoding, const std::string& stored)
     {
         return Bytes(code + Number(count) + encoding + std::string(3, '\0') +
@@ -104,7 +106,7 @@ private:
     bool mBigEndian;
 };
 
-/// An open file over a text of its own.
+/// An open file whose content is a string.
 class TextFile {
 public:
     explicit TextFile(std::string content) : mContent(std::move(content))
@@ -119,7 +121,8 @@ private:
     zemsdk_vq_infra::KChainedFile mFile;
 };
 
-/// A host's stream over a text: it counts what is read, and gives no more than so much at a time.
+/// A stream of a host that reads from a string. It counts the bytes that are read, and returns at most
+/// `most` bytes for each call.
 class SlowStream : public zemsdk_vq_infra::KMemoryFile {
 public:
     explicit SlowStream(std::string content, uint64_t most = UINT64_MAX)

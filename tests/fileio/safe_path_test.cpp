@@ -4,9 +4,10 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SafePath, NoNameLeadsOutOfTheFolder)
+TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 {
     const TemporaryFolder folder;
+    // The name, and the resulting path relative to the folder. Null if nothing remains of the name.
     const struct {
         const char* name;
         const char* relative;
@@ -40,7 +41,7 @@ TEST(SafePath, NoNameLeadsOutOfTheFolder)
     }
 }
 
-TEST(SafePath, FollowsNoLinkBelowTheFolder)
+TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)
 {
     const TemporaryFolder folder;
     const std::string media = folder / "media";
@@ -61,6 +62,7 @@ TEST(SafePath, FollowsNoLinkBelowTheFolder)
         {media, "maps/link/../skin.png", false},
         {media, "key", false},
         {media, "missing", false},
+        // The folder itself can be a link.
         {folder / "shortcut", "maps/skin.png", true},
     };
     for (const auto& c : cases) {
@@ -69,7 +71,7 @@ TEST(SafePath, FollowsNoLinkBelowTheFolder)
     }
 }
 
-TEST(SafePath, ALinkIsSeenWhereverTheNamePassesIt)
+TEST(SafePath, LeadsThroughLinkFindsSymbolicLinksInFolderAndName)
 {
     const TemporaryFolder folder;
     const std::string media = folder / "media";
@@ -89,16 +91,17 @@ TEST(SafePath, ALinkIsSeenWhereverTheNamePassesIt)
         {media, "gone/link", false},
         {folder / "shortcut", "", true},
         {folder / "shortcut/", "maps/skin.png", true},
-        // What lies outside isn't the scene's.
+        // Links outside of the folder are ignored.
         {media, "../shortcut", false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(KZemLeadsThroughLink(c.folder.c_str(), c.name), c.passesLink) << c.folder << ' ' << c.name;
 }
 
-TEST(SafePath, ANameMayHaveAnyNumberOfParts)
+TEST(SafePath, MakeSafePathIsFastForNamesWithManyParts)
 {
-    // Looking for a link at each of them took minutes.
+    // None of these folders exists, so only the first could be a symbolic link. Checking all of them would
+    // take minutes.
     const TemporaryFolder folder;
     std::string name;
     for (int i = 0; i < 2'000'000; ++i) name += "a/";

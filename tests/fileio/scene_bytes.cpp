@@ -16,7 +16,7 @@ constexpr size_t kNullRecordSize = 13;
 constexpr size_t kKeyBlockSize = 160;
 constexpr size_t kKeyOffset = 72;
 
-/// The key lies in the file, behind the record of the header.
+/// Decrypts a scene. The key is stored in the file itself, after the records of the header.
 std::string Decipher(std::string scene)
 {
     uint32_t headerEnd = 0;

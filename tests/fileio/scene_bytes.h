@@ -9,16 +9,16 @@ namespace zemsdk_vq_infra {
 
 enum ESceneForm { eBinaryScene, eEncryptedScene, eAsciiScene };
 
-/// A scene file that is written in memory, and has passed `WalkRecords`. The main section is open when
-/// `write` is called.
+/// Writes a scene file in memory and returns its bytes. `write` adds the records of the main section. The
+/// test fails if `WalkRecords` can't parse the file.
 std::string WriteScene(const std::function<void(KZem&)>& write, ESceneForm form = eBinaryScene,
                        KZemFileHeaderInfo* info = nullptr);
 
-/// A scene that an earlier version of the library wrote.
+/// Returns the bytes of a scene that was saved by an earlier version of the library.
 std::string ReadStoredScene(const std::string& name);
 
-/// What a program that knows only the layout finds in a scene file; the test fails when that
-/// program does. Enciphered files are deciphered for it.
+/// Parses a scene file with a Python program that doesn't use the library, and returns the records as text.
+/// The test fails if the program finds an error. Encrypted files are decrypted first.
 std::string WalkRecords(const std::string& scene, bool encrypted = false);
 
 }  // namespace zemsdk_vq_infra

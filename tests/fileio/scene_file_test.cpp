@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SceneFile, HoldsEverythingInEveryForm)
+TEST(SceneFile, ReadsBackAllContentOfBinaryEncryptedAndAsciiFiles)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
@@ -19,6 +19,7 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
             file.CompressArrays(compress);
             const bool binary = form != eAsciiScene;
             ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, form == eEncryptedScene, &info));
+            // Only binary files can contain a password, embedded files and extension sections.
             EXPECT_EQ(file.WritePassword("sesame"), binary);
             WriteEverything(file);
             file.FieldWriteBegin("Content");
@@ -30,20 +31,25 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
                 WriteEverything(file);
             }
             ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
+            // `WalkRecords` parses the file with a Python program that doesn't use the library. The record
+            // "NodeId" contains the encrypted password.
             const std::string walked = WalkRecords(folder.Read("scene.zem"), form == eEncryptedScene);
             EXPECT_EQ(walked.find("\nNodeId: S ") != walked.npos, binary);
             EXPECT_EQ(walked.find("\nContent: R b'" + folder.Read("maps/skin.png") + "'\n") != walked.npos,
                       binary);
 
             ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
+            // A file without a password accepts any password.
             EXPECT_EQ(file.CheckPassword("open"), !binary);
             EXPECT_TRUE(file.CheckPassword("sesame"));
             ExpectEverything(file);
             if (binary) {
+                // The embedded file is extracted to the folder "scene.zmf".
                 KString name = "skin.png", relativeName;
                 ASSERT_TRUE(file.FieldReadBegin("Content"));
                 EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName));
                 EXPECT_EQ(folder.Read("scene.zmf/skin.png"), folder.Read("maps/skin.png"));
+                // The extension section contains the same records as the main section.
                 EXPECT_TRUE(file.ProjectCloseSection());
                 ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
                 ExpectEverything(file);
@@ -53,7 +59,7 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
     }
 }
 
-TEST(SceneFile, ARecordHoldsSeveralArraysAndAnyCharacter)
+TEST(SceneFile, RecordsCanContainSeveralArraysAndAllCharacters)
 {
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
@@ -84,8 +90,10 @@ TEST(SceneFile, ARecordHoldsSeveralArraysAndAnyCharacter)
     }
 }
 
-TEST(SceneFile, IsWhatTheLayoutSays)
+TEST(SceneFile, IndependentParserFindsAllRecordsInBinaryFiles)
 {
+    // The records that `WriteEverything` writes. The parser prints the type code of each value, and prints
+    // unsigned numbers as signed numbers. Arrays have an asterisk, and are "packed" if they are compressed.
     const std::string records = R"(B: I 1
 Byte: Z -5
 UByte: Z -6
@@ -167,14 +175,16 @@ section 7000
             },
             encrypted ? eEncryptedScene : eBinaryScene, &info);
         const std::string section = "\nCreator: S b'ZEM SDK/ZEM Plugins build '\n" + records;
+        // `WalkRecords` parses the file with a Python program that doesn't use the library.
         const std::string text = WalkRecords(scene, encrypted);
         EXPECT_THAT(text, testing::HasSubstr(section + "FileId: "));
         EXPECT_THAT(text, testing::EndsWith(section));
     }
 }
 
-TEST(SceneFile, IsWhatTheSyntaxSays)
+TEST(SceneFile, IndependentParserFindsAllRecordsInAsciiFiles)
 {
+    // Some of the records that `WriteEverything` writes. Long arrays are shortened to three items.
     const std::string values = R"(
 B: 1
 Byte: -5
@@ -216,6 +226,7 @@ ArrayB: *1500 1 0 ... 0
 )";
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
+    // `WalkRecords` parses the file with a Python program that doesn't use the library.
     const std::string text = WalkRecords(WriteScene(WriteEverything, eAsciiScene, &info));
     for (const std::string& part : {values, blocks, arrays}) EXPECT_THAT(text, testing::HasSubstr(part));
 }

@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The part behind the head of a record without a name.
+/// Writes a record without a name, and returns its bytes without the header.
 std::string WriteValues(ERecordForm form, const std::function<void(KZem&)>& write, int version = 7000)
 {
     RecordSink sink(form, version);
@@ -23,7 +23,7 @@ std::string WriteValues(ERecordForm form, const std::function<void(KZem&)>& writ
 
 }  // namespace
 
-TEST(ValueWriter, EachValueHasItsCodeAndItsText)
+TEST(ValueWriter, WritesEachTypeInBinaryAndAsciiForm)
 {
     const struct {
         std::function<void(KZem&)> write;
@@ -31,6 +31,8 @@ TEST(ValueWriter, EachValueHasItsCodeAndItsText)
         const char* big;
         const char* ascii;
     } cases[] = {
+        // The bytes in little-endian and big-endian files, and the text in ASCII files. Binary values start
+        // with the code of their type. `#` and `>` mark lengths, which have 32 bits.
         {[](KZem& f) { f.FieldWriteB(true); }, "49 01000000", "49 00000001", "1"},
         {[](KZem& f) { f.FieldWriteByte(-2); }, "5a fe", "5a fe", "-2"},
         {[](KZem& f) { f.FieldWriteUByte(254); }, "5a fe", "5a fe", "254"},
@@ -67,7 +69,7 @@ TEST(ValueWriter, EachValueHasItsCodeAndItsText)
     }
 }
 
-TEST(ValueWriter, LaterValuesAreSeparatedInTexts)
+TEST(ValueWriter, SeparatesAsciiValuesWithCommas)
 {
     const auto write = [](KZem& file) {
         const double doubles[] = {1, 2.5, 3, 4};
@@ -78,19 +80,22 @@ TEST(ValueWriter, LaterValuesAreSeparatedInTexts)
         file.FieldWriteR("abc", 3);
         file.FieldWriteR("", 0);
     };
+    // There is a space before each string, and a line break before raw data, which is written in Base64.
     EXPECT_EQ(WriteValues(eAscii, write), "1,2.5,3,&quot;, \"A\", \"B\",\n \"YWJj\",\n \"\"");
 }
 
-TEST(ValueWriter, OldSectionsHoldTimesInSeconds)
+TEST(ValueWriter, WritesTimesInSecondsUpToVersion2000)
 {
     const auto write = [](KZem& file) { file.FieldWriteT(KTime(KTime::kSecondTicks / 2)); };
     EXPECT_EQ(WriteValues(eAscii, write, 2000), "0.5");
     EXPECT_EQ(WriteValues(eLittleEndian, write, 2000), Bytes("44 000000000000e03f"));
+    // Later versions contain ticks.
     EXPECT_EQ(WriteValues(eAscii, write, 2001), "23093079000");
 }
 
-TEST(ValueWriter, ValuesThatCantBeStoredAreErrors)
+TEST(ValueWriter, ReportsErrorForValuesThatCantBeWritten)
 {
+    // One byte more than an ASCII record can contain in version 6.
     const std::string raw(763, 'x');
     const struct {
         std::function<void(KZem&)> write;
@@ -98,8 +103,10 @@ TEST(ValueWriter, ValuesThatCantBeStoredAreErrors)
     } cases[] = {
         {[](KZem& f) { f.FieldWriteC("Name", nullptr); }, "Write field error : NULL value"},
         {[](KZem& f) { f.FieldWriteR("Name", nullptr, 3); }, "Write field error : NULL value"},
+        // In binary files, a record can contain 763 bytes. So pass an invalid size there.
         {[&](KZem& f) { f.FieldWriteR("Name", raw.data(), f.IsBinary() ? -1 : 763); },
          "Raw data size too large for current file mode"},
+        // No record is open.
         {[](KZem& f) { f.FieldWriteR("", 0); }, "Write field error : Field not opened"},
     };
     for (const ERecordForm form : {eLittleEndian, eAscii}) {

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Prints the records of a binary scene file. Knows nothing but the layout of the bytes, and checks all of it."""
+"""Prints the records of a binary scene file, and checks its layout. Doesn't use the library."""
 import struct
 import sys
 import zlib
@@ -15,7 +15,7 @@ def read(layout, at):
 
 
 def read_value(at):
-    """The text of the value and where it ends."""
+    """Returns the value as text, and the position after the value."""
     code, at = chr(data[at]), at + 1
     if code in SCALARS:
         number, = read(SCALARS[code], at)
@@ -33,7 +33,7 @@ def read_value(at):
 
 
 def walk(at, depth=0):
-    """Prints a list of records and returns where it ends, behind its null record."""
+    """Prints a list of records. Returns the position after the null record that ends the list."""
     while any(data[at:at + 13]):
         end, count, length = read('III', at)
         name = data[at + 13:at + 13 + data[at + 12]].decode()
@@ -54,7 +54,7 @@ def walk(at, depth=0):
 assert data[:22] == b'Morvena ZEM Binary  \0\x1a'
 print('version', *read('I', 23))
 start = at = 27
-if len(sys.argv) > 2:  # The file was enciphered: the header has a list of its own, and a key follows it.
+if len(sys.argv) > 2:  # The file was encrypted, so the header has a separate list of records, followed by the key.
     start = at = walk(at) + 160
 while len(data) - at >= 16:
     block = walk(at) + 16

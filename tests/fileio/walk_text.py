@@ -1,5 +1,7 @@
 #!/usr/bin/env python3
-"""Prints the records of an ASCII scene file. Knows nothing but its syntax; the records named R hold raw bytes."""
+"""Prints the records of an ASCII scene file, and checks its syntax. Doesn't use the library.
+
+Records with the name R contain raw bytes in Base64."""
 import re
 import subprocess
 import sys

@@ -1,4 +1,4 @@
-// Scenes of other formats on their way through the native ones, and beside each other.
+// Saves scenes from other formats as native files, and imports several files into one scene.
 
 #include <gmock/gmock.h>
 
@@ -34,7 +34,7 @@ protected:
         }
     }
 
-    /// What either has and the other doesn't.
+    /// Lists the entries that only one of the snapshots contains.
     static std::string Compare(const SceneSnapshot& expected, const SceneSnapshot& found)
     {
         std::string lines;
@@ -45,10 +45,11 @@ protected:
     }
 };
 
-TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
+TEST_F(Chains, SavingAsNativeFileKeepsContentOfImportedScenes)
 {
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
+        // The visible content of the scene, without and with animation. `Compare` lists the differences.
         const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
         EXPECT_FALSE(still.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
@@ -63,7 +64,7 @@ TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
     }
 }
 
-TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
+TEST_F(Chains, ImportFromStreamReadsSameGeometryAsFromFile)
 {
     Export("six.zem", eEncrypted6);
     std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
@@ -77,7 +78,7 @@ TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
         const std::string extension = name.substr(name.find('.') + 1);
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
-        // Materials and pictures may lie beside the file.
+        // Compare only positions. Materials and images can be in other files, which a stream can't find.
         const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
         EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
                   "");
@@ -86,7 +87,7 @@ TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
     }
 }
 
-TEST_F(Chains, AnImportLeavesTheTexturesInOtherLayersThere)
+TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfExistingMeshes)
 {
     for (const char* name : {"scene.obj", "scene.wxs", "scene.dae"}) {
         SCOPED_TRACE(name);
@@ -108,7 +109,7 @@ TEST_F(Chains, AnImportLeavesTheTexturesInOtherLayersThere)
     }
 }
 
-TEST_F(Chains, ImportsLeaveEachOtherAlone)
+TEST_F(Chains, ImportedNativeFilesReplaceSceneAndOtherFilesAreAdded)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
@@ -118,13 +119,15 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
         for (const size_t next : {i, (i + 1) % names.size()}) {
             SCOPED_TRACE(names[i] + " and " + names[next]);
             KZemScene *scene = Import(names[i]), *other = Import(names[next]);
-            // Native files replace what is there, the others add to it. Those with a unit are converted.
+            // Native files replace the content of the scene. Other files are added to it, and converted to
+            // its axes and unit if they have their own.
             const bool isAdded = names[next].find(".zem") == std::string::npos;
             if (names[next] == "scene.dae" || names[next] == "scene.wxs") {
                 scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
             const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+            // The expected content of the scene after both imports.
             SceneSnapshot sum = second;
             for (const auto& [part, sights] : first.mParts) {
                 if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
@@ -134,6 +137,7 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
 
             both->Destroy();
             other->Destroy();
+            // The first scene hasn't been changed by the other imports.
             EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eDeforming)), "");
             scene->Destroy();
         }

@@ -1,4 +1,4 @@
-// What each format keeps of one scene.
+// Exports a scene in each format, and compares it with the imported file.
 
 #include <gmock/gmock.h>
 
@@ -22,10 +22,10 @@ using Pose = SceneSnapshot::Pose;
 
 struct KFormat {
     std::string mExtension;
-    /// How a file shows the scene.
+    /// The animation and deformations that the format supports.
     Pose mPose;
     std::vector<std::string> mKeptParts;
-    /// The facts, by how their keys start, that are the same.
+    /// The format keeps the facts whose keys start with one of these strings (see `GatherFacts`).
     std::vector<std::string> mKeptFacts = {};
 };
 
@@ -45,12 +45,12 @@ class EveryFormat : public FormatsFixture {
 protected:
     EveryFormat()
     {
-        // A save gives textures their videos.
+        // The first export creates videos for the textures.
         Export("first.zem", eBinary);
         Remember();
     }
 
-    /// What the scene is to stay.
+    /// Stores the current content of the scene, which exports must not change.
     void Remember()
     {
         mFacts = GatherFacts(*testScene.mScene);
@@ -59,18 +59,19 @@ protected:
             mNames.emplace_back(member, member->GetName());
     }
 
+    /// Calls `exportTo` with a file name, and checks the scene and the exported file.
     void Try(const KFormat& format, const std::function<void(const std::string&)>& exportTo)
     {
         const std::string name = "copy 50%d." + format.mExtension;
         exportTo(name);
-        // Those that don't fit a format are encoded.
+        // Ignore changed names: exports encode names that the format doesn't support.
         for (const auto& [object, former] : mNames) object->SetName(former.c_str());
         const Facts after = GatherFacts(*testScene.mScene);
         EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
 
         KZemScene* copy = KZemScene::Create(testScene.mManager.get(), "");
         if (format.mExtension != "zem") {
-            // What a file doesn't tell is as the scene has it.
+            // Files without axes or a unit are imported with those of the scene.
             copy->GetGlobalSettings().SetAxisSystem(testScene.mScene->GetGlobalSettings().GetAxisSystem());
             copy->GetGlobalSettings().SetSystemUnit(testScene.mScene->GetGlobalSettings().GetSystemUnit());
         }
@@ -79,7 +80,7 @@ protected:
             testScene.mScene->GetGlobalSettings().GetAxisSystem().ConvertScene(copy);
             testScene.mScene->GetGlobalSettings().GetSystemUnit().ConvertScene(copy);
         }
-        // Such files begin when the first thing moves.
+        // WXS files start with the first key, which is at -1 second in the scene.
         const KTime start(format.mExtension == "wxs" ? KTime::kSecondTicks : 0);
         const SceneSnapshot original(*testScene.mScene, format.mPose), read(*copy, format.mPose, start);
         for (const std::string& part : format.mKeptParts) {
@@ -97,7 +98,7 @@ protected:
         copy->Destroy();
     }
 
-    /// Every format of the registry.
+    /// Calls `Try` for each format of the registry.
     void TryAll(const std::function<void(const std::string&, int)>& exportTo)
     {
         for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
@@ -116,10 +117,12 @@ private:
     std::vector<std::pair<KZemObject*, std::string>> mNames;
 };
 
-TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
+TEST_F(EveryFormat, ExportKeepsSupportedContentAndDoesntChangeTheScene)
 {
+    // Exports the scene in each format, imports the file and compares what the format supports. Also checks
+    // that the export hasn't changed the scene.
     TryAll([&](const std::string& name, int format) { Export(name, format); });
-    // Version 5 knows surfaces in their older form alone.
+    // Version 5 doesn't support the class of this surface, `KZemNurbsSurface`.
     testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
     Remember();
     for (const bool isBinary : {false, true}) {
@@ -128,24 +131,27 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
     }
 }
 
-TEST_F(EveryFormat, HoldsALeftHandedSceneAsItStands)
+TEST_F(EveryFormat, ExportAndImportRestoreLeftHandedScene)
 {
     using Axes = KZemAxisSystem;
     Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(testScene.mScene);
-    // One that nobody has converted stands as its numbers say.
+    // The conversion multiplies the scaling of nodes by -1. Give one node a positive scaling, like the nodes
+    // of scenes that were built with these axes.
     testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
     Remember();
     for (const KFormat& format : kFormats) {
-        // The native versions keep the numbers themselves.
+        // Native files store the values unchanged.
         if (format.mExtension == "zem") continue;
         SCOPED_TRACE(format.mExtension);
         const int writer = Formats().FindWriterIDByExtension(format.mExtension.c_str());
+        // Exports the scene, imports the file and compares them.
         Try(format, [&](const std::string& name) { Export(name, writer); });
     }
 }
 
-TEST_F(EveryFormat, ShowsALeftHandedSceneInOtherProgramsAsItIs)
+TEST_F(EveryFormat, ExportedContentIsSameAfterConversionToLeftHandedAxes)
 {
+    // Exports the scene, and returns what the file contains.
     const auto paint = [&](const KFormat& format) {
         const std::string name = "copy." + format.mExtension;
         Export(name, Formats().FindWriterIDByExtension(format.mExtension.c_str()));
@@ -157,6 +163,7 @@ TEST_F(EveryFormat, ShowsALeftHandedSceneInOtherProgramsAsItIs)
     Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded)
         .ConvertScene(testScene.mScene);
     for (size_t i = 0; i < expected.size(); ++i) {
+        // Native files store the scene in its own axes.
         if (kFormats[i].mExtension == "zem") continue;
         const SceneSnapshot shown = paint(kFormats[i]);
         for (const std::string& part : kFormats[i].mKeptParts)
@@ -164,33 +171,39 @@ TEST_F(EveryFormat, ShowsALeftHandedSceneInOtherProgramsAsItIs)
     }
 }
 
-TEST_F(EveryFormat, HoldsWhatIsOutOfMemory)
+TEST_F(EveryFormat, ExportIncludesUnloadedContent)
 {
     KZemScene& scene = *testScene.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
+    // Exports the scene in each format, imports the file and compares them.
     TryAll([&](const std::string& name, int format) {
         const int count = scene.UnloadContent();
         EXPECT_GT(count, 0);
         Export(name, format);
+        // After the export, the content is still unloaded.
         EXPECT_EQ(scene.LoadContent(), count);
     });
 }
 
-TEST_F(EveryFormat, RefusesASceneThatHasLostContent)
+TEST_F(EveryFormat, ExportFailsIfUnloadedContentIsLost)
 {
+    // This peripheral discards all content that is unloaded.
     testScene.mScene->SetPeripheral(NULL_PERIPHERAL);
     testScene.mScene->UnloadContent();
+    // `Save` returns the error message, or an empty string if there is no error.
     for (int format = 0; format < Formats().GetWriterFormatCount(); ++format)
         EXPECT_NE(testScene.Save(folder + "lost", EForm(format)), "") << format;
 }
 
-TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)
+TEST_F(EveryFormat, NativeFilesCanEmbedImages)
 {
-    // The text files of version 6 can't hold any.
+    // ASCII files of version 6 can't contain images.
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
     const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
     const SceneSnapshot original(*testScene.mScene, Pose::eStill);
+    // The last argument embeds the images.
     for (const EForm form : kForms) Export(name(form), form, nullptr, true);
+    // Delete the original images.
     std::filesystem::remove_all(folder + "my maps");
     for (const EForm form : kForms) {
         KZemScene* copy = Import(name(form));

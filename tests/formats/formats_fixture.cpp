@@ -17,8 +17,7 @@ FormatsFixture::FormatsFixture()
     AddKite();
     AddOthers();
     WritePictures();
-    // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and
-    // one to aim.
+    // Set the options of clusters, scaling and camera targets to values that all formats support.
     KZemScene* scene = testScene.mScene;
     for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
         auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
@@ -34,8 +33,7 @@ FormatsFixture::FormatsFixture()
     eye->SetPostTargetRotation({0, 0, 0});
     testScene.MoveTexturesToMaterials();
 
-    // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the
-    // keys.
+    // Turn off the options that rotate the scene (HRL) and remove unnecessary keys (WXS).
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
@@ -57,7 +55,7 @@ void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
     KZem file;
     const std::string path = std::filesystem::relative(folder + name);
     EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false, &info));
-    // The format has textures in the layers of meshes alone.
+    // Version 5 supports textures only in the layers of meshes.
     KZemMaterialConverter converter(*testScene.mManager);
     converter.AssignTexturesToLayerElements(*testScene.mScene);
     KZemStreamOptions* options = exporter->GetExportOptions(&file);
@@ -81,7 +79,7 @@ KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
     return scene;
 }
 
-/// A mesh as every format knows it, with a camera on it. It flies to the right.
+/// Adds an animated node with a mesh that all formats support, and a camera as its child.
 void FormatsFixture::AddKite()
 {
     KZemScene* scene = testScene.mScene;
@@ -110,11 +108,12 @@ void FormatsFixture::AddKite()
     }
     KZemNode* pilot = KZemNode::Create(kite, "pilot");
     pilot->SetNodeAttribute(KZemCamera::Create(scene, "pilot"));
-    // Upright. A camera that leans comes back with a roll beside its node.
+    // Don't tilt the camera to a side. Some readers would store this in its property "Roll" instead of the
+    // node's rotation.
     pilot->SetDefaultR({90, 0, 30});
 }
 
-/// The kinds of objects that the test scene doesn't have.
+/// Adds objects of the classes that the test scene doesn't contain.
 void FormatsFixture::AddOthers()
 {
     KZemScene* scene = testScene.mScene;
@@ -177,7 +176,8 @@ void FormatsFixture::AddOthers()
     }
 }
 
-/// Each picture holds its own name.
+/// Creates an image file for each texture. The file contains only its own name, so that tests can tell the
+/// images apart.
 void FormatsFixture::WritePictures()
 {
     std::filesystem::create_directory(folder + "my maps");

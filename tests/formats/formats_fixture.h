@@ -8,25 +8,26 @@
 
 namespace zemsdk_vq_infra {
 
-/// One scene with every kind of object, for every format.
+/// A scene with objects of all classes, and functions that export and import it in any format.
 class FormatsFixture : public testing::Test {
 protected:
     FormatsFixture();
 
     const KZemIOPluginRegistry& Formats() const { return *testScene.mManager->GetIOPluginRegistry(); }
 
-    // All of these name the file from the current folder.
+    // These functions open the file with a path that is relative to the current folder.
 
-    /// Saves the test scene, or another one, in a format of the registry.
+    /// Saves `scene`, or the test scene if it is null. `format` is the index of a writer in the registry.
     void Export(const std::string& name, int format, KZemScene* scene = nullptr, bool withMedia = false);
-    /// Version 5 is written into a file that the host has opened, and has no id.
+    /// Saves the test scene in version 5. This format isn't in the registry, because hosts have to open the
+    /// file themselves.
     void ExportVersion5(const std::string& name, bool isBinary);
-    /// Adds to a scene what the file holds, or to a new one. Nothing can be written beside the file then,
-    /// unless the user is root.
+    /// Imports a file into `scene`, or into a new scene if it is null. The folder is write-protected during
+    /// the import, which has no effect if the user is root.
     KZemScene* Import(const std::string& name, KZemScene* scene = nullptr);
 
-    /// Its name is one that hosts are given.
     const TemporaryFolder top;
+    /// The name contains spaces, umlauts and `%`, like the names of some users' folders.
     const std::string folder = top / "Größe 100%25 %s%n für alle/";
     TestScene testScene;
 

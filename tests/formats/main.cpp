@@ -1,5 +1,5 @@
-// All tests of this program run twice: at home, and as they may in a host elsewhere, with its own language,
-// user and current folder.
+// Runs all tests of this program twice: first with a different locale, user and current folder, and then with
+// those of the caller.
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,7 @@ namespace {
 
 constexpr unsigned kNobody = 65534;
 
-/// Gives numbers a decimal comma, in streams too.
+/// Switches to a locale with a decimal comma, also for streams. Returns false if the locale can't be created.
 bool UseCommaLocale(const TemporaryFolder& folder)
 {
     const std::string name = folder / "de_DE.UTF-8";

@@ -1,4 +1,4 @@
-// Memory that runs out for a moment, at any place of a read or a write.
+// Lets single memory allocations fail, at any point of an import, an export or another operation.
 
 #include <cstdlib>
 #include <filesystem>
@@ -56,7 +56,8 @@ protected:
         xmlMemSetup(xmlRelease, xmlAllocate, xmlReallocate, xmlDuplicate);
     }
 
-    /// Repeats the action without one block, each time a later one, until it needs no more.
+    /// Calls `action` repeatedly, and lets a single memory allocation fail each time. The first call fails at
+    /// the first allocation, and each further call `step` allocations later, until `action` needs fewer.
     template <class Action>
     static void RefuseEach(int64_t step, Action action)
     {
@@ -77,7 +78,8 @@ protected:
     xmlStrdupFunc xmlDuplicate;
 };
 
-/// What a save that fails could leave behind: names, connections and properties of the members.
+/// Lists what a failed export could have changed: the names of the members, the number of their connections,
+/// and the names of their properties.
 std::vector<std::string> Describe(const KZemDocument& document)
 {
     std::vector<std::string> members;
@@ -94,10 +96,12 @@ std::vector<std::string> Describe(const KZemDocument& document)
 
 }  // namespace
 
-TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
+TEST_F(NoMemory, FailedCreateLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         KZemNode* node = nullptr;
         try {
@@ -113,7 +117,7 @@ TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
     EXPECT_TRUE(node->mLclTranslation.IsValid());
 }
 
-TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
+TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
 {
     constexpr int kRoot = 0, kNone = -1;
     KZemPropertyPage* type = KZemPropertyPage::Create("type", eZemNone);
@@ -124,6 +128,8 @@ TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
@@ -134,23 +140,28 @@ TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
         } catch (const std::bad_alloc&) {
         }
         RefusedBlock::number = 0;
+        // The property and its children "a" and "b".
         EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
     });
     page->Destroy();
     type->Destroy();
 }
 
-TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
+TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 {
     const int classes = manager->GetZemClassCount();
+    // Create a second SDK manager, and then the only one of the process.
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
+        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
+        // none fails.
         RefuseEach(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
             RefusedBlock::number = 0;
             EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
             if (another) another->Destroy();
+            // The default manager and the shared settings haven't changed.
             EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), isFirst ? nullptr : manager);
             EXPECT_EQ(KZemIOSettings::IsIOSettingsAllocated(), !isFirst);
         });
@@ -159,14 +170,17 @@ TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
     EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
-TEST_F(NoMemory, ASceneThatClosesStillGivesAllThatOthersUse)
+TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
 {
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
         KZemTexture* texture = KZemTexture::Create(from, "");
         material->GetDiffuseColor().ConnectSrcObject(texture);
+        // Two nodes use the material. One of them moves to the other scene.
         KZemNode* moved = KZemNode::Create(from->GetRootNode(), "");
         for (KZemNode* node : {moved, KZemNode::Create(from->GetRootNode(), "")}) node->AddMaterial(material);
         to->GetRootNode()->AddChild(moved);
@@ -179,7 +193,7 @@ TEST_F(NoMemory, ASceneThatClosesStillGivesAllThatOthersUse)
     });
 }
 
-TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
+TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
 {
     constexpr int64_t kStep = 37;
     const TemporaryFolder folder;
@@ -193,7 +207,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         mesh->EndPolygon();
         node->SetNodeAttribute(mesh);
         KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, name);
-        // Native files hold it all the same.
+        // The texture belongs to another scene, but native files contain it too.
         KZemTexture* texture = KZemTexture::Create(other, name);
         texture->SetFileName((folder / name).c_str());
         material->GetDiffuseColor().ConnectSrcObject(texture);
@@ -214,6 +228,8 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
+        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
+        // none fails.
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
@@ -232,6 +248,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         ASSERT_TRUE(read());
         const int whole = countMeshes();
         EXPECT_GT(whole, 0);
+        // Either the import reports that it has failed, or it has read all meshes.
         RefuseEach(kStep, [&] {
             const int64_t block = std::exchange(RefusedBlock::number, 0);
             copy->Clear();
@@ -249,7 +266,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
     }
 }
 
-TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
+TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
 {
     const TemporaryFolder folder;
     const std::string file = folder / "a.dae";
@@ -260,16 +277,20 @@ TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(file);
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(1, [&] {
         EXPECT_NO_THROW(write());
         RefusedBlock::number = 0;
+        // If the export succeeds, it writes the same content again.
         EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
     });
 }
 
-TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
+TEST_F(NoMemory, ColladaImportWithUnboundMaterialFailsOrReadsMesh)
 {
     const TemporaryFolder folder;
+    // The triangles have the material symbol "s", but `bind_material` doesn't bind it to a material.
     const std::string file = folder.Write(
         "a.dae",
         "<COLLADA version='1.4.1'><asset/><library_geometries><geometry id='g'><mesh><source id='p'>"
@@ -284,6 +305,8 @@ TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
+    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
+    // fails.
     RefuseEach(7, [&] {
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -291,6 +314,7 @@ TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
         bool isRead = false;
         EXPECT_NO_THROW(isRead = importer->Initialize(file.c_str()) && importer->Import(scene));
         RefusedBlock::number = 0;
+        // Either the import reports that it has failed, or it has read the mesh.
         EXPECT_TRUE(!isRead || scene->GetSrcObjectCount(KZemMesh::ClassId) == 1);
         scene->Destroy();
     });

@@ -6,17 +6,19 @@
 #include <sanitizer/lsan_interface.h>
 #endif
 
-/// Every `new` of the program asks this first, and so do the memory hooks that a test installs.
+/// Lets a single memory allocation fail. Each `new` of the program calls `IsNext` first, and so do the
+/// allocation functions that a test installs.
 struct RefusedBlock {
-    /// Counted from 1; 0 refuses none.
+    /// The index of the allocation that fails, starting with 1. If it is 0, no allocation fails.
     static inline int64_t number = 0;
+    /// The number of allocations so far. They aren't counted while `number` is 0.
     static inline int64_t asked = 0;
 
     static bool IsNext() { return number != 0 && ++asked == number; }
 };
 
-/// A constructor that runs out of memory may leave a few bytes behind. That is no leak of a running program:
-/// this keeps the sanitizer from ending the test for it, while it goes on watching all other use of memory.
+/// Disables the leak check of the address sanitizer while this object exists. A constructor that runs out of
+/// memory can leak a few bytes, which is acceptable. The sanitizer still reports all other memory errors.
 struct ToleratedRemains {
 #ifdef __SANITIZE_ADDRESS__
     __lsan::ScopedDisabler disabler;

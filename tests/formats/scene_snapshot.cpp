@@ -29,7 +29,7 @@ std::string ReadFile(const char* name)
     return file ? std::string(std::istreambuf_iterator<char>(file), {}) : std::string("no file ") + name;
 }
 
-/// The pictures in a colour or in a layered texture.
+/// Adds the content of the image files of all textures that are connected to a property or a layered texture.
 template <class Holder>
 void AddPictures(const Holder& holder, std::set<std::string>& pictures)
 {
@@ -103,7 +103,7 @@ private:
         return numbers;
     }
 
-    /// Of a corner, at each time.
+    /// Returns the position of a corner at each time.
     Numbers GetPositions(KZemNode& node, const KZemExportMesh& copy, const KZemCorner& corner) const
     {
         if (!node.GetMesh() || mPose != SceneSnapshot::Pose::eDeforming)
@@ -129,7 +129,8 @@ private:
         const auto materials = copy.ReadMaterials();
         const auto textures = copy.ReadTextures();
         const auto normals = copy.ReadNormals();
-        // Formats with skins and shapes have the normals of what was modelled.
+        // Skip the normals of meshes with skins or shapes in this pose. They belong to the undeformed mesh,
+        // but the positions don't.
         const bool isDeformed =
             mPose == SceneSnapshot::Pose::eDeforming &&
             (node.GetGeometry()->GetShapeCount() > 0 || !KZemListSkinClusters(node.GetGeometry()).empty());
@@ -142,7 +143,8 @@ private:
                 if (!isDeformed && normals.FindEntry(corner) != normals.kNone) {
                     KZemVector4 up = KZemTransformNormal(GetTransform(node, KTime(0)), normals.Get(corner));
                     up.Normalize();
-                    // Text files round normals, which may be short.
+                    // Compare normals less precisely than positions, since text files contain rounded
+                    // normals.
                     up = up * 0.1;
                     Add("normals", Join(places, {up.x, up.y, up.z}));
                 }
@@ -165,7 +167,8 @@ private:
         }
     }
 
-    /// Where a flat polygon looks at first, with each of its corners: it may have been cut into triangles.
+    /// Adds the normal of a flat polygon, together with the position of each corner. If the polygon has been
+    /// triangulated in another scene, its triangles have the same entries there.
     void AddFace(KZemNode& node, const KZemExportMesh& copy, int polygon)
     {
         std::vector<Numbers> corners;
@@ -190,7 +193,8 @@ private:
             Add("faces", {corner[0], corner[1], corner[2], out.x, out.y, out.z});
     }
 
-    /// Where each shape takes a point. The points themselves may have a part of it in them already.
+    /// Adds the position of a control point in each shape. Positions relative to the mesh would differ
+    /// between scenes, since the mesh itself can already be deformed.
     void AddShapes(const KZemMesh& mesh, int index)
     {
         for (int i = 0; i < mesh.GetShapeCount(); ++i) {
@@ -199,7 +203,8 @@ private:
         }
     }
 
-    /// Each weight as a share of its point, with the place of that beside the bone, and of the bone.
+    /// Adds the weights of the skin, divided by their sum at each control point. Each entry also contains the
+    /// position of the control point relative to the bone, and the position of the bone.
     void AddSkin(KZemNode& node)
     {
         const std::vector<KZemCluster*> clusters = KZemListSkinClusters(node.GetGeometry());

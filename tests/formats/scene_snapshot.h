@@ -9,29 +9,36 @@
 
 namespace zemsdk_vq_infra {
 
-/// What one sees of a scene, whatever its format calls it. Neither names nor the order of anything shows.
+/// The visible content of a scene, for comparing scenes from different formats. It doesn't depend on the
+/// names and the order of objects.
 struct SceneSnapshot {
-    /// How the formats see a scene.
+    /// The animation and deformations to include, since the formats support different ones.
     enum class Pose {
-        /// Deformed, in the default take.
+        /// Positions in the default take, deformed by skins and shapes.
         eStill,
-        /// In the current take at three times, as it was modelled.
+        /// Positions at three times of the current take, without deformations.
         eMoving,
-        /// The same, with its shapes and skins.
+        /// Positions at three times of the current take, deformed by skins and shapes.
         eDeforming,
     };
-    /// What it is, and its numbers.
+    /// The content of an image file, or an empty string, and numbers such as positions.
     using Entry = std::pair<std::string, std::vector<double>>;
 
-    /// Pictures show by the content of their files. `start` is the first of the three times.
+    /// `start` is the first of the three times.
     SceneSnapshot(KZemScene& scene, Pose pose, KTime start = KTime(0));
 
-    /// "corners", "faces" by where they look, "normals", "UVs", "colours" of what has no picture, and
-    /// "pictures", each with its places; "skins", "shapes", "cameras", "lenses", "lights" and "suns".
+    /// The entries, by the name of their part:
+    ///
+    /// - "corners", "normals", "UVs": the corners of polygons, with their positions.
+    /// - "colours", "pictures": the diffuse colors or textures of corners, with their positions.
+    /// - "faces": the corners of flat polygons, with the normal of the polygon.
+    /// - "skins", "shapes", "cameras", "lights".
+    /// - "lenses": the fields of view and clipping planes of cameras.
+    /// - "suns": infinite lights.
     std::map<std::string, std::vector<Entry>> mParts;
 };
 
-/// A line for each entry that the other snapshot doesn't have, to about five digits.
+/// Returns a line for each entry of `part` that is missing in `other`. Ignores small differences of numbers.
 std::string FindDifferences(const SceneSnapshot& snapshot, const SceneSnapshot& other,
                             const std::string& part);
 

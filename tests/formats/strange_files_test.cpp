@@ -1,4 +1,4 @@
-// What users point an importer at by mistake.
+// Imports files that users could select by mistake.
 
 #include <gtest/gtest.h>
 
@@ -14,13 +14,13 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
+TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
 {
     const TemporaryFolder folder;
     TestScene testScene;
     testScene.AddSurfaces();
     const KZemIOPluginRegistry& formats = *testScene.mManager->GetIOPluginRegistry();
-    // By extension, and with one nobody reads.
+    // The extensions and contents of files. No format can read the first two.
     std::vector<std::pair<std::string, std::string>> contents = {{"", ""}, {"txt", "Dear Ada,\n"}};
     std::vector<std::string> extensions;
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
@@ -41,7 +41,7 @@ TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
     for (const std::string& extension : extensions) {
         std::string reason;
         std::filesystem::create_directory(folder / "folder." + extension);
-        // Readers of text wait for whoever writes into a pipe.
+        // Try a pipe only as a native file. The other readers would wait until a program writes to it.
         if (extension == "zem") {
             ASSERT_EQ(mkfifo((folder / "pipe.zem").c_str(), 0600), 0);
             EXPECT_FALSE(import(folder / "pipe.zem", reason));
@@ -53,6 +53,7 @@ TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
         for (const auto& [own, bytes] : contents) {
             SCOPED_TRACE(own + " as " + extension);
             const bool isRead = import(folder.Write("scene." + extension, bytes), reason);
+            // Files with their own extension have to be read, even after failed imports.
             EXPECT_TRUE(isRead || (own != extension && !reason.empty()));
         }
     }

@@ -1,4 +1,4 @@
-// Imports whatever it is given as a file of one format, and uses the scene as hosts do.
+// Imports the data from the fuzzer as a scene file, and then uses the scene like a host.
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// With the extension that the argument "--format" names. An OBJ file can be its own material library.
+/// The name of the imported file. The argument "--format" sets its extension. An OBJ file can refer to this
+/// name, to use itself as its material library.
 std::string sName = "scene.zem";
 
 }  // namespace

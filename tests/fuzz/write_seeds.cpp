@@ -1,5 +1,5 @@
-// Writes small files for the fuzzer to start from: a folder for each extension, and in it scenes around the
-// objects of one class, in all forms. Each can be imported.
+// Writes small scene files, from which the fuzzer starts. There is a folder for each extension. Each file
+// contains the objects of one class, and the objects that they need. Fails if a file can't be imported.
 
 #include <cstdio>
 #include <filesystem>
@@ -17,7 +17,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Leaves the objects of one class with all that hangs on them, and the nodes that carry them.
+/// Destroys all objects that aren't needed for the objects of class `kind`. Keeps these objects, everything
+/// that they use, their nodes with all ancestors, and the animation stacks and layers.
 void KeepOnly(KZemScene& scene, const std::string& kind)
 {
     const auto isKind = [&](const KZemObject* object) {
@@ -27,7 +28,7 @@ void KeepOnly(KZemScene& scene, const std::string& kind)
     std::vector<KZemObject*> next;
     for (KZemObject* member : KZemListSources<KZemObject>(scene)) {
         KZemNode* node = KZemCheckedCast<KZemNode>(member);
-        // Without layers the curves of properties move nothing.
+        // Without stacks and layers, animation curves have no effect.
         const bool isTime = member->Is(KZemAnimStack::ClassId) || member->Is(KZemAnimLayer::ClassId);
         if (isTime) kept.insert(member);
         if (isKind(member) || (node && isKind(node->GetNodeAttribute()))) next.push_back(member);
@@ -46,7 +47,7 @@ void KeepOnly(KZemScene& scene, const std::string& kind)
         while (node && (node = node->GetParent())) kept.insert(node);
     }
     for (int i = scene.GetSrcObjectCount(); i-- > 0;) {
-        // Others may have gone with the one before.
+        // Destroying an object can destroy others too, so the index can be too high now.
         KZemObject* object = i < scene.GetSrcObjectCount() ? scene.GetSrcObject(i) : nullptr;
         if (object && !kept.count(object)) object->Destroy();
     }
@@ -75,7 +76,7 @@ public:
         const std::string error = testScene.Save(folder / "scene." + extension, form);
         if (!error.empty()) Report(name, form, error);
         std::string bytes = folder.Read("scene." + extension);
-        // The fuzzer has one file, which is also its own material library.
+        // The fuzzer has only one file, so add the material library to the OBJ file itself.
         if (folder.Has("scene.mtl")) bytes = "mtllib scene.obj\n" + bytes + folder.Read("scene.mtl");
         bytes = AddUnwrittenRecords(bytes, form);
         const TestScene reader;
@@ -110,7 +111,7 @@ int main(int count, char** arguments)
     whole.AddTestContent();
     for (const KZemObject* member : KZemListSources<KZemObject>(*whole.mScene))
         kinds.insert(member->GetRuntimeClassId().GetName());
-    // All of the scene hangs on its nodes.
+    // The nodes use all other objects, so these files would contain the whole scene.
     kinds.erase("KZemNode");
     for (const std::string& kind : kinds) {
         TestScene testScene;

@@ -1,6 +1,7 @@
 #pragma once
 
-// Geometries whose skin and shape can be checked from the positions alone, however they are sampled.
+// Surfaces whose skin weights and shape depend only on the positions of the control points. So tests can
+// calculate the expected values for any mesh that was made from these surfaces.
 
 #include <algorithm>
 #include <cmath>
@@ -18,7 +19,7 @@ namespace tagged_mesh {
 
 class DeformedSurfaces : public ManagerFixture {
 protected:
-    /// Point (u, v) lies at x = u, y = v.
+    /// Sets x and y of each control point to its column and row.
     template <class Surface>
     static void Spread(Surface& surface)
     {
@@ -26,7 +27,8 @@ protected:
             surface.GetControlPoints()[i].Set(i % surface.GetUCount(), i / surface.GetUCount(), i % 3, 1);
     }
 
-    /// Cubic in U and quadratic in V, which is open. The knots are clamped unless U is periodic.
+    /// Creates a surface that is cubic in U, and quadratic and open in V. The knots are clamped, except in U
+    /// if U is periodic.
     template <class Surface = KZemNurb>
     Surface* MakeNurbs(int uCount = 5, typename Surface::ENurbType uForm = Surface::eOpen)
     {
@@ -57,8 +59,9 @@ protected:
     static double ShareAt(const KZemVector4& point) { return 0.1 + 0.05 * point.x + 0.02 * point.y; }
     static KZemVector4 Moved(const KZemVector4& p) { return {2 * p.x + 1, p.y - p.x, p.z + 5}; }
 
-    /// Two clusters that share each point by `ShareAt`, and a shape that has it `Moved`. Both are affine, so
-    /// they hold for every blend of the points too.
+    /// Adds a shape with the positions `Moved`, and a skin with two clusters, which have the weights
+    /// `ShareAt` and `1 - ShareAt`. These functions are affine, so they also return the right values for
+    /// points that were interpolated between control points.
     template <class Geometry>
     Geometry* Deform(Geometry* geometry)
     {

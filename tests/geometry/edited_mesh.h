@@ -1,6 +1,6 @@
 #pragma once
 
-// What tests of edits need beside the tagged mesh.
+// Helpers for tests that edit meshes.
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/geometry/tagged_mesh.h"
@@ -19,8 +19,9 @@ inline KZemMesh* MakeTagged(KZemSdkManager* manager, int pointCount, const Polyg
     return mesh;
 }
 
-/// What each corner sees, whatever the mapping: the value of its point, of itself, of its polygon or of the
-/// edge that starts at it. Unlike `ReadTags` this tells the copies of a point apart.
+/// Returns the layer values of each corner. Depending on the mapping mode, these are the values of its
+/// control point, of the corner itself, of its polygon or of the edge that starts there. Unlike `ReadTags`,
+/// this function distinguishes control points with the same position.
 inline Tags ReadCornerTags(KZemMesh& mesh)
 {
     const std::vector<std::string> corners = NameComponents(mesh, Element::eByPolygonVertex);
@@ -47,7 +48,8 @@ inline Tags ReadCornerTags(KZemMesh& mesh)
     return tags;
 }
 
-/// The name of the first value that `whole` lacks, or has otherwise; empty when there is none.
+/// Returns the name of the first value in `part` that is missing in `whole` or differs there. Returns an
+/// empty string if there is none.
 inline std::string FirstStranger(const Tags& part, const Tags& whole)
 {
     for (const auto& [name, value] : part) {
@@ -93,7 +95,7 @@ inline Weights WeightsOf(const KZemCluster& cluster)
     return weights;
 }
 
-/// Point i of the shape lies at x = 100 + i.
+/// Adds a shape whose control point `i` is at x = 100 + `i`.
 inline KZemShape* AddShape(KZemMesh& mesh, int pointCount)
 {
     KZemShape* shape = KZemShape::Create(mesh.GetZemSdkManager(), "");

@@ -14,7 +14,7 @@ namespace element_helpers {
 
 using namespace zemsdk_vq_infra;
 
-/// Takes bytes up to `room`, and gives them back from the start, at most so many at a time.
+/// A stream in memory. Stores up to `room` bytes, and returns at most `most` bytes for each read.
 struct ByteStream : KZemStream {
     int Write(const void* data, int size) override
     {
@@ -41,7 +41,7 @@ struct DestroyElement {
     void operator()(KZemLayerElement* element) const { element->Destroy(); }
 };
 
-/// For elements without an owner.
+/// Destroys the element at the end of the scope. Use this for elements without an owner.
 template <class Kind>
 std::unique_ptr<Kind, DestroyElement> Hold(Kind* element)
 {
@@ -58,7 +58,7 @@ std::vector<T> ItemsOf(const KZemLayerElementArrayTemplate<T>& array)
     return items;
 }
 
-/// Under one write lock.
+/// Replaces all items, and locks the array only once for this.
 template <class T>
 void Fill(KZemLayerElementArrayTemplate<T>& array, const std::vector<T>& items)
 {

@@ -16,26 +16,32 @@ const KZemVector4 kUp(0, 1, 0);
 
 }  // namespace
 
-TEST_F(GeometryBase, PointsGrowWithZerosAndKeepWhatIsThere)
+TEST_F(GeometryBase, NewControlPointsAreZeroAndExistingPointsAreKept)
 {
+    // Negative indices are ignored.
     geometry->SetControlPointAt(kUp, -1);
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
     geometry->SetControlPointAt(kUp, 1);
+    // The argument is an element of the array that has to be reallocated.
     geometry->SetControlPointAt(geometry->GetControlPoints()[1], 5000);
     EXPECT_EQ(geometry->GetControlPoints()[5000], kUp);
     geometry->SetControlPointAt(kUp, 3);
+    // Removes all points from index 2, and then adds two new points.
     geometry->SetControlPointCount(2);
     geometry->SetControlPointCount(4);
     const KZemVector4* points = geometry->GetControlPoints();
     EXPECT_THAT(std::vector(points, points + geometry->GetControlPointsCount()),
                 ElementsAre(kZero, kUp, kZero, kZero));
+    // The comparison of vectors ignores w.
     EXPECT_EQ(points[3].w, 0);
+    // A negative count removes all control points.
     geometry->InitControlPoints(-1);
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
 }
 
-TEST_F(GeometryBase, NormalsAreSetAsTheirReferenceModeAsks)
+TEST_F(GeometryBase, NormalsCanBeSetWithAndWithoutIndexArray)
 {
+    // Has no effect, because layer 0 has no normals yet.
     geometry->SetControlPointAt(kUp, kUp, 2);
     EXPECT_EQ(geometry->GetControlPointsCount(), 0);
 
@@ -49,15 +55,18 @@ TEST_F(GeometryBase, NormalsAreSetAsTheirReferenceModeAsks)
     EXPECT_EQ(indices, nullptr);
 
     normals->SetReferenceMode(Element::eIndexToDirect);
+    // Reuses the existing normal with index 2.
     geometry->SetControlPointNormalAt(kUp, 2, true);
+    // Adds a normal with index 3.
     geometry->SetControlPointNormalAt(kUp, 0, false);
+    // Negative indices are ignored.
     geometry->SetControlPointNormalAt(kUp, -1, false);
     ASSERT_TRUE(geometry->GetNormalsIndices(&indices));
     EXPECT_THAT(ItemsOf(*indices), ElementsAre(3, 0, 2));
     EXPECT_EQ(normals->GetDirectArray().GetCount(), 4);
 }
 
-TEST_F(GeometryBase, CountOfNewVectorsChoosesTheirMapping)
+TEST_F(GeometryBase, InitTangentsChoosesMappingModeByCount)
 {
     geometry->InitControlPoints(8);
     geometry->InitTangents();
@@ -80,6 +89,7 @@ TEST_F(GeometryBase, CountOfNewVectorsChoosesTheirMapping)
         EXPECT_EQ(tangents->GetReferenceMode(), Element::eDirect);
     }
 
+    // If the argument is a geometry, its tangents or binormals are copied. This geometry has no binormals.
     auto* other = KZemGeometryBase::Create(manager, "");
     other->InitBinormals(geometry);
     EXPECT_EQ(other->GetLayerCount(), 0);
@@ -87,7 +97,7 @@ TEST_F(GeometryBase, CountOfNewVectorsChoosesTheirMapping)
     EXPECT_TRUE(*other->GetLayer(0)->GetTangents() == *tangents);
 }
 
-TEST_F(GeometryBase, BoxEnclosesThePoints)
+TEST_F(GeometryBase, BoundingBoxEnclosesControlPoints)
 {
     const auto corners = [&] {
         geometry->ComputeBBox();
@@ -100,8 +110,9 @@ TEST_F(GeometryBase, BoxEnclosesThePoints)
     EXPECT_THAT(corners(), ElementsAre(kZero, kZero));
 }
 
-TEST_F(GeometryBase, EveryValueKeepsItsPlaceInCopies)
+TEST_F(GeometryBase, CopiesHaveSameControlPointsAndLayers)
 {
+    // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
     const std::string tags = Describe(*geometry);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
@@ -115,10 +126,11 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceInCopies)
     EXPECT_EQ(Describe(*geometry), tags);
 }
 
-TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
+TEST_F(GeometryBase, UnloadedContentCanBeClonedAndReloaded)
 {
+    // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
-    // More than are read in one piece.
+    // These are too many control points to be read in one piece.
     geometry->SetControlPointAt(kUp, 70'000);
     const std::string tags = Describe(*geometry);
     auto* document = KZemDocument::Create(manager, "");
@@ -131,38 +143,43 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
         EXPECT_FALSE(geometry->ContentIsLoaded());
         clone->Destroy();
     }
+    // Reading the control points loads the content again.
     EXPECT_TRUE(Describe(*geometry) == tags);
     EXPECT_TRUE(geometry->ContentIsLoaded());
 
-    // What is assigned isn't followed by the old content.
+    // After an assignment, the old content isn't loaded anymore.
     ASSERT_EQ(geometry->ContentUnload(), 1);
     *geometry = *KZemGeometry::Create(manager, "");
     geometry->ContentLoad();
     EXPECT_EQ(Describe(*geometry), "");
 }
 
-TEST_F(GeometryBase, CopyOfWhatIsLostIsLostToo)
+TEST_F(GeometryBase, CloneIsNotLoadedIfOriginalHasLostItsContent)
 {
     auto* document = KZemDocument::Create(manager, "");
+    // This peripheral discards all content that is unloaded.
     document->SetPeripheral(NULL_PERIPHERAL);
     geometry->SetDocument(document);
     ASSERT_EQ(geometry->ContentUnload(), 1);
     EXPECT_FALSE(geometry->TypedClone(nullptr, KZemObject::eDeepClone)->ContentIsLoaded());
 }
 
-TEST_F(GeometryBase, AStreamMayGiveLittleAtATime)
+TEST_F(GeometryBase, ContentReadFromAcceptsShortReads)
 {
+    // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
     ByteStream stream;
     ASSERT_TRUE(geometry->ContentWriteTo(stream));
+    // Return at most 5 bytes for each read.
     stream.most = 5;
     auto* target = KZemGeometryBase::Create(manager, "");
     ASSERT_TRUE(target->ContentReadFrom(stream));
     EXPECT_EQ(Describe(*target), Describe(*geometry));
 }
 
-TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)
+TEST_F(GeometryBase, WritingAndReadingContentFailsIfStreamIsTruncated)
 {
+    // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
     ByteStream whole;
     ASSERT_TRUE(geometry->ContentWriteTo(whole));
@@ -174,6 +191,7 @@ TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)
         ASSERT_FALSE(target->ContentReadFrom(cut)) << size;
         target->ContentClear();
     }
+    // Reading also fails if the number of control points, with which the stream starts, is invalid.
     for (const int32_t count : {-1, INT32_MAX}) {
         std::memcpy(whole.bytes.data(), &count, sizeof(count));
         whole.position = 0;

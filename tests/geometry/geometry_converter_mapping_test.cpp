@@ -9,7 +9,7 @@ using Points = std::vector<KZemVector4>;
 
 class Mapping : public DeformedSurfaces {
 protected:
-    /// With normals along z.
+    /// Creates a mesh whose normals point along Z.
     KZemMesh* MeshOf(const Points& points, const Polygons& polygons = {})
     {
         KZemMesh* mesh = MakeMesh(manager, int(points.size()), polygons);
@@ -18,13 +18,14 @@ protected:
         return mesh;
     }
 
+    /// Computes how much the control points of `source` influence those of `mesh`.
     bool Map(KZemGeometry* source, KZemMesh* mesh, bool scaleUV = false)
     {
         mapping.Reset(source->GetControlPointsCount(), mesh->GetControlPointsCount());
         return converter.ComputeGeometryControlPointsWeightedMapping(source, mesh, &mapping, scaleUV);
     }
 
-    /// Rounded to six places.
+    /// Returns the source points that influence a point, with their weights, rounded to six digits.
     Weights RelationsOf(int point) const
     {
         Weights relations;
@@ -39,22 +40,27 @@ protected:
     KZemWeightedMapping mapping{0, 0};
 };
 
-TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
+TEST_F(Mapping, PointsGetWeightsFromTriangleAlongTheirNormalOrFromNeighbors)
 {
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     KZemMesh* mesh =
         MeshOf({{1, 2, -7}, {0, 0, 0}, {4, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 4, 0}, {0, 4, 0}, {9, 9, 9}},
                {{1, 2, 3}, {4, 5, 6}});
+    // These normals are parallel to the source, so they don't hit it.
     for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
     ASSERT_TRUE(Map(source, mesh));
+    // The control points of the source that influence point 0, with their weights.
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
+    // The neighbors 1 and 2 are at the distances 1 and 3, and get weights in this ratio.
     EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
+    // The neighbors 4 and 5 are at the same position.
     EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
+    // This point misses the source and has no neighbors.
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
-TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
+TEST_F(Mapping, PointsAreProjectedAlongNormalsOfTheirCorners)
 {
     const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
     const struct {
@@ -62,6 +68,7 @@ TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
         std::vector<KZemVector4> values;
         Ints indices;
     } cases[] = {
+        // Opposite normals don't cancel each other out.
         {Element::eByPolygonVertex, {aside, aside, out, -out, aside, aside}, {}},
         {Element::eByPolygonVertex, {aside, out}, {0, 0, 1, 1, 0, 0}},
         {Element::eByPolygon, {out, out}, {}},
@@ -70,37 +77,46 @@ TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
     };
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     for (const auto& c : cases) {
-        // A sheet with two sides.
+        // Two polygons with the same control points, which face in opposite directions.
         KZemMesh* mesh = MeshOf({{1, 2, -7}, {9, 0, 0}, {0, 9, 0}}, {{2, 1, 0}, {0, 1, 2}});
         mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
         SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
         ASSERT_TRUE(Map(source, mesh));
+        // The control points of the source that influence point 0, with their weights.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << c.mapping;
     }
 }
 
-TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
+TEST_F(Mapping, WorksForVeryLargeAndVerySmallMeshes)
 {
     for (const double unit : {1e6, 1e-3, 1e-9}) {
         Points triangle = {corners[0], corners[1], corners[2]}, probe = {{1, 2, -7}};
         for (KZemVector4& point : triangle) point *= unit;
         probe[0] *= unit;
         ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
+        // The weights of the triangle's corners don't depend on its size.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
     }
 }
 
-TEST_F(Mapping, AFailureChangesNothing)
+TEST_F(Mapping, FailureAddsNoWeightsSkinsOrShapes)
 {
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
+    // The point hits the first triangle, so the second polygon doesn't have to be a triangle.
     EXPECT_TRUE(Map(MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}}), MeshOf(inFirst)));
     const std::pair<KZemGeometry*, KZemMesh*> cases[] = {
+        // The second point misses the first triangle, and the next polygon isn't a triangle.
         {MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}, {1, 3, 2}}), MeshOf(inBoth)},
+        // Polygons refer to missing control points.
         {MeshOf(corners, {{0, 1, 2}, {1, 4, 2}}), MeshOf(inBoth)},
         {MeshOf(corners, {{0, 1, 2}}), MeshOf(inBoth, {{0, 1, 2}})},
+        // The destination has no normals.
         {MeshOf(corners, {{0, 1, 2}}), MakeMesh(manager, 1, {})},
+        // The source has no control points.
         {MeshOf({}), MeshOf(inFirst)},
+        // The destination has no UVs.
         {MakeNurbs(), MeshOf(inFirst)},
+        // Cardinal patches aren't supported.
         {MakePatch(KZemPatch::eCardinal), converter.TriangulateNurb(MakeNurbs())},
     };
     for (const auto& [source, mesh] : cases) {
@@ -108,14 +124,15 @@ TEST_F(Mapping, AFailureChangesNothing)
         EXPECT_EQ(RelationsOf(0), Weights{});
         EXPECT_EQ(mesh->GetDeformerCount() + mesh->GetShapeCount(), 0);
     }
+    // The mapping is for two control points, but the mesh has only one.
     mapping.Reset(4, 2);
     EXPECT_FALSE(converter.ComputeMeshToMeshControlPointsWeightedMapping(MeshOf(corners, {{0, 1, 2}}),
                                                                          MeshOf(inFirst), &mapping));
 }
 
-TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
+TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
 {
-    // Whole coordinates put many hits exactly on the borders of triangles and of their boxes.
+    // With integer coordinates, many hits are exactly on the edges of triangles and of their bounding boxes.
     std::mt19937 random(7);
     const auto near = [&](int reach) {
         const auto draw = [&] { return int(random() % (2 * reach + 1)) - reach; };
@@ -132,6 +149,7 @@ TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
     KZemMesh* mesh = MeshOf(probes);
     for (int i = 0; i < int(probes.size()); ++i) mesh->SetControlPointNormalAt(near(1), i);
 
+    // Find the expected triangles by mapping the points to each triangle separately.
     Ints expected(probes.size(), -1);
     std::vector<double> distances(probes.size(), HUGE_VAL);
     for (int t = 0; t < int(triangles.size()); ++t) {
@@ -147,25 +165,29 @@ TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
         }
     }
     ASSERT_TRUE(Map(MeshOf(points, triangles), mesh));
+    // The control points of triangle `t` have the indices 3t to 3t + 2.
     for (size_t i = 0; i < probes.size(); ++i)
         EXPECT_EQ(RelationsOf(int(i)).empty() ? -1 : RelationsOf(int(i))[0].first / 3, expected[i]) << i;
+    // More than 50 of the 200 points hit a triangle.
     EXPECT_LT(std::count(expected.begin(), expected.end(), -1), 150);
 }
 
-TEST_F(Mapping, ALargeRegionWithoutHitsEndsAndIsWhollySkinned)
+TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
 {
     KZemPatch* sheet = MakePatch(KZemPatch::eLinear);
     sheet->SetStep(20, 20);
     KZemMesh* mesh = converter.TriangulatePatch(sheet);
     const int count = mesh->GetControlPointsCount();
     for (int i = 0; i < count; ++i) mesh->SetControlPointNormalAt({0, 0, 1}, i);
+    // The source is a small triangle in a corner of the mesh.
     ASSERT_TRUE(Map(Deform(MeshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), mesh));
     const Weights first = WeightsOf(ClusterOf(*mesh, 0)), second = WeightsOf(ClusterOf(*mesh, 1));
+    // At each point, the weights of the two clusters add up to 1.
     ASSERT_TRUE(int(first.size()) == count && int(second.size()) == count);
     for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
 }
 
-TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
+TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
 {
     KZemGeometry* const surfaces[] = {
         MakePatch(KZemPatch::eBezier, 7),       MakePatch(KZemPatch::eBSpline, 5, true),
@@ -174,11 +196,14 @@ TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
     };
     for (KZemGeometry* surface : surfaces) {
         KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface);
-        // In the newer form, which is what counts, U and V are exchanged.
+        // The mapping swaps U and V of a `KZemNurb`, so triangulate a copy in which they are swapped.
         KZemMesh* mesh = nurb ? converter.TriangulateNurb(converter.FlipNurb(nurb, true, true))
                               : converter.TriangulatePatch(KZemCheckedCast<KZemPatch>(surface));
+        // Adds a skin and a shape to the surface. The mapping copies them to the mesh. The UVs of the mesh
+        // contain the position of each control point on the surface.
         Deform(surface);
         ASSERT_TRUE(Map(surface, mesh, true));
+        // The second call replaces the skin and keeps the shapes, so the number of objects stays the same.
         const int living = CountLiving<KZemObject>();
         ASSERT_TRUE(Map(surface, mesh, true));
         EXPECT_EQ(CountLiving<KZemObject>(), living);
@@ -187,8 +212,10 @@ TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
     }
 }
 
-TEST_F(Mapping, UVsOutsideTheDomainCountAsItsEnds)
+TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
 {
+    // The surface has 5 × 4 control points. Its UVs range from 0 to 2. `source` is the index of the only
+    // control point that influences the mesh at this UV.
     const struct {
         KZemVector2 uv;
         bool swapUV;
@@ -204,13 +231,16 @@ TEST_F(Mapping, UVsOutsideTheDomainCountAsItsEnds)
             ASSERT_TRUE(converter.ComputeNurbToMeshControlPointsWeightedMapping(
                 MakeNurbs<KZemNurbsSurface>(), mesh, &mapping, false, c.swapUV));
             EXPECT_EQ(RelationsOf(0), (Weights{{c.source, 1}}));
+            // The UV indices of the other points are invalid.
             EXPECT_TRUE(RelationsOf(1).empty() && RelationsOf(2).empty());
         }
     }
 }
 
-TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
+TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
 {
+    // The link modes of the old and the new cluster, and the expected weight. With `eNormalize`, the weight
+    // 0.5 counts as 1, because there is no other cluster.
     const struct {
         KZemCluster::ELinkMode mode, newMode;
         double weight;
@@ -228,10 +258,12 @@ TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
         AddSkin(*mesh, {{1, 1}});
         mesh->AddDeformer(source->GetDeformer(0));
         mapping.Reset(4, 4);
+        // At point 2 of the new mesh, point 0 of the source has a share of 1 / (1 + 3).
         mapping.Add(0, 2, 1);
         mapping.Add(1, 2, -3);
 
         converter.ConvertClusters(source, mesh, &mapping);
+        // The new skin replaces both skins of the mesh. The source keeps its skin.
         ASSERT_TRUE(mesh->GetDeformerCount() == 1 && source->GetDeformerCount() == 1);
         const KZemCluster& made = ClusterOf(*mesh, 0);
         EXPECT_EQ(WeightsOf(made), (Weights{{2, c.weight}}));
@@ -242,28 +274,34 @@ TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
     }
 }
 
-TEST_F(Mapping, AnAlternateGeometryMustBeNewToTheNodeAndKeepsItsOwnShapes)
+TEST_F(Mapping, AddAlternateGeometryRequiresAttachedSourceAndCopiesShapes)
 {
     KZemMesh *source = Deform(MeshOf(corners)), *mesh = MeshOf(corners), *plain = MeshOf(corners);
     KZemNode* node = NodeWith(source);
     source->SetDefaultShape(0, 40);
+    // The source isn't attached to the node.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, plain, mesh, &mapping, true));
     EXPECT_TRUE(converter.AddAlternateGeometry(node, source, plain, nullptr, true));
+    // The new geometry is already attached.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, source, plain, &mapping, true));
+    // `plain` was attached without a mapping.
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, source, plain));
     EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
 
+    // The mesh keeps its shape "Frown", and gets the shape "Smile" of the source with its weight.
     mesh->AddShape(KZemShape::Create(manager, ""), "Frown");
     ASSERT_TRUE(converter.AddAlternateGeometry(node, source, mesh, new KZemWeightedMapping(4, 4), true));
     EXPECT_EQ(mesh->GetDefaultShape("Frown"), 0);
     EXPECT_EQ(mesh->GetDefaultShape("Smile"), 40);
+    // The mapping of `mesh` belongs to `source`, not to `plain`.
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
 }
 
-TEST_F(Mapping, AShapeTurnsTheNormalsOfTheNewMeshAsItDidThoseOfTheOld)
+TEST_F(Mapping, ConvertShapesTransfersNormalsOfShapes)
 {
     for (const bool isByCorner : {false, true}) {
         KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
+        // Only the shape "turned" has normals.
         for (const char* name : {"turned", "plain"}) {
             KZemShape* shape = KZemShape::Create(manager, "");
             shape->InitControlPoints(4);
@@ -280,12 +318,13 @@ TEST_F(Mapping, AShapeTurnsTheNormalsOfTheNewMeshAsItDidThoseOfTheOld)
         for (int i = 0; i < 3; ++i) mapping.Add(i, i, 1);
         converter.ConvertShapes(source, mesh, &mapping);
         ASSERT_EQ(mesh->GetShapeCount(), 2);
+        // The new normals have the mapping mode of the new mesh.
         const KZemLayerElementNormal& normals = *mesh->GetShape(0)->GetLayer(0)->GetNormals();
         EXPECT_EQ(normals.GetMappingMode(), mesh->GetLayer(0)->GetNormals()->GetMappingMode());
         ASSERT_EQ(normals.GetDirectArray().GetCount(), isByCorner ? 3 : 4);
         for (int i = 0; i < 3; ++i) EXPECT_EQ(normals.GetDirectArray().GetAt(i), KZemVector4(1, 0, 0));
         EXPECT_FALSE(mesh->GetShape(1)->GetNormals());
-        // What nothing moves stays, and is lit as before.
+        // Point 3 isn't influenced by the source, so it keeps its position and normal.
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[3], KZemVector4(9, 9, 0));
         if (isByCorner) continue;
         EXPECT_EQ(normals.GetDirectArray().GetAt(3), KZemVector4(0, 0, 1));

@@ -36,8 +36,11 @@ protected:
     }
 };
 
-TEST_F(Sampling, GridsAreJoinedRowByRowAndAcrossTheirSeams)
+TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
 {
+    // The triangles of a grid with 2 × 2 control points, and the UVs of the last two triangles. In a closed
+    // direction, more triangles connect the last control points with the first. `reverse` reverses the
+    // winding.
     const struct {
         bool isUClosed, isVClosed, reverse;
         Polygons triangles;
@@ -71,7 +74,7 @@ TEST_F(Sampling, GridsAreJoinedRowByRowAndAcrossTheirSeams)
     }
 }
 
-TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
+TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
 {
     for (const KZemNurb::ENurbType form : {KZemNurb::eOpen, KZemNurb::eClosed}) {
         const int count = form == KZemNurb::eOpen ? 9 : 8;
@@ -86,7 +89,9 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
             tube->GetControlPoints()[i].Set(radius * cos(angle), radius * sin(angle), i / count, 1 / radius);
         }
 
-        // The steps were never set.
+        // The steps weren't set, so each of the 4 knot spans in U and the one in V are divided into 4 parts.
+        // An open tube has 17 control points in each ring, since the first and the last are at the same
+        // position. A closed tube has 16.
         const KZemMesh& mesh = *converter.TriangulateNurb(tube);
         ASSERT_EQ(mesh.GetControlPointsCount(), (count + 8) * 5);
         EXPECT_EQ(mesh.GetPolygonCount(), 16 * 4 * 2);
@@ -94,6 +99,7 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
             const auto at = [&](int k) { return mesh.GetControlPoints()[mesh.GetPolygonVertex(i, k)]; };
             KZemVector4 normal;
             mesh.GetPolygonVertexNormal(i, 0, normal);
+            // The radius of the tube is 1, and the winding of the triangles matches the normals.
             EXPECT_NEAR(std::hypot(at(0).x, at(0).y), 1, 1e-12);
             EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).DotProduct(normal), 0);
             EXPECT_TRUE(at(0).w == 1 && normal.w == 1);
@@ -102,17 +108,20 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
     }
 }
 
-TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
+TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
 {
     const std::function<void(KZemNurbsSurface&)> spoilers[] = {
+        // The orders have to be from 1 to 6, and can't exceed the number of control points.
         [](auto& s) { s.SetOrder(7, 3); },
         [](auto& s) { s.SetOrder(4, 0); },
         [](auto& s) { s.SetOrder(4, 5); },
+        // The mesh would have too many control points.
         [](auto& s) { s.SetStep(5000, 5000); },
         [](auto& s) { s.SetStep(INT_MAX, INT_MAX); },
         [](auto& s) { std::fill_n(s.GetUKnotVector(), s.GetUKnotCount(), NAN); },
         [](auto& s) { s.InitControlPoints(0, s.eOpen, 0, s.eOpen); },
     };
+    // These surfaces have too few control points.
     std::vector<KZemGeometry*> surfaces = {MakePatch(KZemPatch::eBezier, 3), MakeNurbs(),
                                            MakePatch(KZemPatch::eLinear)};
     surfaces[1]->SetControlPointCount(19);
@@ -130,6 +139,7 @@ TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
         EXPECT_EQ(node->GetGeometry(), surface);
         EXPECT_EQ(CountLiving<KZemObject>(), living);
     }
+    // A `KZemNull` isn't a surface, the step can't be 0, and a mesh can't get an additional mesh.
     EXPECT_FALSE(converter.TriangulateInPlace(NodeWith(KZemNull::Create(manager, ""))));
     EXPECT_FALSE(converter.AddTriangulatedMeshGeometry(NodeWith(MakeNurbs()), 0));
     EXPECT_FALSE(converter.AddTriangulatedMeshGeometry(NodeWith(MakeMesh(manager, 8, kCube)), 1));
@@ -137,16 +147,17 @@ TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
     EXPECT_EQ(converter.TriangulatePatch(nullptr), nullptr);
 }
 
-TEST_F(Sampling, AnOrderThatIsOnlyClaimedCostsNoMemory)
+TEST_F(Sampling, TriangulateInPlaceRejectsHugeOrder)
 {
+    // The knots for this order would need gigabytes of memory.
     auto* surface = MakeNurbs<KZemNurbsSurface>();
     surface->SetOrder(INT_MAX - 10, INT_MAX - 10);
     EXPECT_FALSE(converter.TriangulateInPlace(NodeWith(surface)));
 }
 
-TEST_F(Sampling, ColumnsBetweenEmptySpansCostNothingForEachRow)
+TEST_F(Sampling, TriangulateNurbIsFastWithManyEmptyKnotSpans)
 {
-    // Only the last two columns have a span between them. Blending all for each row takes minutes.
+    // All knot spans in U are empty, except the last. Evaluating all columns for each row would take minutes.
     constexpr int kColumns = 400000, kRows = 100000;
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     nurb->SetOrder(2, 2);
@@ -161,12 +172,12 @@ TEST_F(Sampling, ColumnsBetweenEmptySpansCostNothingForEachRow)
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
 }
 
-TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
+TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
 {
     KZemGeometry* const geometries[] = {
         MakeMesh(manager, 8, kCube),
         MakePatch(KZemPatch::eBezier),
-        // Each sample has a control point twice.
+        // Each point of this patch depends on 4 control points, but there are only 3. So one counts twice.
         MakePatch(KZemPatch::eBSpline, 3, true),
         MakeRational(),
         MakeNurbs(6, KZemNurb::eClosed),
@@ -176,6 +187,7 @@ TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
     for (KZemGeometry* geometry : geometries) {
         SCOPED_TRACE(geometry->GetTypeName().Buffer());
         geometry->SetName("shell");
+        // `Deform` adds a skin and a shape. Two nodes share the geometry.
         KZemNode* const nodes[] = {NodeWith(Deform(geometry)), NodeWith(geometry)};
         KZemNull* other = KZemNull::Create(manager, "");
         nodes[0]->AddNodeAttribute(other);
@@ -193,11 +205,12 @@ TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
             ExpectAnimated(mesh);
         }
         EXPECT_EQ(nodes[0]->GetNodeAttributeByIndex(1), other);
+        // Each node has a new mesh, and the old geometry has been destroyed.
         EXPECT_EQ(CountLiving<KZemGeometry>(), living + 1);
     }
 }
 
-TEST_F(Sampling, InPlaceEveryValueOfAMeshStaysOnItsComponent)
+TEST_F(Sampling, TriangulateInPlaceKeepsSameLayerValuesAsTriangulateMesh)
 {
     KZemNode* node = NodeWith(MakeTagged(manager, 8, kCube));
     const Tags expected = ReadTags(*converter.TriangulateMesh(node->GetMesh()));
@@ -205,7 +218,7 @@ TEST_F(Sampling, InPlaceEveryValueOfAMeshStaysOnItsComponent)
     EXPECT_EQ(FirstDifference(ReadTags(*node->GetMesh()), expected), "");
 }
 
-TEST_F(Sampling, AMeshBesideItsSurfaceFollowsItThroughAMapInTheScene)
+TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
 {
     const struct {
         KZemGeometry* surface;
@@ -225,23 +238,29 @@ TEST_F(Sampling, AMeshBesideItsSurfaceFollowsItThroughAMapInTheScene)
         EXPECT_EQ(mesh.GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetSourceGeometry(), c.surface);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetDocument(), scene);
+        // The mapping of a cardinal patch has negative weights. A skin can't have these, so its weights
+        // differ.
         if (!c.hasNegativeShares) ExpectSkinFollows(mesh);
         ExpectShapeFollows(mesh);
         ExpectAnimated(mesh);
 
         c.surface->GetDeformer(0)->Destroy();
         const int maps = CountLiving<KZemGeometryWeightedMap>();
+        // The map is destroyed with its mesh.
         mesh.Destroy();
         EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), maps - 1);
+        // A new mesh gets the shape, although the surface has no skin anymore.
         ASSERT_TRUE(converter.AddTriangulatedMeshGeometry(node, 1));
         ExpectShapeFollows(*KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1)));
     }
 }
 
-TEST_F(Sampling, ShortShapesAreFilledUpAndStrayWeightsSkipped)
+TEST_F(Sampling, TriangulateNurbAcceptsShortShapesAndInvalidClusterIndices)
 {
     KZemNurb* nurb = Deform(MakeNurbs());
+    // The missing control points of the shape get the positions of the surface.
     nurb->GetShape(0)->SetControlPointCount(1);
+    // The surface has only 20 control points.
     ClusterOf(*nurb, 0).AddControlPointIndex(20, 1);
     ClusterOf(*nurb, 0).AddControlPointIndex(INT_MAX, 1);
     const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
@@ -251,7 +270,7 @@ TEST_F(Sampling, ShortShapesAreFilledUpAndStrayWeightsSkipped)
     EXPECT_EQ(mesh.GetShape(0)->GetControlPoints()[last], mesh.GetControlPoints()[last]);
 }
 
-TEST_F(Sampling, RandomKnotsAndIndicesGiveWholeMeshesOrNone)
+TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurface)
 {
     std::mt19937 random(18);
     const auto below = [&](int limit) { return int(random() % limit); };
@@ -272,6 +291,7 @@ TEST_F(Sampling, RandomKnotsAndIndicesGiveWholeMeshesOrNone)
         for (const auto& [point, weight] : WeightsOf(ClusterOf(*mesh, 0))) ASSERT_LT(point, count);
         for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
             ASSERT_LT(mesh->mPolygonVertices[i], count);
+            // Make some UV indices invalid. The mapping below has to ignore them.
             mesh->GetLayer(0)->GetUVs()->GetIndexArray().SetAt(i, below(4 * count) - count);
         }
         KZemWeightedMapping mapping(nurb->GetControlPointsCount(), count);
