@@ -17,7 +17,7 @@
 using namespace layered_geometry;
 using Geometry = GeometryFixture;
 
-TEST_F(Geometry, DeformersAreCountedByType)
+TEST_F(Geometry, DeformersAreCountedAndFoundByType)
 {
     auto* plain = KZemDeformer::Create(manager, "");
     auto* skin = KZemSkin::Create(manager, "");
@@ -35,10 +35,11 @@ TEST_F(Geometry, DeformersAreCountedByType)
     EXPECT_STREQ(geometry->GetLastErrorString(), "Parameter out of range.");
 }
 
-TEST_F(Geometry, WeightedMapsAreFoundOnTheirSide)
+TEST_F(Geometry, WeightedMapIsFoundFromBothGeometries)
 {
     auto* target = KZemGeometry::Create(manager, "");
     auto* map = KZemGeometryWeightedMap::Create(target, "");
+    // The map relates `target` to `geometry`, from which `target` was made.
     map->ConnectSrcObject(geometry);
     EXPECT_EQ(target->GetSourceGeometryWeightedMap(), map);
     EXPECT_EQ(target->GetDestinationGeometryWeightedMapCount(), 0);
@@ -46,7 +47,7 @@ TEST_F(Geometry, WeightedMapsAreFoundOnTheirSide)
     EXPECT_EQ(geometry->GetDestinationGeometryWeightedMap(0), map);
 }
 
-TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
+TEST_F(Geometry, ClonesGetTheirOwnSkinsShapesAndPivot)
 {
     KZemNode::Create(manager, "")->SetNodeAttribute(geometry);
     KZemCluster::Create(KZemSkin::Create(geometry, "First"), "");
@@ -64,8 +65,9 @@ TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         auto* node = KZemNode::Create(manager, "");
         KZemGeometry* clone = geometry->TypedClone(node, type);
+        // Only deep clones get the take "Talk".
         EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
-        // A second copy replaces the parts of the first.
+        // The assignment replaces the skins and shapes that the clone already has.
         *clone = *geometry;
         EXPECT_EQ(clone->GetNode(), node);
         EXPECT_EQ(CountLiving<KZemSkin>(), 4);
@@ -78,13 +80,14 @@ TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
         KZemXMatrix copied;
         EXPECT_EQ(clone->GetPivot(copied), pivot);
 
+        // Copying an empty geometry removes the skins and shapes of the clone.
         *clone = *KZemGeometry::Create(manager, "");
         EXPECT_EQ(clone->GetPivot(copied), KZemXMatrix());
         EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemShape>(), 3);
     }
 }
 
-TEST_F(Geometry, CopyKeepsWhatBothShared)
+TEST_F(Geometry, AssignmentCopiesSharedSkinsAndShapes)
 {
     auto* other = KZemGeometry::Create(manager, "");
     auto* shape = KZemShape::Create(manager, "");
@@ -95,7 +98,7 @@ TEST_F(Geometry, CopyKeepsWhatBothShared)
     EXPECT_EQ(other->GetShapeCount(), 1);
 }
 
-TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
+TEST_F(Geometry, ApplyPivotTransformsPointsAndRotatesNormals)
 {
     geometry->SetControlPointAt({1, 0, 0, 0.5}, 0);
     geometry->SetControlPointCount(5);
@@ -108,7 +111,7 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     geometry->AddShape(shorter, "Shorter");
     geometry->AddShape(longer, "Longer");
     geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
-    // Out of memory or not.
+    // `ApplyPivot` also works while the content is unloaded from memory.
     auto* document = KZemDocument::Create(manager, "");
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     geometry->SetDocument(document);
@@ -119,6 +122,7 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     EXPECT_EQ(geometry->GetControlPoints()[0], KZemVector4(1, 4, 3));
     EXPECT_EQ(geometry->GetControlPoints()[0].w, 0.5);
     EXPECT_EQ(shorter->GetControlPoints()[0], KZemVector4(1, 2, 3));
+    // The geometry has only 5 control points, so the sixth of the shape isn't transformed.
     EXPECT_EQ(longer->GetControlPoints()[4], KZemVector4(1, 2, 3));
     EXPECT_EQ(longer->GetControlPoints()[5], KZemVector4(0, 0, 0));
     const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
@@ -126,7 +130,7 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     EXPECT_EQ(normal.w, 7);
 }
 
-TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
+TEST_F(Geometry, ApplyPivotTransformsNormalsTangentsAndBinormals)
 {
     const KZemXMatrix pivots[] = {{{1, 2, 3}, {30, 200, 10}, {1, 1, 1}}, {{0, 0, 0}, {5, 6, 70}, {1, 4, -2}}};
     for (const KZemXMatrix& pivot : pivots) {
@@ -138,7 +142,7 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
             const KZemVector4 corners[] = {
                 {7, 8, 9}, tangent + KZemVector4(7, 8, 9), binormal + KZemVector4(7, 8, 9)};
             for (int i = 0; i < 3; ++i) owner->SetControlPointAt(corners[i], i);
-            // The second layer's turn too.
+            // The elements of all layers are transformed.
             for (int i = 0; i < 2; ++i) {
                 KZemLayer& layer = *owner->GetLayer(owner->CreateLayer());
                 layer.SetNormals(KZemLayerElementNormal::Create(owner, ""));
@@ -153,6 +157,8 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
         body->SetPivot(pivot);
         body->ApplyPivot();
 
+        // All scale factors from `GetS` are negative if the matrix mirrors objects. The cross product of two
+        // sides is then reversed, but the normals still point outwards.
         const bool isMirror = pivot.GetS().x < 0;
         for (KZemGeometryBase* owner : owners) {
             const KZemVector4* points = owner->GetControlPoints();
@@ -169,7 +175,7 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
     }
 }
 
-TEST_F(Geometry, WhatIsFlattenedHasNoOtherSide)
+TEST_F(Geometry, OnlyMirroringMatricesReverseWinding)
 {
     const KZemXMatrix mirror({}, {}, {1, -2, 1}), flat({}, {}, {1, 1, 0});
     for (int angle = 0; angle < 360; angle += 7) {
@@ -180,7 +186,7 @@ TEST_F(Geometry, WhatIsFlattenedHasNoOtherSide)
     }
 }
 
-TEST_F(Geometry, PartsAreDestroyedInAnyOrder)
+TEST_F(Geometry, GeometryAndItsPartsCanBeDestroyedInAnyOrder)
 {
     int order[] = {0, 1, 2, 3};
     do {
@@ -199,7 +205,7 @@ TEST_F(Geometry, PartsAreDestroyedInAnyOrder)
         for (const int i : order) {
             if (parts[i]) parts[i]->Destroy();
             parts[i] = nullptr;
-            // A node takes its attribute along.
+            // Destroying the node also destroys its attribute, the geometry.
             if (i == 1) parts[0] = nullptr;
             if (!parts[0]) continue;
             KZemGeometry* clone = body->TypedClone(nullptr, KZemObject::eDeepClone);
