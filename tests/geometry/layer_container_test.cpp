@@ -11,7 +11,7 @@ using namespace layered_geometry;
 using testing::ElementsAre;
 using LayerContainer = GeometryFixture;
 
-TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
+TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
 {
     EXPECT_EQ(geometry->GetLayer(0), nullptr);
     EXPECT_EQ(geometry->GetLayerTypedIndex(0, Element::eNormal), -1);
@@ -19,6 +19,7 @@ TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
     NewLayer()->CreateLayerElementOfType(Element::eUV);
     NewLayer()->CreateLayerElementOfType(Element::eNormal);
 
+    // If layer `index` has no normals, its typed index is that of the closest earlier layer with normals.
     const struct {
         int index, layer, typed;
     } cases[] = {{-1, -1, -1}, {0, 0, 0}, {1, 2, 0}, {2, -1, 1}, {3, -1, -1}};
@@ -33,7 +34,7 @@ TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
     EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, false), 0);
 }
 
-TEST_F(LayerContainer, DirectMaterialsGetIndicesOnce)
+TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
 {
     for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
@@ -45,7 +46,7 @@ TEST_F(LayerContainer, DirectMaterialsGetIndicesOnce)
     EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(1));
 }
 
-TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
+TEST_F(LayerContainer, DestroyingContainerResetsOwnerOfSurvivingElements)
 {
     auto* inLayer = NewLayer()->CreateLayerElementOfType(Element::eNormal);
     auto* loose = KZemLayerElementUV::Create(geometry, "");
@@ -53,6 +54,7 @@ TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
     auto* heir = KZemLayerContainer::Create(manager, "");
     moved->SetOwner(heir, 0);
     geometry->AddToLayerElementsList(KZemLayerElementUV::Create(geometry, "listed twice"));
+    // Elements with two references survive their container.
     for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
         element->IncRefCount();
         element->IncRefCount();
@@ -65,9 +67,10 @@ TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
     }
 }
 
-TEST_F(LayerContainer, ShortNamesOfMaterialsGoToTheNodeOrALayer)
+TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
 {
     auto* red = KZemSurfaceMaterial::Create(manager, "Red");
+    // The geometry has no node yet.
     EXPECT_EQ(geometry->AM(red), -1);
     EXPECT_EQ(geometry->GMC(), 0);
     EXPECT_EQ(geometry->AM(red, ~0u, nullptr, true), -1);
@@ -85,7 +88,7 @@ TEST_F(LayerContainer, ShortNamesOfMaterialsGoToTheNodeOrALayer)
     EXPECT_EQ(geometry->GM(0, 0, other), blue);
 }
 
-TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
+TEST_F(LayerContainer, GTReturnsTexturesOfLayerOrNode)
 {
     auto* wood = KZemTexture::Create(manager, "Wood");
     auto* moss = KZemTexture::Create(manager, "Moss");
@@ -101,6 +104,8 @@ TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
     EXPECT_EQ(geometry->GTI("Moss", 0, 13), 1);
     EXPECT_EQ(geometry->GTI("moss", 0, 13), -1);
 
+    // With the mode `eIndex`, the indices refer to the textures of the node. `GTC` counts different indices,
+    // but at most the number of these textures.
     KZemLayerElementTexture* textures = geometry->GetLayer(0)->GetDiffuseTextures();
     textures->SetReferenceMode(Element::eIndex);
     for (const int index : {5, 5, 8}) textures->GetIndexArray().Add(index);
@@ -114,7 +119,7 @@ TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
     EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
 }
 
-TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
+TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessShared)
 {
     auto* first = KZemDocument::Create(manager, "");
     auto* second = KZemDocument::Create(manager, "");
@@ -139,6 +144,7 @@ TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
     auto* other = KZemGeometry::Create(first, "");
     other->AT(texture, 0, Element::eDiffuseTextures);
     other->AddShape(shape, "Frown");
+    // The other geometry stays in the first document, and with it the texture and the shape.
     geometry->SetDocument(second);
     EXPECT_THAT(documents(), testing::ElementsAre(second, first, first));
     other->SetDocument(second);

@@ -16,7 +16,8 @@ using Array = KZemLayerElementArray;
 using Ints = KZemLayerElementArrayTemplate<int>;
 using Status = LockAccessStatus;
 
-/// The rules of locks and statuses, on a plain list.
+/// A simple implementation of the items, the locks and the status of an array, for comparison. The numbers in
+/// `status` are values of `ELockAccessStatus`.
 struct Model {
     std::vector<int> items;
     bool hasBlock = false;
@@ -70,7 +71,7 @@ struct Model {
 
 }  // namespace
 
-TEST(LayerElementArray, RandomUseFollowsAPlainModel)
+TEST(LayerElementArray, RandomOperationsMatchReferenceModel)
 {
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
@@ -191,7 +192,7 @@ TEST(LayerElementArray, RandomUseFollowsAPlainModel)
     }
 }
 
-TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
+TEST(LayerElementArray, ReleaseConvertsItemsBackToTypeOfArray)
 {
     const struct {
         Array::ELockMode mode;
@@ -202,6 +203,7 @@ TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
         {Array::eReadLock, eZemFloat, {1.5, 2.5}, Status::eSuccess},
         {Array::eReadWriteLock, eZemFloat, {1.5, 9}, Status::eSuccess},
         {Array::eWriteLock, eZemFloat, {0, 9}, Status::eSuccess},
+        // `Release` also accepts the type of the array, which is the default.
         {Array::eReadWriteLock, eZemDouble, {1.5, 9}, Status::eSuccess},
         {Array::eReadWriteLock, eZemMatrix, {0, 0}, Status::eCorruptedCopyback},
     };
@@ -218,7 +220,7 @@ TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
     }
 }
 
-TEST(LayerElementArray, NoCopyIsMadeOfTypesThatOwnMemory)
+TEST(LayerElementArray, GetLockedRejectsUnsupportedTypes)
 {
     Ints array;
     array.Add(1);
@@ -228,7 +230,7 @@ TEST(LayerElementArray, NoCopyIsMadeOfTypesThatOwnMemory)
     }
 }
 
-TEST(LayerElementArray, AForeignPointerStaysButEndsTheLock)
+TEST(LayerElementArray, ReleaseOfUnknownPointerFailsButEndsLock)
 {
     Ints array;
     array.Add(1);
@@ -241,7 +243,7 @@ TEST(LayerElementArray, AForeignPointerStaysButEndsTheLock)
     EXPECT_FALSE(array.IsInUse());
 }
 
-TEST(LayerElementArray, TheTypeOfAnItemIsAGuard)
+TEST(LayerElementArray, AddRejectsItemsOfWrongType)
 {
     Ints array;
     const int value = 4;
@@ -251,7 +253,7 @@ TEST(LayerElementArray, TheTypeOfAnItemIsAGuard)
     EXPECT_EQ(ItemsOf(array), std::vector<int>{4});
 }
 
-TEST(LayerElementArray, SearchesStartBesideTheirIndex)
+TEST(LayerElementArray, FindAfterAndFindBeforeExcludeTheGivenIndex)
 {
     Ints array;
     Fill(array, {7, 1, 7, 7});
@@ -265,10 +267,11 @@ TEST(LayerElementArray, SearchesStartBesideTheirIndex)
     EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 7, 7}));
 }
 
-TEST(LayerElementArray, ArraysWithoutABlockEqualNone)
+TEST(LayerElementArray, IsEqualReturnsFalseForNewArrays)
 {
     Ints a, b;
     EXPECT_FALSE(a.IsEqual(b));
+    // `Resize` allocates memory even for 0 items, and such arrays are equal.
     a.Resize(0);
     b.Resize(0);
     EXPECT_TRUE(a.IsEqual(b));
@@ -277,7 +280,7 @@ TEST(LayerElementArray, ArraysWithoutABlockEqualNone)
     EXPECT_FALSE(a.IsEqual(b));
 }
 
-TEST(LayerElementArray, CopiesNeverLoseTheirTarget)
+TEST(LayerElementArray, AssignmentKeepsItemsIfEitherArrayIsLocked)
 {
     Ints array, source;
     Fill(array, {1, 2});
@@ -293,7 +296,7 @@ TEST(LayerElementArray, CopiesNeverLoseTheirTarget)
     EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 2}));
 }
 
-TEST(LayerElementArray, WithoutMemoryTheItemsStayAndTheLockEnds)
+TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
 {
     static size_t asked;
     KZemLayerElementArrayTemplate<KZemVector4> array;
@@ -306,6 +309,7 @@ TEST(LayerElementArray, WithoutMemoryTheItemsStayAndTheLockEnds)
     array.Resize(100'000'000);
     SetReallocHandler(std::realloc);
 
+    // 100 million vectors with 32 bytes each.
     EXPECT_GE(asked, 3'200'000'000u);
     EXPECT_EQ(array.GetStatus(), Status::eBadValue);
     EXPECT_FALSE(array.IsInUse());

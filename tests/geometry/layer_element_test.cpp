@@ -29,7 +29,7 @@ KZemLayerElementArrayTemplate<T>& Field(const UserData& data, const char* name)
 
 class LayerElement : public ManagerFixture {
 protected:
-    /// Weights, a label without values, and flags.
+    /// Creates user data with three fields. The field "label" has no array, since its type is a string.
     static UserData* MakeUserData()
     {
         KArrayTemplate<KZemDataType> types;
@@ -56,7 +56,8 @@ protected:
     }
 };
 
-/// A container with a materials element, on a node with the materials a and b.
+/// `element` contains the materials of `container`. The container is attached to `node`, which has the
+/// materials `a` and `b`.
 class MaterialElement : public ManagerFixture {
 protected:
     MaterialElement()
@@ -84,7 +85,7 @@ protected:
 
 }  // namespace
 
-TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
+TEST_F(LayerElement, CopiesAndComparesOnlyArraysUsedByReferenceMode)
 {
     for (auto mode : {Element::eDirect, Element::eIndex, Element::eIndexToDirect}) {
         const auto source = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "source"));
@@ -107,7 +108,7 @@ TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
     }
 }
 
-TEST_F(LayerElement, SurvivesADestroyWithACountOfTwo)
+TEST_F(LayerElement, DestroyKeepsElementWithTwoReferences)
 {
     const auto element = Hold(KZemLayerElementUV::Create(nullptr, nullptr));
     EXPECT_EQ(element->DecRefCount(), 0);
@@ -118,7 +119,7 @@ TEST_F(LayerElement, SurvivesADestroyWithACountOfTwo)
     EXPECT_EQ(element->DecRefCount(), 0);
 }
 
-TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
+TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
 {
     const auto normals = Hold(KZemLayerElementNormal::Create(nullptr, "n"));
     Fill(normals->GetDirectArray(), {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}});
@@ -138,6 +139,7 @@ TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
         ByteStream whole;
         ASSERT_TRUE(from->ContentWriteTo(whole));
         EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
+        // Try all streams that are too short for the content.
         for (size_t size = 0; size < whole.bytes.size(); ++size) {
             ByteStream cut;
             cut.room = size;
@@ -156,7 +158,7 @@ TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
     EXPECT_EQ(ItemsOf(newData->GetIndexArray()), std::vector<int>{2});
 }
 
-TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
+TEST_F(LayerElement, RestoresLongContentAndRejectsInvalidCounts)
 {
     const auto from = Hold(KZemLayerElementSmoothing::Create(nullptr, std::string(700, 'x').c_str()));
     const auto to = Hold(KZemLayerElementSmoothing::Create(nullptr, ""));
@@ -164,6 +166,7 @@ TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
     ByteStream stream;
     ASSERT_TRUE(from->ContentWriteTo(stream) && to->ContentReadFrom(stream));
     EXPECT_TRUE(*to == *from);
+    // The stream starts with the number of items.
     for (int count : {-1, INT_MAX}) {
         std::memcpy(stream.bytes.data(), &count, sizeof(count));
         stream.position = 0;
@@ -171,7 +174,7 @@ TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
     }
 }
 
-TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
+TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     for (int size : {3, 4}) {
@@ -179,17 +182,18 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
         for (int i = 0; i < size; ++i) mesh->AddPolygon(i);
         mesh->EndPolygon();
     }
+    // The only supported change is that from `eByPolygon` (3) to `eByPolygonVertex` (2).
     const struct {
         KZemMesh* owner;
         int reference, from, to, result;
         std::vector<int> indices;
     } cases[] = {
         {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
-        {mesh, 0, 3, 2, -1, {5, 7, 9}},
+        {mesh, 0, 3, 2, -1, {5, 7, 9}},  // The reference mode `eDirect` uses no indices.
         {mesh, 1, 3, 3, 1, {5, 7, 9}},
         {mesh, 1, 1, 2, -1, {5, 7, 9}},
         {mesh, 1, 3, 4, -1, {5, 7, 9}},
-        {mesh, 1, 3, 6, 1, {5, 7, 9}},
+        {mesh, 1, 3, 6, 1, {5, 7, 9}},  // An unknown mapping mode counts as success.
         {nullptr, 2, 3, 2, 0, {5, 7, 9}},
     };
     for (const auto& c : cases) {
@@ -203,9 +207,10 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
     }
 }
 
-TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
+TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
 {
     const auto data = Hold(MakeUserData());
+    // Field 1 exists, but has no array. There is no field "Weight", since names are case-sensitive.
     bool valid = false;
     EXPECT_EQ(data->GetDirectArrayVoid(1, &valid), nullptr);
     EXPECT_TRUE(valid);
@@ -222,7 +227,7 @@ TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
     EXPECT_EQ(ItemsOf(Field<bool>(*data, "flag")), (std::vector<bool>{true, false, false}));
 }
 
-TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
+TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
 {
     const auto data = Hold(MakeUserData());
     const auto copy = Hold(UserData::Create(nullptr, *data));
@@ -241,12 +246,12 @@ TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
     ExpectFields(*copy);
 }
 
-TEST_F(LayerElement, DestroyedTexturesBecomeNull)
+TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
 {
     const auto element = Hold(KZemLayerElementTexture::Create(nullptr, ""));
     auto& array = element->GetDirectArray();
     KZemTexture* kept = KZemTexture::Create(manager, "");
-    // The heap tends to give each new texture the address of the last.
+    // New textures often get the address of a destroyed texture, but must not appear in the array.
     for (int i = 0; i < 20; ++i) {
         KZemTexture* doomed = KZemTexture::Create(manager, "");
         Fill(array, {doomed, kept});
@@ -262,7 +267,7 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNull)
     }
 }
 
-TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
+TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
 {
     for (int i = 0; i < 20; ++i) {
         Fill(array, {a, b, NewMaterial()});
@@ -276,7 +281,7 @@ TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
     }
 }
 
-TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
+TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
 {
     EXPECT_EQ(array.GetCount(), 2);
     array.Clear();
@@ -289,13 +294,14 @@ TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
 
     KZemNode* second = KZemNode::Create(manager, "");
     second->SetNodeAttribute(container);
+    // Use the materials of the second node.
     array.Clear();
     element->SetInstance(1);
     second->ConnectSrcObject(c);
     EXPECT_EQ(ItemsOf(array), Materials{c});
 }
 
-TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRest)
+TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
 {
     const Materials all = {a, b, c, NewMaterial(), NewMaterial(), nullptr};
     std::mt19937 random(3);
@@ -308,6 +314,7 @@ TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRes
         node->DisconnectSrcObject(all[random() % 5]);
         node->ConnectSrcObject(all[random() % 5]);
 
+        // The materials of the array, followed by the other materials of the node.
         Materials expected;
         for (const Materials& list : {items, Of(node)}) {
             for (KZemSurfaceMaterial* item : list) {
@@ -319,7 +326,7 @@ TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRes
     }
 }
 
-TEST_F(MaterialElement, WhatWasExchangedOnTheNodeIsExchangedInTheArray)
+TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
 {
     for (const bool isWritten : {false, true}) {
         array.Clear();
@@ -336,7 +343,7 @@ TEST_F(MaterialElement, WhatWasExchangedOnTheNodeIsExchangedInTheArray)
     }
 }
 
-TEST_F(MaterialElement, UnloadingDoesNotBringBackWhatWasOnlyRead)
+TEST_F(MaterialElement, ContentReadFromDoesntAddRemovedMaterialsToNode)
 {
     ByteStream unloaded;
     ASSERT_TRUE(element->ContentWriteTo(unloaded));
