@@ -11,7 +11,7 @@ namespace {
 using namespace tagged_mesh;
 using MeshRemoval = ManagerFixture;
 
-TEST_F(MeshRemoval, SharedEdgesMoveToTheNeighbourAndTheOthersGo)
+TEST_F(MeshRemoval, RemovePolygonKeepsEdgesOfOtherPolygons)
 {
     const struct {
         int polygon, result;
@@ -37,19 +37,21 @@ TEST_F(MeshRemoval, SharedEdgesMoveToTheNeighbourAndTheOthersGo)
     }
 }
 
-TEST_F(MeshRemoval, EveryValueStaysOnItsComponent)
+TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     const Tags before = ReadTags(*mesh);
     for (const auto& [polygon, edges] : {std::pair(2, 12), {0, 11}, {3, 9}, {1, 7}, {0, 4}, {0, 0}}) {
         mesh->RemovePolygon(polygon);
         EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
+        // All remaining values are unchanged.
         EXPECT_EQ(FirstStranger(ReadTags(*mesh), before), "");
     }
 }
 
-TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
+TEST_F(MeshRemoval, RemovesUVIndicesOfPolygonIfArrayHasWrongLength)
 {
+    // The indices of polygon 1 are the items 3 to 5 of a complete array.
     const struct {
         Ints before, after;
     } cases[] = {{{0, 1}, {0, 1}}, {{0, 1, 2, 3}, {0, 1, 2}}, {{0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 6, 7}}};
@@ -58,7 +60,7 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
             KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
             auto& uvs = AddElement<KZemLayerElementUV>(*mesh, Element::eUV);
             SetElement(uvs, Element::eByPolygonVertex, {}, c.before);
-            // In two slots it is still one element.
+            // The element is in two slots, but must lose the indices only once.
             mesh->GetLayer(0)->SetUVs(&uvs, Element::eBumpTextures);
             isWhole ? void(mesh->RemovePolygon(1)) : mesh->RemoveUVIndex(&uvs, 1, 3);
             EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
@@ -66,7 +68,7 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
     }
 }
 
-TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
+TEST_F(MeshRemoval, ReverseWindingKeepsLayerValuesAndEdges)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     KZemShape* shape = AddShape(*mesh, 8);
@@ -84,6 +86,7 @@ TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
         for (const int point : polygon) name += " " + std::to_string(point);
         return name;
     };
+    // The name of a value can contain the corners of its polygon. Reverse these corners too.
     Tags expected;
     for (const auto& [key, value] : before) {
         std::string name = key;
@@ -109,7 +112,7 @@ TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
     EXPECT_EQ(EdgesOf(*mesh), edges);
 }
 
-TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)
+TEST_F(MeshRemoval, RemovePolygonWorksIfHostHasReorderedPolygons)
 {
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}, {4, 3, 5}});
     mesh->BuildMeshEdgeArray();
@@ -125,7 +128,7 @@ TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
 }
 
-TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
+TEST_F(MeshRemoval, EdgesOfPolygonRemovedByHostAreNotFound)
 {
     KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {3, 4, 5}, {4, 5, 6}});
     mesh->BuildMeshEdgeArray();
@@ -133,6 +136,7 @@ TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
     for (const bool isListed : {false, true}) {
         if (isListed) mesh->BeginGetMeshEdgeVertices();
         int start = -1, end = -1;
+        // Edge 3 belongs to the removed polygon, so it ends where it starts.
         mesh->GetMeshEdgeVertices(3, start, end);
         EXPECT_EQ((Ints{start, end}), (Ints{3, 3})) << isListed;
         mesh->GetMeshEdgeVertices(2, start, end);
@@ -144,12 +148,13 @@ TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
     EXPECT_EQ(mesh->GetMeshEdgeIndex(0, 2, isReversed), 2);
 }
 
-TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
+TEST_F(MeshRemoval, CheckSamePointTwiceFindsRepeatedControlPoints)
 {
     Ints large(50);
     std::iota(large.begin(), large.end(), 0);
     Ints largeAndBad = large;
     largeAndBad.push_back(7);
+    // The control points -1 and 99 don't exist, so they are ignored.
     const std::pair<Ints, bool> cases[] = {{{2, 5, 2}, true}, {{2, 5, 7}, false},   {{}, false},
                                            {{3, 3}, true},    {{-1, 4, -1}, false}, {{99, 99, 1}, false},
                                            {large, false},    {largeAndBad, true}};
@@ -157,7 +162,7 @@ TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
         EXPECT_EQ(MakeMesh(manager, 50, {polygon})->CheckSamePointTwice(), isBad) << polygon.size();
 }
 
-TEST_F(MeshRemoval, AllBadPolygonsAtOnceEqualOneByOne)
+TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
 {
     const Polygons polygons = {{0, 1, 2}, {2, 3, 4, 3}, {4, 5, 6}, {3, 4, 5, 5}, {4, 3, 7}};
     KZemMesh *atOnce = MakeTagged(manager, 8, polygons), *oneByOne = MakeMesh(manager, 8, {});
@@ -170,7 +175,7 @@ TEST_F(MeshRemoval, AllBadPolygonsAtOnceEqualOneByOne)
     EXPECT_EQ(FirstDifference(ReadTags(*atOnce), ReadTags(*oneByOne)), "");
 }
 
-TEST_F(MeshRemoval, ASceneReportsTheNodesThatLostPolygonsParentsFirst)
+TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesParentsFirst)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const auto add = [&](KZemNode* parent, const Ints& polygon) {
