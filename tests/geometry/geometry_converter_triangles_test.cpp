@@ -36,11 +36,13 @@ double GetArea(const KZemMesh& triangles)
 
 class Triangulation : public ManagerFixture {
 protected:
+    /// Triangulates the mesh with `TriangulateMesh2` if `byEars` is set, otherwise with `TriangulateMesh`.
     KZemMesh* Cut(const KZemMesh* mesh, bool byEars)
     {
         return byEars ? converter.TriangulateMesh2(mesh, status) : converter.TriangulateMesh(mesh);
     }
 
+    /// Creates a polygon in the XY plane for each outline, with the normal (0, 0, `normalZ`).
     KZemMesh* MakeFlat(const std::vector<Outline>& outlines, double normalZ)
     {
         KZemMesh* mesh = KZemMesh::Create(manager, "");
@@ -179,11 +181,12 @@ TEST_F(Triangulation, LongThinPolygonsKeepTheirArea)
             const size_t place = outline.size() - 1 - x;
             wanted += 2 * c.height + (outline[place].y + outline[place - 1].y) / 2;
         }
+        // `Cut` triangulates the polygon.
         EXPECT_NEAR(GetArea(*Cut(MakeFlat({outline}, 1), false)), wanted, 1e-6 * wanted) << c.length;
     }
 }
 
-TEST_F(Triangulation, ThousandsOfBarsOnSlantedLineKeepTheirArea)
+TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
 {
     // The outline of a level meter. The corners between the bars are on a common line: exactly if the slope
     // is 1, and with rounding errors if it is 0.3.
@@ -197,7 +200,7 @@ TEST_F(Triangulation, ThousandsOfBarsOnSlantedLineKeepTheirArea)
             add(i + 0.25, 3);
             add(i + 0.25, 0);
         }
-        // A bar has an area of 1.5, and the strip below each bar adds 0.5.
+        // `Cut` triangulates the polygon. A bar has an area of 1.5, and the strip below each bar adds 0.5.
         EXPECT_NEAR(GetArea(*Cut(MakeFlat({outline}, 1), false)), 2 * kBars, 1e-3 * kBars) << slope;
     }
 }
@@ -214,10 +217,12 @@ TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
         {{0, 3}, {-2, -3}, {3, 1}, {-3, 1}, {2, -3}},
         // All corners are on a line.
         {{0, 0}, {3, 0}, {1, 0}, {2, 0}, {5, 0}, {4, 0}},
+        // A corner is infinitely far away.
         {{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, infinite}, {0, 2}},
     };
     for (const Outline& outline : cases) {
         const int size = int(outline.size());
+        // `KTriangulation` writes the fixed pattern. `Cut` calls `TriangulateMesh`.
         Ints pattern(3 * (size - 2));
         KTriangulation(pattern.data(), size);
         const KZemMesh* triangles = Cut(MakeFlat({outline}, 1), false);
@@ -235,6 +240,8 @@ TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
     const Outline quad = {{0, 0}, {1, 1}, {2, 0}, {1, 3}};
     const Outline pentagon = {{0, 0}, {1, 1}, {2, 0}, {2, 3}, {0, 3}};
     const Outline floor = {{2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}};
+    // All three outlines are concave, so ear clipping replaces the fixed pattern. But quads and pentagons
+    // have to be almost planar for ear clipping.
     const struct {
         Outline outline;
         double height;
@@ -263,13 +270,13 @@ TEST_F(Triangulation, EdgeListOfConcaveQuadIncludesDiagonal)
     mesh->BuildMeshEdgeArray();
     const KZemMesh* triangles = converter.TriangulateMesh(mesh);
     EXPECT_EQ(PolygonsOf(*triangles), (Polygons{{3, 0, 1}, {3, 1, 2}}));
+    // Each edge is listed as the corner at which it starts. The diagonal is the last edge.
     EXPECT_EQ(EdgesOf(*triangles), (Ints{1, 4, 5, 0, 2}));
 }
 
 TEST_F(Triangulation, EarClippingOfConvexPolygonsNeedsMatchingNormal)
 {
-    // With `true`, `Cut` calls `TriangulateMesh2`. If ear clipping isn't possible, the result is this
-    // pattern.
+    // Here, `Cut` calls `TriangulateMesh2`. Without ear clipping, the result is this pattern.
     const Polygons pattern = {{0, 1, 2}, {2, 3, 0}};
     EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
     // The normal points to the wrong side.
@@ -284,6 +291,7 @@ TEST_F(Triangulation, EarClippingOfConvexPolygonsNeedsMatchingNormal)
     EXPECT_EQ(PolygonsOf(*Cut(stray, true)), pattern);
     EXPECT_TRUE(status);
 
+    // `TriangulatePolygon` also divides a polygon by ear clipping. It returns the number of triangles.
     KZemMesh *square = MakeFlat({kSquare}, 1), *target = KZemMesh::Create(manager, "");
     KZemVector4 normal(0, 0, 1);
     Ints indices(6);
@@ -306,6 +314,7 @@ TEST_F(Triangulation, LayerValuesStayCorrectIfTrianglesAreMissing)
                Element::eByPolygonVertex, corners);
 
     const KZemMesh* triangles = Cut(mesh, true);
+    // `TriangulateMesh2` reports that triangles are missing.
     EXPECT_FALSE(status);
     // One triangle of the spike, and two of the square.
     EXPECT_EQ(triangles->GetPolygonCount(), 3);
@@ -323,6 +332,7 @@ TEST_F(Triangulation, KeepsValuesOfAllLayerElements)
         return name;
     };
     for (const bool byEars : {false, true}) {
+        // `MakeTagged` adds layer elements of all types, and `ReadTags` returns their values by name.
         KZemMesh* mesh = MakeTagged(manager, 12, polygons);
         const Tags before = ReadTags(*mesh);
         KZemMesh* triangles = Cut(mesh, byEars);
@@ -393,6 +403,7 @@ TEST_F(Triangulation, ShapesGetMissingNormalsFromMesh)
     SetElement(AddElement<KZemLayerElementNormal>(*AddShape(*mesh, 4), Element::eNormal),
                Element::eByPolygonVertex, std::vector(4, aside));
     const KZemShape& shape = *converter.TriangulateMesh(mesh)->GetShape(0);
+    // The triangles of the first quad have the normals of the shape, and the others those of the mesh.
     std::vector<KZemVector4> expected(6, aside);
     expected.resize(12, up);
     EXPECT_EQ(ItemsOf(shape.GetLayer(0)->GetNormals()->GetDirectArray()), expected);
@@ -404,11 +415,13 @@ TEST_F(Triangulation, UpdatePolygonCopiesSameValuesAsTriangulateMesh)
     KZemMesh* whole = converter.TriangulateMesh(mesh);
     const Tags expected = ReadTags(*whole);
     for (const bool byPoints : {false, true}) {
+        // Remove the values, and copy them again polygon by polygon.
         converter.ResizePolygon(whole, 36, 12, true);
         EXPECT_NE(FirstDifference(ReadTags(*whole), expected), "");
         int corners = 0, polygons = 0, numbers[] = {0, 1, 2, 2, 3, 0};
         // The cube has only six polygons, so the last call does nothing.
         for (int i = 0; i < 7; ++i) {
+            // One overload expects control points, and the other expects corners of the polygon.
             if (byPoints) {
                 converter.UpdatePolygon(whole, mesh, i, whole->GetPolygonVertices() + corners, corners,
                                         polygons, false);
@@ -431,10 +444,12 @@ TEST_F(Triangulation, MaterialReferenceModeCanBeConvertedAndReverted)
         ->SetMappingMode(Element::eByPolygon);
     const KZemLayerElementMaterial& direct = *mesh->GetLayer(1)->GetMaterials();
 
+    // `TriangulateMesh` converts the materials of the new mesh, but not those of the original.
     EXPECT_EQ(ItemsOf(converter.TriangulateMesh(mesh)->GetLayer(1)->GetMaterials()->GetIndexArray()),
               (Ints{0, 0, 1}));
     EXPECT_TRUE(converter.ConvertMaterialReferenceMode(mesh));
     EXPECT_EQ(ItemsOf(direct.GetIndexArray()), (Ints{0, 1}));
+    // Now all materials have indices.
     EXPECT_FALSE(converter.ConvertMaterialReferenceMode(mesh));
     converter.RevertMaterialReferenceModeConversion(mesh);
     EXPECT_EQ(direct.GetReferenceMode(), Element::eDirect);

@@ -69,7 +69,7 @@ protected:
 
 }  // namespace
 
-TEST_F(GeometryShapes, AddShapeRejectsDuplicateShapesAndNames)
+TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
 {
     auto* smile = KZemShape::Create(manager, "");
     auto* other = KZemShape::Create(manager, "");
@@ -84,32 +84,39 @@ TEST_F(GeometryShapes, AddShapeRejectsDuplicateShapesAndNames)
         EXPECT_EQ(geometry->AddShape(c.shape, c.name), -1);
         EXPECT_EQ(geometry->GetLastErrorID(), c.error);
     }
+    // Names that differ only in case or in spaces are accepted.
     EXPECT_EQ(Add("smile"), 1);
     EXPECT_EQ(Add(" Smile "), 2);
     EXPECT_STREQ(geometry->GetShapeName(2), " Smile ");
+    // The pointer to the first name is still valid.
     EXPECT_EQ(geometry->GetShapeName(0), firstName);
     // There is no shape 7. The error is `eParameterOutOfRange`.
     EXPECT_EQ(geometry->GetDefaultShape(7), 0);
     EXPECT_EQ(geometry->GetLastErrorID(), 0);
 
+    // Destroying a shape removes it from the geometry.
     geometry->GetShape(1)->Destroy();
     EXPECT_STREQ(geometry->GetShapeName(1), " Smile ");
+    // After `ClearShape`, the shape and its name can be added again.
     geometry->ClearShape();
     EXPECT_EQ(geometry->AddShape(smile, "Smile"), 0);
 }
 
-TEST_F(GeometryShapes, ShapeWeightsNeedNodeAndRemainAfterClearShape)
+TEST_F(GeometryShapes, ShapeWeightsNeedNodeAndAreKeptByClearShape)
 {
     Add("Smile");
+    // The geometry has no node yet, so no curve is created.
     EXPECT_EQ(geometry->GetShapeChannel("Smile", true, "Walk"), nullptr);
     EXPECT_STREQ(geometry->GetLastErrorString(), "No shape curve found.");
     Attach();
     EXPECT_TRUE(geometry->FindProperty("Smile").GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    // The second argument determines whether a missing curve is created.
     EXPECT_EQ(geometry->GetShapeChannel(0, false, "Walk"), nullptr);
     KFCurve* curve = geometry->GetShapeChannel(0, true, "Walk");
     ASSERT_NE(curve, nullptr);
     curve->KeyAdd(KTime(-5));
     curve->KeyAdd(KTime(5));
+    // `RemoveShapeChannel` deletes the keys of a take. There is no take "Nothing".
     EXPECT_FALSE(geometry->RemoveShapeChannel("Nothing", 0));
     EXPECT_TRUE(geometry->RemoveShapeChannel("Walk", 0));
     EXPECT_EQ(curve->KeyGetCount(), 0);
@@ -160,6 +167,7 @@ TEST_F(GeometryShapes, RevertShapeNamesToV6FormatRestoresOriginalNames)
     for (const char* take : {"Walk", "Run"}) geometry->ConvertShapeNamesToV5Format(take);
     EXPECT_STREQ(geometry->GetShapeName(0), "Still");
     EXPECT_STREQ(geometry->GetShapeName(1), "Shape 02");
+    // `Children` lists the channels of a shape's weight, each with the value of its key.
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 02 (Shape)=1"));
     EXPECT_THAT(Children("Smile", "Run"), ElementsAre("Shape 02 (Shape)=2"));
 
@@ -179,6 +187,7 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
     AddChild("Smile", "Walk", "Smile", 1);
     geometry->ConvertShapeNamesToV5Format("Walk");
     EXPECT_STREQ(geometry->GetShapeName(0), "Smile");
+    // Only the channel of the shape is renamed.
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile (Shape)=1"));
     geometry->RevertShapeNamesToV6Format("Walk");
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=1"));
@@ -189,13 +198,15 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
     geometry->CleanShapeChannels("Walk");
     EXPECT_EQ(Children("Smile", "Walk").size(), 3u);
     geometry->CleanShapeChannel("Walk", 0);
+    // The animation of "Shape 01 (Shape)" has moved to "Smile".
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=3", "Smile (Shape)=2"));
 }
 
-TEST_F(GeometryShapes, CleanShapeChannelsPrefersChannelWithShapeName)
+TEST_F(GeometryShapes, CleanShapeChannelsPrefersOldChannelWithShapeName)
 {
     Attach();
     Add("Smile");
+    // Two channels with old names, one of which contains the name of the shape.
     AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
     AddChild("Smile", "Walk", "Smile (Shape)", 2);
     // Nothing changes until there is a channel with the name of the shape.
@@ -203,5 +214,6 @@ TEST_F(GeometryShapes, CleanShapeChannelsPrefersChannelWithShapeName)
     EXPECT_EQ(Children("Smile", "Walk").size(), 2u);
     AddChild("Smile", "Walk", "Smile", 1);
     geometry->CleanShapeChannels("Walk");
+    // The animation of "Smile (Shape)" has moved to "Smile".
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 01 (Shape)=3", "Smile=2"));
 }

@@ -25,11 +25,13 @@ TEST_F(Geometry, DeformersAreCountedAndFoundByType)
     EXPECT_EQ(geometry->AddDeformer(plain), 0);
     EXPECT_EQ(geometry->AddDeformer(skin), 1);
     EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eSkin), 1);
+    // `eUnidentified` includes all deformers.
     EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eUnidentified), 2);
     EXPECT_EQ(geometry->GetDeformer(0, KZemDeformer::eSkin), skin);
     EXPECT_EQ(geometry->GetDeformer(5), nullptr);
     EXPECT_EQ(geometry->RemoveDeformer(0), plain);
     EXPECT_EQ(geometry->GetDeformer(0), skin);
+    // `GetDeformer` only records an error if it searches by type.
     EXPECT_EQ(geometry->GetLastErrorID(), -1);
     EXPECT_EQ(geometry->GetDeformer(1, KZemDeformer::eSkin), nullptr);
     EXPECT_STREQ(geometry->GetLastErrorString(), "Parameter out of range.");
@@ -70,6 +72,7 @@ TEST_F(Geometry, ClonesGetTheirOwnSkinsShapesAndPivot)
         // The assignment replaces the skins and shapes that the clone already has.
         *clone = *geometry;
         EXPECT_EQ(clone->GetNode(), node);
+        // The original and the clone have two skins, a cluster and a shape each.
         EXPECT_EQ(CountLiving<KZemSkin>(), 4);
         EXPECT_EQ(CountLiving<KZemCluster>(), 2);
         EXPECT_EQ(CountLiving<KZemShape>(), 2);
@@ -83,22 +86,24 @@ TEST_F(Geometry, ClonesGetTheirOwnSkinsShapesAndPivot)
         // Copying an empty geometry removes the skins and shapes of the clone.
         *clone = *KZemGeometry::Create(manager, "");
         EXPECT_EQ(clone->GetPivot(copied), KZemXMatrix());
+        // Only those of the original are left.
         EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemShape>(), 3);
     }
 }
 
-TEST_F(Geometry, AssignmentCopiesSharedSkinsAndShapes)
+TEST_F(Geometry, AssignmentWorksIfGeometriesShareSkinsAndShapes)
 {
     auto* other = KZemGeometry::Create(manager, "");
     auto* shape = KZemShape::Create(manager, "");
     other->AddDeformer(KZemSkin::Create(geometry, ""));
     for (KZemGeometry* user : {geometry, other}) user->AddShape(shape, "Smile");
+    // The assignment destroys the old parts of `other`, but must copy them first.
     *other = *geometry;
     EXPECT_EQ(other->GetDeformerCount(), 1);
     EXPECT_EQ(other->GetShapeCount(), 1);
 }
 
-TEST_F(Geometry, ApplyPivotTransformsPointsAndRotatesNormals)
+TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
 {
     geometry->SetControlPointAt({1, 0, 0, 0.5}, 0);
     geometry->SetControlPointCount(5);
@@ -126,11 +131,12 @@ TEST_F(Geometry, ApplyPivotTransformsPointsAndRotatesNormals)
     EXPECT_EQ(longer->GetControlPoints()[4], KZemVector4(1, 2, 3));
     EXPECT_EQ(longer->GetControlPoints()[5], KZemVector4(0, 0, 0));
     const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
+    // Normals are only rotated, and keep their fourth component.
     EXPECT_EQ(normal, KZemVector4(0, 1, 0));
     EXPECT_EQ(normal.w, 7);
 }
 
-TEST_F(Geometry, ApplyPivotTransformsNormalsTangentsAndBinormals)
+TEST_F(Geometry, ApplyPivotKeepsNormalsAndTangentsAlignedWithSurface)
 {
     const KZemXMatrix pivots[] = {{{1, 2, 3}, {30, 200, 10}, {1, 1, 1}}, {{0, 0, 0}, {5, 6, 70}, {1, 4, -2}}};
     for (const KZemXMatrix& pivot : pivots) {
@@ -139,6 +145,7 @@ TEST_F(Geometry, ApplyPivotTransformsNormalsTangentsAndBinormals)
         const KZemVector4 tangent(0.6, 0.8, 0), binormal(0, 0, 1), normal(0.8, -0.6, 0);
         KZemGeometryBase* const owners[] = {body, shape};
         for (KZemGeometryBase* owner : owners) {
+            // A triangle whose sides have the directions of the tangent and the binormal.
             const KZemVector4 corners[] = {
                 {7, 8, 9}, tangent + KZemVector4(7, 8, 9), binormal + KZemVector4(7, 8, 9)};
             for (int i = 0; i < 3; ++i) owner->SetControlPointAt(corners[i], i);
@@ -181,6 +188,7 @@ TEST_F(Geometry, OnlyMirroringMatricesReverseWinding)
     for (int angle = 0; angle < 360; angle += 7) {
         const KZemXMatrix turn({}, KZemVector4(angle, 2 * angle, 3 * angle), {1, 1, 1});
         EXPECT_TRUE(KZemReversesWinding(turn * mirror * turn)) << angle;
+        // Two mirrors cancel each other out.
         EXPECT_FALSE(KZemReversesWinding(mirror * turn * mirror)) << angle;
         EXPECT_FALSE(KZemReversesWinding(turn * flat * turn)) << angle;
     }
@@ -208,6 +216,7 @@ TEST_F(Geometry, GeometryAndItsPartsCanBeDestroyedInAnyOrder)
             // Destroying the node also destroys its attribute, the geometry.
             if (i == 1) parts[0] = nullptr;
             if (!parts[0]) continue;
+            // After each step, the geometry can be cloned with its remaining parts.
             KZemGeometry* clone = body->TypedClone(nullptr, KZemObject::eDeepClone);
             EXPECT_EQ(clone->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), parts[3]);
             ASSERT_EQ(clone->GetShapeCount(), parts[2] ? 1 : 0);

@@ -19,7 +19,8 @@ TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
     NewLayer()->CreateLayerElementOfType(Element::eUV);
     NewLayer()->CreateLayerElementOfType(Element::eNormal);
 
-    // If layer `index` has no normals, its typed index is that of the closest earlier layer with normals.
+    // `layer` is the layer with the typed index `index`. `typed` is the typed index of layer `index` or, if
+    // that layer has no normals, of the closest earlier layer with normals.
     const struct {
         int index, layer, typed;
     } cases[] = {{-1, -1, -1}, {0, 0, 0}, {1, 2, 0}, {2, -1, 1}, {3, -1, -1}};
@@ -29,6 +30,7 @@ TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
         EXPECT_EQ(geometry->GetLayerTypedIndex(c.index, Element::eNormal), c.typed) << c.index;
     }
     EXPECT_EQ(geometry->GetLayerCount(Element::eNormal), 2);
+    // The UVs belong to the diffuse channel. `eUV` isn't a texture channel.
     EXPECT_EQ(geometry->GetLayerCount(Element::eUV, true), 0);
     EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, true), 1);
     EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, false), 0);
@@ -36,6 +38,7 @@ TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
 
 TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
 {
+    // Add three materials to layer 1.
     for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
     materials->GetIndexArray().SetCount(5);
@@ -43,6 +46,7 @@ TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
     EXPECT_TRUE(geometry->ConvertDirectToIndexToDirect(1));
     EXPECT_THAT(ItemsOf(materials->GetIndexArray()), ElementsAre(0, 1, 2));
     EXPECT_EQ(materials->GetReferenceMode(), Element::eIndexToDirect);
+    // The materials already have indices.
     EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(1));
 }
 
@@ -69,10 +73,13 @@ TEST_F(LayerContainer, DestroyingContainerResetsOwnerOfSurvivingElements)
 
 TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
 {
+    // `AM` stands for "add material", `GM` for "get material", `GMC` for "get material count" and `GMI` for
+    // "get material index".
     auto* red = KZemSurfaceMaterial::Create(manager, "Red");
     // The geometry has no node yet.
     EXPECT_EQ(geometry->AM(red), -1);
     EXPECT_EQ(geometry->GMC(), 0);
+    // Add the material to a layer. The first index is invalid, and a layer can't have a material twice.
     EXPECT_EQ(geometry->AM(red, ~0u, nullptr, true), -1);
     EXPECT_EQ(geometry->AM(red, 2, nullptr, true), 0);
     EXPECT_EQ(geometry->AM(red, 2, nullptr, true), -1);
@@ -82,14 +89,17 @@ TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
     auto* other = KZemNode::Create(manager, "");
     node->SetNodeAttribute(geometry);
     auto* blue = KZemSurfaceMaterial::Create(manager, "Blue");
+    // Add the material to a node that doesn't use the geometry.
     EXPECT_EQ(geometry->AM(blue, 0, other), 0);
     EXPECT_EQ(geometry->GMI("Blue"), -1);
     EXPECT_EQ(geometry->GMI("Blue", 0, other), 0);
     EXPECT_EQ(geometry->GM(0, 0, other), blue);
 }
 
-TEST_F(LayerContainer, GTReturnsTexturesOfLayerOrNode)
+TEST_F(LayerContainer, GetsTexturesFromLayerOrNodeDependingOnReferenceMode)
 {
+    // `AT` stands for "add texture", `GT` for "get texture", `GTC` for "get texture count" and `GTI` for "get
+    // texture index". Type 13 is the diffuse channel, and type 6 isn't a texture channel.
     auto* wood = KZemTexture::Create(manager, "Wood");
     auto* moss = KZemTexture::Create(manager, "Moss");
     EXPECT_EQ(geometry->AT(wood, 0, 6), -1);
@@ -100,6 +110,7 @@ TEST_F(LayerContainer, GTReturnsTexturesOfLayerOrNode)
     EXPECT_EQ(geometry->GTC(0, 13), 2);
     EXPECT_EQ(geometry->GT(1, 0, 13), moss);
     EXPECT_EQ(geometry->GT(2, 0, 13), nullptr);
+    // The second texture keeps its index.
     wood->Destroy();
     EXPECT_EQ(geometry->GTI("Moss", 0, 13), 1);
     EXPECT_EQ(geometry->GTI("moss", 0, 13), -1);
@@ -127,6 +138,7 @@ TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessShared)
     auto* shape = KZemShape::Create(manager, "");
     geometry->AT(KZemTexture::Create(manager, ""), 0, Element::eBumpTextures);
     geometry->AT(texture, 0, Element::eBumpTextures);
+    // The first texture is now null, and must be ignored.
     static_cast<KZemTexture*>(geometry->GT(0, 0, Element::eBumpTextures))->Destroy();
     geometry->AddShape(shape, "Smile");
     const auto documents = [&] {

@@ -73,6 +73,7 @@ struct Model {
 
 TEST(LayerElementArray, RandomOperationsMatchReferenceModel)
 {
+    // `Model` is a simple implementation of the items, the locks and the status of an array.
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
         Ints array;
@@ -205,6 +206,7 @@ TEST(LayerElementArray, ReleaseConvertsItemsBackToTypeOfArray)
         {Array::eWriteLock, eZemFloat, {0, 9}, Status::eSuccess},
         // `Release` also accepts the type of the array, which is the default.
         {Array::eReadWriteLock, eZemDouble, {1.5, 9}, Status::eSuccess},
+        // Matrices can't be converted to numbers.
         {Array::eReadWriteLock, eZemMatrix, {0, 0}, Status::eCorruptedCopyback},
     };
     for (const auto& c : cases) {
@@ -249,6 +251,7 @@ TEST(LayerElementArray, AddRejectsItemsOfWrongType)
     const int value = 4;
     EXPECT_EQ(array.Add(&value, eZemDouble), -1);
     EXPECT_EQ(array.GetStatus(), Status::eTypeMismatch);
+    // `eZemNone` means that the item has the type of the array.
     EXPECT_EQ(array.Add(&value, eZemNone), 0);
     EXPECT_EQ(ItemsOf(array), std::vector<int>{4});
 }
@@ -261,7 +264,9 @@ TEST(LayerElementArray, FindAfterAndFindBeforeExcludeTheGivenIndex)
     EXPECT_EQ(array.FindAfter(3, 7), -1);
     EXPECT_EQ(array.FindBefore(3, 7), 2);
     EXPECT_EQ(array.FindBefore(0, 7), -1);
+    // There is no item 4.
     EXPECT_EQ(array.FindBefore(4, 7), -1);
+    // `RemoveIt` removes only the first item with the value.
     EXPECT_FALSE(array.RemoveIt(5));
     EXPECT_TRUE(array.RemoveIt(7));
     EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 7, 7}));
@@ -284,6 +289,7 @@ TEST(LayerElementArray, AssignmentKeepsItemsIfEitherArrayIsLocked)
 {
     Ints array, source;
     Fill(array, {1, 2});
+    // Assigning an array to itself changes nothing.
     const Ints& same = array;
     array = same;
     source.WriteLock();

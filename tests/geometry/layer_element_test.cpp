@@ -100,6 +100,7 @@ TEST_F(LayerElement, CopiesAndComparesOnlyArraysUsedByReferenceMode)
         *target = *source;
         EXPECT_EQ(target->GetDirectArray().GetFirst(), mode == Element::eIndex ? 3 : 1);
         EXPECT_EQ(target->GetIndexArray().GetFirst(), mode == Element::eDirect ? 4 : 2);
+        // The names are also compared.
         EXPECT_FALSE(*target == *source);
         target->SetName("source");
         EXPECT_TRUE(*target == *source);
@@ -138,6 +139,8 @@ TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
     for (const auto& [from, to] : pairs) {
         ByteStream whole;
         ASSERT_TRUE(from->ContentWriteTo(whole));
+        // The normals take 117 bytes: 3 vectors with 32 bytes each, 2 counts, 2 modes, and a name with its
+        // length.
         EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
         // Try all streams that are too short for the content.
         for (size_t size = 0; size < whole.bytes.size(); ++size) {
@@ -158,7 +161,7 @@ TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
     EXPECT_EQ(ItemsOf(newData->GetIndexArray()), std::vector<int>{2});
 }
 
-TEST_F(LayerElement, RestoresLongContentAndRejectsInvalidCounts)
+TEST_F(LayerElement, ContentReadFromRestoresLongContentAndRejectsInvalidCounts)
 {
     const auto from = Hold(KZemLayerElementSmoothing::Create(nullptr, std::string(700, 'x').c_str()));
     const auto to = Hold(KZemLayerElementSmoothing::Create(nullptr, ""));
@@ -182,7 +185,8 @@ TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
         for (int i = 0; i < size; ++i) mesh->AddPolygon(i);
         mesh->EndPolygon();
     }
-    // The only supported change is that from `eByPolygon` (3) to `eByPolygonVertex` (2).
+    // `reference` is the reference mode. `from` and `to` are mapping modes. The only supported change is that
+    // from `eByPolygon` (3) to `eByPolygonVertex` (2).
     const struct {
         KZemMesh* owner;
         int reference, from, to, result;
@@ -190,11 +194,11 @@ TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
     } cases[] = {
         {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
         {mesh, 0, 3, 2, -1, {5, 7, 9}},  // The reference mode `eDirect` uses no indices.
-        {mesh, 1, 3, 3, 1, {5, 7, 9}},
+        {mesh, 1, 3, 3, 1, {5, 7, 9}},   // The mode stays the same.
         {mesh, 1, 1, 2, -1, {5, 7, 9}},
         {mesh, 1, 3, 4, -1, {5, 7, 9}},
-        {mesh, 1, 3, 6, 1, {5, 7, 9}},  // An unknown mapping mode counts as success.
-        {nullptr, 2, 3, 2, 0, {5, 7, 9}},
+        {mesh, 1, 3, 6, 1, {5, 7, 9}},     // An unknown mapping mode counts as success.
+        {nullptr, 2, 3, 2, 0, {5, 7, 9}},  // Only a mesh has polygons.
     };
     for (const auto& c : cases) {
         const auto uvs = Hold(KZemLayerElementUV::Create(c.owner, ""));
@@ -210,7 +214,8 @@ TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
 TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
 {
     const auto data = Hold(MakeUserData());
-    // Field 1 exists, but has no array. There is no field "Weight", since names are case-sensitive.
+    // The fields are "weight", "label" and "flag". "label" has no array, since its type is a string. There is
+    // no field "Weight", since names are case-sensitive.
     bool valid = false;
     EXPECT_EQ(data->GetDirectArrayVoid(1, &valid), nullptr);
     EXPECT_TRUE(valid);
@@ -219,8 +224,10 @@ TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
     EXPECT_EQ(data->GetArrayCount(1), -1);
     EXPECT_EQ(data->GetDataType(5), DTNone);
     EXPECT_EQ(data->GetDataName(-1), nullptr);
+    // The pointers to three arrays, an index and the id.
     EXPECT_EQ(data->MemorySize(), 32);
 
+    // The field "weight" had the values 1.5, 2.5 and 3.5, and "flag" had only one value.
     data->RemoveFromAllDirectArrays(1);
     data->ResizeAllDirectArrays(3);
     EXPECT_EQ(ItemsOf(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
@@ -231,6 +238,7 @@ TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
 {
     const auto data = Hold(MakeUserData());
     const auto copy = Hold(UserData::Create(nullptr, *data));
+    // `Create` copies neither the name nor the indices. The assignment copies the indices.
     EXPECT_STREQ(copy->GetName(), "");
     EXPECT_EQ(copy->GetIndexArray().GetCount(), 0);
     copy->SetReferenceMode(Element::eIndex);
@@ -240,6 +248,7 @@ TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
     EXPECT_EQ(data->GetDirectArrayCount(), 0);
 
     *copy = *copy.get();
+    // `Clear` fails while the array is locked.
     copy->GetDirectArray().ReadLock();
     EXPECT_FALSE(copy->Clear());
     copy->GetDirectArray().ReadUnlock();
@@ -269,6 +278,7 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
 
 TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
 {
+    // `array` contains the materials of the geometry, and `a` and `b` are the materials of its node.
     for (int i = 0; i < 20; ++i) {
         Fill(array, {a, b, NewMaterial()});
         KZemSurfaceMaterial** items = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
@@ -283,6 +293,7 @@ TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
 
 TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
 {
+    // The node has the materials `a` and `b`.
     EXPECT_EQ(array.GetCount(), 2);
     array.Clear();
     EXPECT_EQ(array.GetLast(), b);
@@ -328,6 +339,8 @@ TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
 
 TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
 {
+    // If the host hasn't written the array, it is a copy of the node's materials, and always has the same
+    // length.
     for (const bool isWritten : {false, true}) {
         array.Clear();
         node->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
@@ -347,6 +360,7 @@ TEST_F(MaterialElement, ContentReadFromDoesntAddRemovedMaterialsToNode)
 {
     ByteStream unloaded;
     ASSERT_TRUE(element->ContentWriteTo(unloaded));
+    // Material `a` is removed while the content is unloaded.
     element->Clear();
     node->DisconnectSrcObject(a);
     ASSERT_TRUE(element->ContentReadFrom(unloaded));

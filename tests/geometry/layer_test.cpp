@@ -67,6 +67,7 @@ TEST_F(Layer, SetUVsUsesDiffuseChannelByDefault)
     for (const int type : {-1, 0, 6, 29}) layer->SetUVs(uv, Type(type));
     EXPECT_EQ(layer->GetUVSetCount(), 0);
     layer->SetUVs(uv);
+    // Type 0 also means the diffuse channel, but `eUV` isn't a channel.
     EXPECT_EQ(layer->GetUVs(Type(0)), uv);
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, false), uv);
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, true), uv);
@@ -94,6 +95,7 @@ TEST_F(Layer, DeletedElementIsRemovedFromAllSlots)
 {
     KZemLayer* first = NewLayer();
     KZemLayer* second = NewLayer();
+    // `Clear` deletes the element, with or without an owner.
     for (KZemGeometry* owner : {geometry, static_cast<KZemGeometry*>(nullptr)}) {
         auto* uv = KZemLayerElementUV::Create(owner, "");
         first->SetUVs(uv);
@@ -117,6 +119,7 @@ TEST_F(Layer, DestroyingOtherGeometryRemovesItsElementsFromLayer)
     EXPECT_EQ(layer->GetNormals(), nullptr);
     EXPECT_EQ(layer->GetUVs(), nullptr);
 
+    // An element without an owner is also removed when it is destroyed.
     layer->SetMaterials(KZemLayerElementMaterial::Create(nullptr, ""));
     layer->GetMaterials()->Destroy();
     EXPECT_EQ(layer->GetMaterials(), nullptr);
@@ -199,6 +202,7 @@ TEST_F(Layer, ContentStreamHasRecordForEachType)
     // Only the normals have content.
     constexpr int kEmptyElement = 4 + 4 + 12;
     EXPECT_EQ(stream.bytes.size(), 44u * 5 + kEmptyElement);
+    // The first record has the type 1 (normals), and a flag for its content.
     EXPECT_EQ(stream.bytes.substr(0, 5), std::string("\1\0\0\0\1", 5));
 }
 
@@ -206,12 +210,15 @@ TEST_F(Layer, MemoryUsageOmitsNormalsAndCountsSomeElementsTwice)
 {
     KZemLayer* layer = NewLayer();
     const int empty = layer->MemoryUsage();
+    // Normals aren't counted.
     geometry->InitNormals(10);
     EXPECT_EQ(layer->MemoryUsage(), empty);
     layer->CreateLayerElementOfType(Element::eSmoothing);
     layer->GetSmoothing()->GetDirectArray().SetCount(10);
+    // 10 smoothing values with 4 bytes each are counted twice.
     EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40);
     layer->CreateLayerElementOfType(Element::eBumpTextures, true);
     layer->GetBumpUV()->GetDirectArray().SetCount(10);
+    // 10 UVs with 16 bytes each are counted once.
     EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40 + 160);
 }

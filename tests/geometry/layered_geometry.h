@@ -112,8 +112,8 @@ private:
     int mTag = 0;
 };
 
-/// Returns a text with everything that `Tagger` sets, with a line for each element. Doesn't use the content
-/// stream, so that tests can check the stream with this function.
+/// Returns a string that describes everything that `Tagger` sets, with a line for each element. Doesn't use
+/// the content stream, so that tests can check the stream with this function.
 inline std::string Describe(KZemGeometryBase& geometry)
 {
     std::ostringstream text;

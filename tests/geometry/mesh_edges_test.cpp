@@ -84,6 +84,8 @@ TEST_F(MeshEdges, BuildMeshEdgeArrayListsEachEdgeOnce)
         mesh->BuildMeshEdgeArray();
         ASSERT_EQ(EdgesOf(*mesh), expected);
 
+        // The ends and the polygon of an edge are those of the listed side, with or without
+        // `BeginGetMeshEdgeVertices`.
         if (round % 3 == 0) mesh->BeginGetMeshEdgeVertices();
         for (int edge = 0; edge < int(expected.size()); ++edge) {
             Pair ends;
@@ -117,6 +119,7 @@ TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
         for (int step = 0; step < 60; ++step) {
             const int a = below(5), b = below(5), count = mesh->GetMeshEdgeCount(), edge = below(count);
             const bool check = random() % 2;
+            // An edge can only be added if a polygon has it. With `check`, the list must not contain it yet.
             const bool isPossible =
                 std::max(a, b) < 5 && !(check && search(a, b) >= 0) &&
                 std::any_of(sides.begin(), sides.end(), [&](Pair s) { return Joins(s, a, b); });
@@ -142,6 +145,7 @@ TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
                     ASSERT_EQ(mesh->GetMeshEdgeCount(), count + isPossible);
             }
             ASSERT_TRUE(changed < 0 || Joins(sides[mesh->mEdges[changed]], a, b));
+            // Search for the edge between each pair of control points.
             for (int pair = 0; pair < 36; ++pair) {
                 bool reversed = true;
                 const int found = mesh->GetMeshEdgeIndex(pair / 6, pair % 6, reversed);
@@ -164,11 +168,12 @@ TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBegin)
     EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 0}));
 }
 
-TEST_F(MeshEdges, FindsEdgesIfControlPointsAreAddedLater)
+TEST_F(MeshEdges, ControlPointsCanBeAddedAfterBeginAddMeshEdgeIndex)
 {
     quads->InitControlPoints(0);
     quads->BeginAddMeshEdgeIndex();
     quads->InitControlPoints(6);
+    // The edge can still be found.
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 2), 5);
 }
 
@@ -178,9 +183,11 @@ TEST_F(MeshEdges, EdgesCanBeFoundAndSetByPolygonAndCorner)
     EXPECT_EQ(EdgesOf(*quads), (Ints{0, 1, 2, 3, 5, 6, 7}));
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 0), 0);
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 4), -1);
+    // There is no polygon 2, and the shared edge is already in the list.
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(2, 0), -1);
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(1, 0), -1);
     EXPECT_FALSE(quads->SetMeshEdgeIndex(0, 0, 0));
+    // Replace edge 1, and add another edge.
     quads->SetMeshEdgeCount(2);
     EXPECT_TRUE(quads->SetMeshEdgeIndex(1, 1, 3));
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(0, 3), 2);
@@ -200,11 +207,13 @@ TEST_F(MeshEdges, InvalidEdgesHaveNoControlPointsAndNoPolygon)
         EXPECT_EQ(ends, Pair(-1, -1));
         EXPECT_EQ(quads->FindPolygonIndex(edge), -1);
     }
+    // The polygon with this edge was removed.
     EXPECT_EQ(quads->AddMeshEdgeIndex(4, 5, true), -1);
 }
 
-TEST_F(MeshEdges, SetCreaseInfoChangesOnlyExistingValues)
+TEST_F(MeshEdges, SetEdgeAndVertexCreaseInfoChangeOnlyExistingValues)
 {
+    // The mesh has no creases yet.
     EXPECT_FALSE(quads->SetEdgeCreaseInfo(0, 1));
     KZemLayer& layer = *quads->GetOrCreateLayer(1);
     layer.CreateLayerElementOfType(Element::eEdgeCrease)->SetMappingMode(Element::eByEdge);
@@ -220,6 +229,7 @@ TEST_F(MeshEdges, SetCreaseInfoChangesOnlyExistingValues)
         EXPECT_EQ(quads->GetVertexCreaseInfo(i), hasValue ? i + 0.25 : 0);
     }
     EXPECT_EQ(quads->GetEdgeCreaseInfo(0), 0.5);
+    // Values that aren't mapped by edge are ignored.
     layer.GetEdgeCrease()->SetMappingMode(Element::eByPolygon);
     EXPECT_EQ(quads->GetEdgeCreaseInfo(0), 0);
 }

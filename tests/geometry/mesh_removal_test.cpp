@@ -13,6 +13,8 @@ using MeshRemoval = ManagerFixture;
 
 TEST_F(MeshRemoval, RemovePolygonKeepsEdgesOfOtherPolygons)
 {
+    // `edges` contains the corner at which each edge starts, and `smoothing` the old index of each edge. The
+    // polygons 2 and -1 don't exist.
     const struct {
         int polygon, result;
         Polygons left;
@@ -41,6 +43,7 @@ TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     const Tags before = ReadTags(*mesh);
+    // Each entry: the polygon to remove, and the number of edges that are left.
     for (const auto& [polygon, edges] : {std::pair(2, 12), {0, 11}, {3, 9}, {1, 7}, {0, 4}, {0, 0}}) {
         mesh->RemovePolygon(polygon);
         EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
@@ -49,7 +52,7 @@ TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
     }
 }
 
-TEST_F(MeshRemoval, RemovesUVIndicesOfPolygonIfArrayHasWrongLength)
+TEST_F(MeshRemoval, RemovesOnlyUVIndicesOfPolygonIfArrayHasWrongLength)
 {
     // The indices of polygon 1 are the items 3 to 5 of a complete array.
     const struct {
@@ -104,8 +107,10 @@ TEST_F(MeshRemoval, ReverseWindingKeepsLayerValuesAndEdges)
     KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), turned);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), expected), "");
+    // The normals of the shape belong to the same corners as before.
     EXPECT_EQ(Ints({indices.GetAt(0), indices.GetAt(1), indices.GetAt(2), indices.GetAt(3)}),
               Ints({0, 3, 2, 1}));
+    // Reversing the winding twice restores the mesh.
     KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), kCube);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
@@ -116,13 +121,16 @@ TEST_F(MeshRemoval, RemovePolygonWorksIfHostHasReorderedPolygons)
 {
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}, {4, 3, 5}});
     mesh->BuildMeshEdgeArray();
+    // The host reorders the polygons, but not their corners.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[2]);
     EXPECT_EQ(mesh->GetPolygonVertexCount(), 10);
+    // The edges 0 and 3 now belong to the polygons 2 and 1.
     EXPECT_EQ((Ints{mesh->FindPolygonIndex(0), mesh->FindPolygonIndex(3)}), (Ints{2, 1}));
     mesh->RemovePolygon(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{4, 3, 5}, {0, 1, 2}}));
     EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
 
+    // `ReservePolygonCount` removes the last polygon, whose corners are the first.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
     mesh->ReservePolygonCount(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
@@ -132,8 +140,10 @@ TEST_F(MeshRemoval, EdgesOfPolygonRemovedByHostAreNotFound)
 {
     KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {3, 4, 5}, {4, 5, 6}});
     mesh->BuildMeshEdgeArray();
+    // The host removes a polygon, but not its corners and edges.
     mesh->mPolygons.RemoveAt(1);
     for (const bool isListed : {false, true}) {
+        // `BeginGetMeshEdgeVertices` must not change the result.
         if (isListed) mesh->BeginGetMeshEdgeVertices();
         int start = -1, end = -1;
         // Edge 3 belongs to the removed polygon, so it ends where it starts.
@@ -144,6 +154,7 @@ TEST_F(MeshRemoval, EdgesOfPolygonRemovedByHostAreNotFound)
     }
     bool isReversed = false;
     EXPECT_EQ(mesh->GetMeshEdgeIndex(3, 4, isReversed), -1);
+    // The edges of the other polygons are still found.
     mesh->BeginAddMeshEdgeIndex();
     EXPECT_EQ(mesh->GetMeshEdgeIndex(0, 2, isReversed), 2);
 }
@@ -164,6 +175,7 @@ TEST_F(MeshRemoval, CheckSamePointTwiceFindsRepeatedControlPoints)
 
 TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
 {
+    // The polygons 1 and 3 are bad: they use a control point twice.
     const Polygons polygons = {{0, 1, 2}, {2, 3, 4, 3}, {4, 5, 6}, {3, 4, 5, 5}, {4, 3, 7}};
     KZemMesh *atOnce = MakeTagged(manager, 8, polygons), *oneByOne = MakeMesh(manager, 8, {});
     *oneByOne = *atOnce;
@@ -184,6 +196,7 @@ TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesParentsFirst)
         parent->AddChild(node);
         return node;
     };
+    // `last` has a valid mesh and a bad one. The node between `first` and `deep` has only a valid mesh.
     KZemNode* first = add(scene->GetRootNode(), {0, 0, 1});
     KZemNode* last = add(scene->GetRootNode(), {0, 1, 2});
     last->AddNodeAttribute(MakeMesh(manager, 3, {{0, 1, 1}}));

@@ -41,6 +41,7 @@ TYPED_TEST(NurbsGrid, KnotAndSpanCountsDependOnNurbType)
         // `InitControlPoints` sets all knots to 0.
         EXPECT_EQ(std::exchange(s.GetUKnotVector()[1], 5), 0);
     }
+    // There would be too many knots.
     s.SetOrder(INT_MAX, 2);
     EXPECT_EQ(s.GetUKnotVector(), nullptr);
 }
@@ -56,7 +57,7 @@ TYPED_TEST(NurbsGrid, InitControlPointsWithInvalidCountsCreatesEmptyGrid)
     }
 }
 
-TYPED_TEST(NurbsGrid, ClonesHaveTheirOwnKnots)
+TYPED_TEST(NurbsGrid, ClonesKeepSettingsAndHaveTheirOwnKnots)
 {
     TypeParam& s = *this->surface;
     s.SetOrder(1, 2);
@@ -103,17 +104,20 @@ TEST_F(Nurbs, AssignmentCopiesCurvesOnSurface)
     node->mQuaternionInterpolate.Set(true);
     surface->AddCurveOnSurface(node);
     surface->AddCurveOnSurface(node);
+    // The second call of `AddCurveOnSurface` does nothing.
     EXPECT_EQ(scene->GetCurveOnSurfaceCount(), 1);
 
     KZemNurbsSurface* copy = KZemNurbsSurface::Create(manager, "");
     copy->AddCurveOnSurface(KZemNode::Create(manager, "Old"));
     *copy = *surface;
     ASSERT_EQ(copy->GetCurveOnSurfaceCount(), 1);
+    // The copy has its own node instead of the original one.
     EXPECT_FALSE(copy->RemoveCurveOnSurface(node));
     EXPECT_TRUE(surface->RemoveCurveOnSurface(node));
     EXPECT_EQ(surface->GetCurveOnSurface(0), nullptr);
     scene->Destroy();
 
+    // The copied node still exists after the scene of the original was destroyed.
     const KZemNode* copied = copy->GetCurveOnSurface(0);
     EXPECT_STREQ(copied->GetName(), "Seam");
     EXPECT_TRUE(copied->mQuaternionInterpolate.Get());
@@ -136,7 +140,9 @@ TEST_F(Nurbs, IsBezierAndIsRationalCheckKnotsAndWeights)
 {
     KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "")->TypedClone(nullptr, KZemObject::eDeepClone);
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
+    // A curve without control points.
     EXPECT_FALSE(curve->IsBezier() || curve->FullMultiplicity() || curve->IsRational());
+    // `isFull` is the expected result of `FullMultiplicity`.
     const struct {
         int order;
         std::vector<double> knots;
@@ -159,13 +165,14 @@ TEST_F(Nurbs, IsBezierAndIsRationalCheckKnotsAndWeights)
         EXPECT_EQ(clone->FullMultiplicity(), c.isFull) << &c - cases;
     }
     curve->GetControlPoints()[0].w = 1;
+    // A curve is rational if a weight differs from 1 by more than 1e-6.
     for (const auto& [weight, isRational] : {std::pair(1 + 9e-7, false), {1.1, true}, {NAN, true}}) {
         curve->GetControlPoints()[1].w = weight;
         EXPECT_EQ(curve->IsRational(), isRational) << weight;
     }
 }
 
-TEST_F(Nurbs, PatchContentStreamOmitsClosedFlags)
+TEST_F(Nurbs, PatchContentIsRestoredExceptClosedFlags)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(4, KZemPatch::eBezier, 7, KZemPatch::eBSpline);

@@ -75,7 +75,7 @@ protected:
     KZemGeometryConverter converter{manager};
 };
 
-TEST_F(Smoothing, ComputeVertexNormalsDependsOnWinding)
+TEST_F(Smoothing, ComputeVertexNormalsReversesNormalsIfClockwise)
 {
     KZemMesh* mesh = MakeTriangle();
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
@@ -84,9 +84,11 @@ TEST_F(Smoothing, ComputeVertexNormalsDependsOnWinding)
         const auto& normals = mesh->GetLayer(0)->GetNormals()->GetDirectArray();
         ASSERT_EQ(normals.GetCount(), 4);
         for (int i = 0; i < 4; ++i) {
+            // No polygon uses control point 3.
             EXPECT_EQ(normals.GetAt(i), i == 3 ? KZemVector4(0, 0, 0) : clockwise ? kDown : kUp);
             EXPECT_EQ(normals.GetAt(i).w, 1);
         }
+        // `CheckIfVertexNormalsCCW` compares the normals with those for counter-clockwise polygons.
         EXPECT_EQ(mesh->CheckIfVertexNormalsCCW(), !clockwise);
     }
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kDown, kDown});
@@ -129,7 +131,7 @@ TEST_F(Smoothing, ComputeVertexNormalsIncludesAllAdjacentFaces)
     }
 }
 
-TEST_F(Smoothing, LargerTrianglesHaveMoreInfluenceOnNormals)
+TEST_F(Smoothing, ConvertMeshNormalsGivesLargerTrianglesMoreWeight)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {0, 3, 1}});
     const KZemVector4 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 0, 3}};
@@ -169,6 +171,7 @@ TEST_F(Smoothing, ConvertMeshNormalsConvertsAllMeshesOfNode)
 TEST_F(Smoothing, GetPolygonVertexNormalDependsOnMappingMode)
 {
     constexpr int kNone = -1;
+    // The x of each normal is its index. `expected` is the x of the corner's normal.
     const struct {
         Element::EMappingMode mapping;
         Ints indices;
@@ -216,6 +219,7 @@ TEST_F(Smoothing, ComputeComponentMapsFindsAdjacentEdgesAndPolygons)
                 }
             }
         }
+        // `polygonToEdge` has an entry for each corner. Unused entries are 0.
         for (size_t p = 0; p < polygons.size(); ++p) ofPolygons[p].resize(polygons[p].size());
         KZemMesh::KZemComponentMap edgeToPolygon, polygonToEdge;
         mesh->ComputeComponentMaps(edgeToPolygon, polygonToEdge);
@@ -256,15 +260,18 @@ TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormals)
         SetNormals(*mesh, Element::eByPolygonVertex, c.normals, c.indices);
         SetSmoothing(*mesh, Element::eByPolygon, {7, 7}, 1);
         ASSERT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+        // Edge 0 is the one that the polygons share. All others are hard.
         Ints expected(2 * c.polygons.size() + 1);
         expected[0] = c.expected;
         EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 1), expected) << &c - cases;
     }
 
+    // The conversion fails without normals, and for normals with the reference mode `eIndex`.
     KZemMesh* mesh = MakeMesh(manager, 4, pair);
     EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
     SetNormals(*mesh, Element::eByControlPoint, {}).SetReferenceMode(Element::eIndex);
     EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+    // If the normals are mapped by control point, all edges are soft.
     SetNormals(*mesh, Element::eByControlPoint, {});
     EXPECT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge), Ints(5, 1));
@@ -272,7 +279,8 @@ TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormals)
 
 TEST_F(Smoothing, EdgeIsSoftIfPolygonsShareSmoothingGroup)
 {
-    // Each bit of a value is a smoothing group. In the last case, the second triangle has no groups.
+    // Each entry: the smoothing groups of the two triangles, as bits, and the expected softness of the edges.
+    // The triangles share edge 0. In the last case, the second triangle has no groups.
     const std::pair<Ints, Ints> cases[] = {{{1, 3}, {1, 1, 1, 1, 1}},
                                            {{1, 2}, {0, 1, 1, 1, 1}},
                                            {{INT_MIN, -1}, {1, 1, 1, 1, 1}},
@@ -281,6 +289,7 @@ TEST_F(Smoothing, EdgeIsSoftIfPolygonsShareSmoothingGroup)
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
         SetSmoothing(*mesh, Element::eByEdge, {});
         SetSmoothing(*mesh, Element::eByPolygon, masks, 2);
+        // The index counts only layers with smoothing. The first of these has no groups.
         EXPECT_FALSE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 0));
         EXPECT_TRUE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 1));
         EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 2), expected);
@@ -311,6 +320,8 @@ TEST_F(Smoothing, PolygonsGetLowestPossibleSmoothingGroups)
     for (const int corner : {0, 3, 2}) mesh->mEdges.Add(corner);
     SetSmoothing(*mesh, Element::eByEdge, {1, 1, 0});
     EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    // Each bit is a group. The second triangle shares a group with each of its neighbors, which have a hard
+    // edge between them.
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), (Ints{1, 3, 2, 0}));
 }
 
@@ -372,6 +383,7 @@ TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsLayerValues)
     EXPECT_EQ(unwelded->GetMappingMode(), Element::eByControlPoint);
     EXPECT_EQ(shape->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
     ASSERT_EQ(shape->GetControlPointsCount(), 24);
+    // Each corner has its own control point, with the normal of the corner.
     for (int i = 0; i < 24; ++i) {
         KZemVector4 normal;
         mesh->GetPolygonVertexNormal(i / 4, i % 4, normal);
@@ -389,6 +401,7 @@ TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsWeightsInAllSkins)
     for (KZemSkin* skin : skins) {
         KZemCluster* cluster = KZemCluster::Create(manager, "");
         cluster->AddControlPointIndex(2, 1);
+        // This control point doesn't exist, so its weight is removed.
         cluster->AddControlPointIndex(77, 1);
         skin->AddCluster(cluster);
         mesh->AddDeformer(skin);
