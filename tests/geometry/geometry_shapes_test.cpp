@@ -10,7 +10,7 @@
 using namespace layered_geometry;
 using testing::ElementsAre;
 
-/// Has the attribute type of a mesh, which is all that the names of shapes go by.
+/// A geometry with the attribute type of a mesh. The functions for the names of shapes check only this type.
 class Polygons : public KZemGeometry {
     KZEM_DECLARE_OBJECT(Polygons);
 
@@ -47,7 +47,7 @@ protected:
         return geometry->FindProperty(shape).GetKFCurveNode(false, take);
     }
 
-    /// A child of the shape's channel with one key.
+    /// Adds a child with one key to the shape's channel.
     void AddChild(const char* shape, const char* take, const char* name, float value)
     {
         KFCurve* curve = Channel(shape, take)->FindOrCreate(name)->FCurveGet();
@@ -69,7 +69,7 @@ protected:
 
 }  // namespace
 
-TEST_F(GeometryShapes, ShapesAndNamesAreUnique)
+TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
 {
     auto* smile = KZemShape::Create(manager, "");
     auto* other = KZemShape::Create(manager, "");
@@ -78,37 +78,45 @@ TEST_F(GeometryShapes, ShapesAndNamesAreUnique)
     const struct {
         KZemShape* shape;
         const char* name;
-        int error;
+        int error;  // A value of `KZemGeometry::EError`.
     } cases[] = {{nullptr, "", 1}, {smile, "", 6}, {other, "", 7}, {other, nullptr, 7}, {other, "Smile", 8}};
     for (const auto& c : cases) {
         EXPECT_EQ(geometry->AddShape(c.shape, c.name), -1);
         EXPECT_EQ(geometry->GetLastErrorID(), c.error);
     }
+    // Names that differ only in case or in spaces are accepted.
     EXPECT_EQ(Add("smile"), 1);
     EXPECT_EQ(Add(" Smile "), 2);
     EXPECT_STREQ(geometry->GetShapeName(2), " Smile ");
+    // The pointer to the first name is still valid.
     EXPECT_EQ(geometry->GetShapeName(0), firstName);
+    // There is no shape 7. The error is `eParameterOutOfRange`.
     EXPECT_EQ(geometry->GetDefaultShape(7), 0);
     EXPECT_EQ(geometry->GetLastErrorID(), 0);
 
+    // Destroying a shape removes it from the geometry.
     geometry->GetShape(1)->Destroy();
     EXPECT_STREQ(geometry->GetShapeName(1), " Smile ");
+    // After `ClearShape`, the shape and its name can be added again.
     geometry->ClearShape();
     EXPECT_EQ(geometry->AddShape(smile, "Smile"), 0);
 }
 
-TEST_F(GeometryShapes, WeightsComeWithTheNodeAndOutliveTheShapes)
+TEST_F(GeometryShapes, ShapeWeightsNeedNodeAndAreKeptByClearShape)
 {
     Add("Smile");
+    // The geometry has no node yet, so no curve is created.
     EXPECT_EQ(geometry->GetShapeChannel("Smile", true, "Walk"), nullptr);
     EXPECT_STREQ(geometry->GetLastErrorString(), "No shape curve found.");
     Attach();
     EXPECT_TRUE(geometry->FindProperty("Smile").GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    // The second argument determines whether a missing curve is created.
     EXPECT_EQ(geometry->GetShapeChannel(0, false, "Walk"), nullptr);
     KFCurve* curve = geometry->GetShapeChannel(0, true, "Walk");
     ASSERT_NE(curve, nullptr);
     curve->KeyAdd(KTime(-5));
     curve->KeyAdd(KTime(5));
+    // `RemoveShapeChannel` deletes the keys of a take. There is no take "Nothing".
     EXPECT_FALSE(geometry->RemoveShapeChannel("Nothing", 0));
     EXPECT_TRUE(geometry->RemoveShapeChannel("Walk", 0));
     EXPECT_EQ(curve->KeyGetCount(), 0);
@@ -118,9 +126,10 @@ TEST_F(GeometryShapes, WeightsComeWithTheNodeAndOutliveTheShapes)
     EXPECT_EQ(geometry->GetDefaultShape("Smile"), 25);
 }
 
-TEST_F(GeometryShapes, EachTakeOfTheNodeGetsAColouredChannel)
+TEST_F(GeometryShapes, AddShapeCreatesColoredCurveInEachTake)
 {
     Attach();
+    // There are 20 colors, so shape 21 has the color of shape 1.
     for (int i = 0; i < 22; ++i) Add(std::to_string(i).c_str());
     const struct {
         int shape;
@@ -135,7 +144,7 @@ TEST_F(GeometryShapes, EachTakeOfTheNodeGetsAColouredChannel)
     }
 }
 
-TEST_F(GeometryShapes, OldChannelNamesEndInShapeOnce)
+TEST_F(GeometryShapes, CreateShapeChannelNameAppendsSuffixOnce)
 {
     EXPECT_STREQ(geometry->CreateShapeChannelName(-1), "");
     EXPECT_STREQ(geometry->CreateShapeChannelName(0), "Shape 01 (Shape)");
@@ -145,9 +154,10 @@ TEST_F(GeometryShapes, OldChannelNamesEndInShapeOnce)
     }
 }
 
-TEST_F(GeometryShapes, SurfacesGetTheirNamesBackInEveryTake)
+TEST_F(GeometryShapes, RevertShapeNamesToV6FormatRestoresOriginalNames)
 {
-    // Added before the node, it has no channels and isn't converted.
+    // This shape has no channels, since it is added before the geometry has a node. So its name isn't
+    // changed.
     Add("Still");
     Attach();
     Add("Smile");
@@ -157,6 +167,7 @@ TEST_F(GeometryShapes, SurfacesGetTheirNamesBackInEveryTake)
     for (const char* take : {"Walk", "Run"}) geometry->ConvertShapeNamesToV5Format(take);
     EXPECT_STREQ(geometry->GetShapeName(0), "Still");
     EXPECT_STREQ(geometry->GetShapeName(1), "Shape 02");
+    // `Children` lists the channels of a shape's weight, each with the value of its key.
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 02 (Shape)=1"));
     EXPECT_THAT(Children("Smile", "Run"), ElementsAre("Shape 02 (Shape)=2"));
 
@@ -168,7 +179,7 @@ TEST_F(GeometryShapes, SurfacesGetTheirNamesBackInEveryTake)
     EXPECT_THAT(Children("Smile", "Run"), ElementsAre("Smile=2"));
 }
 
-TEST_F(GeometryShapes, MeshesKeepTheNamesOfTheirShapes)
+TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
 {
     BecomeMesh();
     Attach();
@@ -176,27 +187,33 @@ TEST_F(GeometryShapes, MeshesKeepTheNamesOfTheirShapes)
     AddChild("Smile", "Walk", "Smile", 1);
     geometry->ConvertShapeNamesToV5Format("Walk");
     EXPECT_STREQ(geometry->GetShapeName(0), "Smile");
+    // Only the channel of the shape is renamed.
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile (Shape)=1"));
     geometry->RevertShapeNamesToV6Format("Walk");
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=1"));
 
     AddChild("Smile", "Walk", "Smile (Shape)", 2);
     AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
+    // `CleanShapeChannels` ignores meshes, but `CleanShapeChannel` doesn't.
     geometry->CleanShapeChannels("Walk");
     EXPECT_EQ(Children("Smile", "Walk").size(), 3u);
     geometry->CleanShapeChannel("Walk", 0);
+    // The animation of "Shape 01 (Shape)" has moved to "Smile".
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=3", "Smile (Shape)=2"));
 }
 
-TEST_F(GeometryShapes, CleaningPrefersTheOldChannelWithTheName)
+TEST_F(GeometryShapes, CleanShapeChannelsPrefersOldChannelWithShapeName)
 {
     Attach();
     Add("Smile");
+    // Two channels with old names, one of which contains the name of the shape.
     AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
     AddChild("Smile", "Walk", "Smile (Shape)", 2);
+    // Nothing changes until there is a channel with the name of the shape.
     geometry->CleanShapeChannels("Walk");
     EXPECT_EQ(Children("Smile", "Walk").size(), 2u);
     AddChild("Smile", "Walk", "Smile", 1);
     geometry->CleanShapeChannels("Walk");
+    // The animation of "Smile (Shape)" has moved to "Smile".
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 01 (Shape)=3", "Smile=2"));
 }

@@ -17,7 +17,7 @@
 using namespace layered_geometry;
 using Geometry = GeometryFixture;
 
-TEST_F(Geometry, DeformersAreCountedByType)
+TEST_F(Geometry, DeformersAreCountedAndFoundByType)
 {
     auto* plain = KZemDeformer::Create(manager, "");
     auto* skin = KZemSkin::Create(manager, "");
@@ -25,20 +25,23 @@ TEST_F(Geometry, DeformersAreCountedByType)
     EXPECT_EQ(geometry->AddDeformer(plain), 0);
     EXPECT_EQ(geometry->AddDeformer(skin), 1);
     EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eSkin), 1);
+    // `eUnidentified` includes all deformers.
     EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eUnidentified), 2);
     EXPECT_EQ(geometry->GetDeformer(0, KZemDeformer::eSkin), skin);
     EXPECT_EQ(geometry->GetDeformer(5), nullptr);
     EXPECT_EQ(geometry->RemoveDeformer(0), plain);
     EXPECT_EQ(geometry->GetDeformer(0), skin);
+    // `GetDeformer` only records an error if it searches by type.
     EXPECT_EQ(geometry->GetLastErrorID(), -1);
     EXPECT_EQ(geometry->GetDeformer(1, KZemDeformer::eSkin), nullptr);
     EXPECT_STREQ(geometry->GetLastErrorString(), "Parameter out of range.");
 }
 
-TEST_F(Geometry, WeightedMapsAreFoundOnTheirSide)
+TEST_F(Geometry, WeightedMapIsFoundFromBothGeometries)
 {
     auto* target = KZemGeometry::Create(manager, "");
     auto* map = KZemGeometryWeightedMap::Create(target, "");
+    // The map relates `target` to `geometry`, from which `target` was made.
     map->ConnectSrcObject(geometry);
     EXPECT_EQ(target->GetSourceGeometryWeightedMap(), map);
     EXPECT_EQ(target->GetDestinationGeometryWeightedMapCount(), 0);
@@ -46,7 +49,7 @@ TEST_F(Geometry, WeightedMapsAreFoundOnTheirSide)
     EXPECT_EQ(geometry->GetDestinationGeometryWeightedMap(0), map);
 }
 
-TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
+TEST_F(Geometry, ClonesGetTheirOwnSkinsShapesAndPivot)
 {
     KZemNode::Create(manager, "")->SetNodeAttribute(geometry);
     KZemCluster::Create(KZemSkin::Create(geometry, "First"), "");
@@ -64,10 +67,12 @@ TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         auto* node = KZemNode::Create(manager, "");
         KZemGeometry* clone = geometry->TypedClone(node, type);
+        // Only deep clones get the take "Talk".
         EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
-        // A second copy replaces the parts of the first.
+        // The assignment replaces the skins and shapes that the clone already has.
         *clone = *geometry;
         EXPECT_EQ(clone->GetNode(), node);
+        // The original and the clone have two skins, a cluster and a shape each.
         EXPECT_EQ(CountLiving<KZemSkin>(), 4);
         EXPECT_EQ(CountLiving<KZemCluster>(), 2);
         EXPECT_EQ(CountLiving<KZemShape>(), 2);
@@ -78,24 +83,27 @@ TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
         KZemXMatrix copied;
         EXPECT_EQ(clone->GetPivot(copied), pivot);
 
+        // Copying an empty geometry removes the skins and shapes of the clone.
         *clone = *KZemGeometry::Create(manager, "");
         EXPECT_EQ(clone->GetPivot(copied), KZemXMatrix());
+        // Only those of the original are left.
         EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemShape>(), 3);
     }
 }
 
-TEST_F(Geometry, CopyKeepsWhatBothShared)
+TEST_F(Geometry, AssignmentWorksIfGeometriesShareSkinsAndShapes)
 {
     auto* other = KZemGeometry::Create(manager, "");
     auto* shape = KZemShape::Create(manager, "");
     other->AddDeformer(KZemSkin::Create(geometry, ""));
     for (KZemGeometry* user : {geometry, other}) user->AddShape(shape, "Smile");
+    // The assignment destroys the old parts of `other`, but must copy them first.
     *other = *geometry;
     EXPECT_EQ(other->GetDeformerCount(), 1);
     EXPECT_EQ(other->GetShapeCount(), 1);
 }
 
-TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
+TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
 {
     geometry->SetControlPointAt({1, 0, 0, 0.5}, 0);
     geometry->SetControlPointCount(5);
@@ -108,7 +116,7 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     geometry->AddShape(shorter, "Shorter");
     geometry->AddShape(longer, "Longer");
     geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
-    // Out of memory or not.
+    // `ApplyPivot` also works while the content is unloaded from memory.
     auto* document = KZemDocument::Create(manager, "");
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     geometry->SetDocument(document);
@@ -119,14 +127,16 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     EXPECT_EQ(geometry->GetControlPoints()[0], KZemVector4(1, 4, 3));
     EXPECT_EQ(geometry->GetControlPoints()[0].w, 0.5);
     EXPECT_EQ(shorter->GetControlPoints()[0], KZemVector4(1, 2, 3));
+    // The geometry has only 5 control points, so the sixth of the shape isn't transformed.
     EXPECT_EQ(longer->GetControlPoints()[4], KZemVector4(1, 2, 3));
     EXPECT_EQ(longer->GetControlPoints()[5], KZemVector4(0, 0, 0));
     const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
+    // Normals are only rotated, and keep their fourth component.
     EXPECT_EQ(normal, KZemVector4(0, 1, 0));
     EXPECT_EQ(normal.w, 7);
 }
 
-TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
+TEST_F(Geometry, ApplyPivotKeepsNormalsAndTangentsAlignedWithSurface)
 {
     const KZemXMatrix pivots[] = {{{1, 2, 3}, {30, 200, 10}, {1, 1, 1}}, {{0, 0, 0}, {5, 6, 70}, {1, 4, -2}}};
     for (const KZemXMatrix& pivot : pivots) {
@@ -135,10 +145,11 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
         const KZemVector4 tangent(0.6, 0.8, 0), binormal(0, 0, 1), normal(0.8, -0.6, 0);
         KZemGeometryBase* const owners[] = {body, shape};
         for (KZemGeometryBase* owner : owners) {
+            // A triangle whose sides have the directions of the tangent and the binormal.
             const KZemVector4 corners[] = {
                 {7, 8, 9}, tangent + KZemVector4(7, 8, 9), binormal + KZemVector4(7, 8, 9)};
             for (int i = 0; i < 3; ++i) owner->SetControlPointAt(corners[i], i);
-            // The second layer's turn too.
+            // The elements of all layers are transformed.
             for (int i = 0; i < 2; ++i) {
                 KZemLayer& layer = *owner->GetLayer(owner->CreateLayer());
                 layer.SetNormals(KZemLayerElementNormal::Create(owner, ""));
@@ -153,6 +164,8 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
         body->SetPivot(pivot);
         body->ApplyPivot();
 
+        // All scale factors from `GetS` are negative if the matrix mirrors objects. The cross product of two
+        // sides is then reversed, but the normals still point outwards.
         const bool isMirror = pivot.GetS().x < 0;
         for (KZemGeometryBase* owner : owners) {
             const KZemVector4* points = owner->GetControlPoints();
@@ -169,18 +182,19 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
     }
 }
 
-TEST_F(Geometry, WhatIsFlattenedHasNoOtherSide)
+TEST_F(Geometry, OnlyMirroringMatricesReverseWinding)
 {
     const KZemXMatrix mirror({}, {}, {1, -2, 1}), flat({}, {}, {1, 1, 0});
     for (int angle = 0; angle < 360; angle += 7) {
         const KZemXMatrix turn({}, KZemVector4(angle, 2 * angle, 3 * angle), {1, 1, 1});
         EXPECT_TRUE(KZemReversesWinding(turn * mirror * turn)) << angle;
+        // Two mirrors cancel each other out.
         EXPECT_FALSE(KZemReversesWinding(mirror * turn * mirror)) << angle;
         EXPECT_FALSE(KZemReversesWinding(turn * flat * turn)) << angle;
     }
 }
 
-TEST_F(Geometry, PartsAreDestroyedInAnyOrder)
+TEST_F(Geometry, GeometryAndItsPartsCanBeDestroyedInAnyOrder)
 {
     int order[] = {0, 1, 2, 3};
     do {
@@ -199,9 +213,10 @@ TEST_F(Geometry, PartsAreDestroyedInAnyOrder)
         for (const int i : order) {
             if (parts[i]) parts[i]->Destroy();
             parts[i] = nullptr;
-            // A node takes its attribute along.
+            // Destroying the node also destroys its attribute, the geometry.
             if (i == 1) parts[0] = nullptr;
             if (!parts[0]) continue;
+            // After each step, the geometry can be cloned with its remaining parts.
             KZemGeometry* clone = body->TypedClone(nullptr, KZemObject::eDeepClone);
             EXPECT_EQ(clone->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), parts[3]);
             ASSERT_EQ(clone->GetShapeCount(), parts[2] ? 1 : 0);

@@ -11,7 +11,7 @@ using namespace layered_geometry;
 using testing::ElementsAre;
 using LayerContainer = GeometryFixture;
 
-TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
+TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
 {
     EXPECT_EQ(geometry->GetLayer(0), nullptr);
     EXPECT_EQ(geometry->GetLayerTypedIndex(0, Element::eNormal), -1);
@@ -19,6 +19,8 @@ TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
     NewLayer()->CreateLayerElementOfType(Element::eUV);
     NewLayer()->CreateLayerElementOfType(Element::eNormal);
 
+    // `layer` is the layer with the typed index `index`. `typed` is the typed index of layer `index` or, if
+    // that layer has no normals, of the closest earlier layer with normals.
     const struct {
         int index, layer, typed;
     } cases[] = {{-1, -1, -1}, {0, 0, 0}, {1, 2, 0}, {2, -1, 1}, {3, -1, -1}};
@@ -28,13 +30,15 @@ TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
         EXPECT_EQ(geometry->GetLayerTypedIndex(c.index, Element::eNormal), c.typed) << c.index;
     }
     EXPECT_EQ(geometry->GetLayerCount(Element::eNormal), 2);
+    // The UVs belong to the diffuse channel. `eUV` isn't a texture channel.
     EXPECT_EQ(geometry->GetLayerCount(Element::eUV, true), 0);
     EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, true), 1);
     EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, false), 0);
 }
 
-TEST_F(LayerContainer, DirectMaterialsGetIndicesOnce)
+TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
 {
+    // Add three materials to layer 1.
     for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
     materials->GetIndexArray().SetCount(5);
@@ -42,10 +46,11 @@ TEST_F(LayerContainer, DirectMaterialsGetIndicesOnce)
     EXPECT_TRUE(geometry->ConvertDirectToIndexToDirect(1));
     EXPECT_THAT(ItemsOf(materials->GetIndexArray()), ElementsAre(0, 1, 2));
     EXPECT_EQ(materials->GetReferenceMode(), Element::eIndexToDirect);
+    // The materials already have indices.
     EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(1));
 }
 
-TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
+TEST_F(LayerContainer, DestroyingContainerResetsOwnerOfSurvivingElements)
 {
     auto* inLayer = NewLayer()->CreateLayerElementOfType(Element::eNormal);
     auto* loose = KZemLayerElementUV::Create(geometry, "");
@@ -53,6 +58,7 @@ TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
     auto* heir = KZemLayerContainer::Create(manager, "");
     moved->SetOwner(heir, 0);
     geometry->AddToLayerElementsList(KZemLayerElementUV::Create(geometry, "listed twice"));
+    // Elements with two references survive their container.
     for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
         element->IncRefCount();
         element->IncRefCount();
@@ -65,11 +71,15 @@ TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
     }
 }
 
-TEST_F(LayerContainer, ShortNamesOfMaterialsGoToTheNodeOrALayer)
+TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
 {
+    // `AM` stands for "add material", `GM` for "get material", `GMC` for "get material count" and `GMI` for
+    // "get material index".
     auto* red = KZemSurfaceMaterial::Create(manager, "Red");
+    // The geometry has no node yet.
     EXPECT_EQ(geometry->AM(red), -1);
     EXPECT_EQ(geometry->GMC(), 0);
+    // Add the material to a layer. The first index is invalid, and a layer can't have a material twice.
     EXPECT_EQ(geometry->AM(red, ~0u, nullptr, true), -1);
     EXPECT_EQ(geometry->AM(red, 2, nullptr, true), 0);
     EXPECT_EQ(geometry->AM(red, 2, nullptr, true), -1);
@@ -79,14 +89,17 @@ TEST_F(LayerContainer, ShortNamesOfMaterialsGoToTheNodeOrALayer)
     auto* other = KZemNode::Create(manager, "");
     node->SetNodeAttribute(geometry);
     auto* blue = KZemSurfaceMaterial::Create(manager, "Blue");
+    // Add the material to a node that doesn't use the geometry.
     EXPECT_EQ(geometry->AM(blue, 0, other), 0);
     EXPECT_EQ(geometry->GMI("Blue"), -1);
     EXPECT_EQ(geometry->GMI("Blue", 0, other), 0);
     EXPECT_EQ(geometry->GM(0, 0, other), blue);
 }
 
-TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
+TEST_F(LayerContainer, GetsTexturesFromLayerOrNodeDependingOnReferenceMode)
 {
+    // `AT` stands for "add texture", `GT` for "get texture", `GTC` for "get texture count" and `GTI` for "get
+    // texture index". Type 13 is the diffuse channel, and type 6 isn't a texture channel.
     auto* wood = KZemTexture::Create(manager, "Wood");
     auto* moss = KZemTexture::Create(manager, "Moss");
     EXPECT_EQ(geometry->AT(wood, 0, 6), -1);
@@ -97,10 +110,13 @@ TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
     EXPECT_EQ(geometry->GTC(0, 13), 2);
     EXPECT_EQ(geometry->GT(1, 0, 13), moss);
     EXPECT_EQ(geometry->GT(2, 0, 13), nullptr);
+    // The second texture keeps its index.
     wood->Destroy();
     EXPECT_EQ(geometry->GTI("Moss", 0, 13), 1);
     EXPECT_EQ(geometry->GTI("moss", 0, 13), -1);
 
+    // With the mode `eIndex`, the indices refer to the textures of the node. `GTC` counts different indices,
+    // but at most the number of these textures.
     KZemLayerElementTexture* textures = geometry->GetLayer(0)->GetDiffuseTextures();
     textures->SetReferenceMode(Element::eIndex);
     for (const int index : {5, 5, 8}) textures->GetIndexArray().Add(index);
@@ -114,7 +130,7 @@ TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
     EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
 }
 
-TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
+TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessShared)
 {
     auto* first = KZemDocument::Create(manager, "");
     auto* second = KZemDocument::Create(manager, "");
@@ -122,6 +138,7 @@ TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
     auto* shape = KZemShape::Create(manager, "");
     geometry->AT(KZemTexture::Create(manager, ""), 0, Element::eBumpTextures);
     geometry->AT(texture, 0, Element::eBumpTextures);
+    // The first texture is now null, and must be ignored.
     static_cast<KZemTexture*>(geometry->GT(0, 0, Element::eBumpTextures))->Destroy();
     geometry->AddShape(shape, "Smile");
     const auto documents = [&] {
@@ -139,6 +156,7 @@ TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
     auto* other = KZemGeometry::Create(first, "");
     other->AT(texture, 0, Element::eDiffuseTextures);
     other->AddShape(shape, "Frown");
+    // The other geometry stays in the first document, and with it the texture and the shape.
     geometry->SetDocument(second);
     EXPECT_THAT(documents(), testing::ElementsAre(second, first, first));
     other->SetDocument(second);

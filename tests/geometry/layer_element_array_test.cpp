@@ -16,7 +16,8 @@ using Array = KZemLayerElementArray;
 using Ints = KZemLayerElementArrayTemplate<int>;
 using Status = LockAccessStatus;
 
-/// The rules of locks and statuses, on a plain list.
+/// A simple implementation of the items, the locks and the status of an array, for comparison. The numbers in
+/// `status` are values of `ELockAccessStatus`.
 struct Model {
     std::vector<int> items;
     bool hasBlock = false;
@@ -70,8 +71,9 @@ struct Model {
 
 }  // namespace
 
-TEST(LayerElementArray, RandomUseFollowsAPlainModel)
+TEST(LayerElementArray, RandomOperationsMatchReferenceModel)
 {
+    // `Model` is a simple implementation of the items, the locks and the status of an array.
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
         Ints array;
@@ -191,7 +193,7 @@ TEST(LayerElementArray, RandomUseFollowsAPlainModel)
     }
 }
 
-TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
+TEST(LayerElementArray, ReleaseConvertsItemsBackToTypeOfArray)
 {
     const struct {
         Array::ELockMode mode;
@@ -202,7 +204,9 @@ TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
         {Array::eReadLock, eZemFloat, {1.5, 2.5}, Status::eSuccess},
         {Array::eReadWriteLock, eZemFloat, {1.5, 9}, Status::eSuccess},
         {Array::eWriteLock, eZemFloat, {0, 9}, Status::eSuccess},
+        // `Release` also accepts the type of the array, which is the default.
         {Array::eReadWriteLock, eZemDouble, {1.5, 9}, Status::eSuccess},
+        // Matrices can't be converted to numbers.
         {Array::eReadWriteLock, eZemMatrix, {0, 0}, Status::eCorruptedCopyback},
     };
     for (const auto& c : cases) {
@@ -218,7 +222,7 @@ TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
     }
 }
 
-TEST(LayerElementArray, NoCopyIsMadeOfTypesThatOwnMemory)
+TEST(LayerElementArray, GetLockedRejectsUnsupportedTypes)
 {
     Ints array;
     array.Add(1);
@@ -228,7 +232,7 @@ TEST(LayerElementArray, NoCopyIsMadeOfTypesThatOwnMemory)
     }
 }
 
-TEST(LayerElementArray, AForeignPointerStaysButEndsTheLock)
+TEST(LayerElementArray, ReleaseOfUnknownPointerFailsButEndsLock)
 {
     Ints array;
     array.Add(1);
@@ -241,17 +245,18 @@ TEST(LayerElementArray, AForeignPointerStaysButEndsTheLock)
     EXPECT_FALSE(array.IsInUse());
 }
 
-TEST(LayerElementArray, TheTypeOfAnItemIsAGuard)
+TEST(LayerElementArray, AddRejectsItemsOfWrongType)
 {
     Ints array;
     const int value = 4;
     EXPECT_EQ(array.Add(&value, eZemDouble), -1);
     EXPECT_EQ(array.GetStatus(), Status::eTypeMismatch);
+    // `eZemNone` means that the item has the type of the array.
     EXPECT_EQ(array.Add(&value, eZemNone), 0);
     EXPECT_EQ(ItemsOf(array), std::vector<int>{4});
 }
 
-TEST(LayerElementArray, SearchesStartBesideTheirIndex)
+TEST(LayerElementArray, FindAfterAndFindBeforeExcludeTheGivenIndex)
 {
     Ints array;
     Fill(array, {7, 1, 7, 7});
@@ -259,16 +264,19 @@ TEST(LayerElementArray, SearchesStartBesideTheirIndex)
     EXPECT_EQ(array.FindAfter(3, 7), -1);
     EXPECT_EQ(array.FindBefore(3, 7), 2);
     EXPECT_EQ(array.FindBefore(0, 7), -1);
+    // There is no item 4.
     EXPECT_EQ(array.FindBefore(4, 7), -1);
+    // `RemoveIt` removes only the first item with the value.
     EXPECT_FALSE(array.RemoveIt(5));
     EXPECT_TRUE(array.RemoveIt(7));
     EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 7, 7}));
 }
 
-TEST(LayerElementArray, ArraysWithoutABlockEqualNone)
+TEST(LayerElementArray, IsEqualReturnsFalseForNewArrays)
 {
     Ints a, b;
     EXPECT_FALSE(a.IsEqual(b));
+    // `Resize` allocates memory even for 0 items, and such arrays are equal.
     a.Resize(0);
     b.Resize(0);
     EXPECT_TRUE(a.IsEqual(b));
@@ -277,10 +285,11 @@ TEST(LayerElementArray, ArraysWithoutABlockEqualNone)
     EXPECT_FALSE(a.IsEqual(b));
 }
 
-TEST(LayerElementArray, CopiesNeverLoseTheirTarget)
+TEST(LayerElementArray, AssignmentKeepsItemsIfEitherArrayIsLocked)
 {
     Ints array, source;
     Fill(array, {1, 2});
+    // Assigning an array to itself changes nothing.
     const Ints& same = array;
     array = same;
     source.WriteLock();
@@ -293,7 +302,7 @@ TEST(LayerElementArray, CopiesNeverLoseTheirTarget)
     EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 2}));
 }
 
-TEST(LayerElementArray, WithoutMemoryTheItemsStayAndTheLockEnds)
+TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
 {
     static size_t asked;
     KZemLayerElementArrayTemplate<KZemVector4> array;
@@ -306,6 +315,7 @@ TEST(LayerElementArray, WithoutMemoryTheItemsStayAndTheLockEnds)
     array.Resize(100'000'000);
     SetReallocHandler(std::realloc);
 
+    // 100 million vectors with 32 bytes each.
     EXPECT_GE(asked, 3'200'000'000u);
     EXPECT_EQ(array.GetStatus(), Status::eBadValue);
     EXPECT_FALSE(array.IsInUse());

@@ -29,7 +29,7 @@ KZemLayerElementArrayTemplate<T>& Field(const UserData& data, const char* name)
 
 class LayerElement : public ManagerFixture {
 protected:
-    /// Weights, a label without values, and flags.
+    /// Creates user data with three fields. The field "label" has no array, since its type is a string.
     static UserData* MakeUserData()
     {
         KArrayTemplate<KZemDataType> types;
@@ -56,7 +56,8 @@ protected:
     }
 };
 
-/// A container with a materials element, on a node with the materials a and b.
+/// `element` contains the materials of `container`. The container is attached to `node`, which has the
+/// materials `a` and `b`.
 class MaterialElement : public ManagerFixture {
 protected:
     MaterialElement()
@@ -84,7 +85,7 @@ protected:
 
 }  // namespace
 
-TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
+TEST_F(LayerElement, CopiesAndComparesOnlyArraysUsedByReferenceMode)
 {
     for (auto mode : {Element::eDirect, Element::eIndex, Element::eIndexToDirect}) {
         const auto source = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "source"));
@@ -99,6 +100,7 @@ TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
         *target = *source;
         EXPECT_EQ(target->GetDirectArray().GetFirst(), mode == Element::eIndex ? 3 : 1);
         EXPECT_EQ(target->GetIndexArray().GetFirst(), mode == Element::eDirect ? 4 : 2);
+        // The names are also compared.
         EXPECT_FALSE(*target == *source);
         target->SetName("source");
         EXPECT_TRUE(*target == *source);
@@ -107,7 +109,7 @@ TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
     }
 }
 
-TEST_F(LayerElement, SurvivesADestroyWithACountOfTwo)
+TEST_F(LayerElement, DestroyKeepsElementWithTwoReferences)
 {
     const auto element = Hold(KZemLayerElementUV::Create(nullptr, nullptr));
     EXPECT_EQ(element->DecRefCount(), 0);
@@ -118,7 +120,7 @@ TEST_F(LayerElement, SurvivesADestroyWithACountOfTwo)
     EXPECT_EQ(element->DecRefCount(), 0);
 }
 
-TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
+TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
 {
     const auto normals = Hold(KZemLayerElementNormal::Create(nullptr, "n"));
     Fill(normals->GetDirectArray(), {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}});
@@ -137,7 +139,10 @@ TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
     for (const auto& [from, to] : pairs) {
         ByteStream whole;
         ASSERT_TRUE(from->ContentWriteTo(whole));
+        // The normals take 117 bytes: 3 vectors with 32 bytes each, 2 counts, 2 modes, and a name with its
+        // length.
         EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
+        // Try all streams that are too short for the content.
         for (size_t size = 0; size < whole.bytes.size(); ++size) {
             ByteStream cut;
             cut.room = size;
@@ -156,7 +161,7 @@ TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
     EXPECT_EQ(ItemsOf(newData->GetIndexArray()), std::vector<int>{2});
 }
 
-TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
+TEST_F(LayerElement, ContentReadFromRestoresLongContentAndRejectsInvalidCounts)
 {
     const auto from = Hold(KZemLayerElementSmoothing::Create(nullptr, std::string(700, 'x').c_str()));
     const auto to = Hold(KZemLayerElementSmoothing::Create(nullptr, ""));
@@ -164,6 +169,7 @@ TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
     ByteStream stream;
     ASSERT_TRUE(from->ContentWriteTo(stream) && to->ContentReadFrom(stream));
     EXPECT_TRUE(*to == *from);
+    // The stream starts with the number of items.
     for (int count : {-1, INT_MAX}) {
         std::memcpy(stream.bytes.data(), &count, sizeof(count));
         stream.position = 0;
@@ -171,7 +177,7 @@ TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
     }
 }
 
-TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
+TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     for (int size : {3, 4}) {
@@ -179,18 +185,20 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
         for (int i = 0; i < size; ++i) mesh->AddPolygon(i);
         mesh->EndPolygon();
     }
+    // `reference` is the reference mode. `from` and `to` are mapping modes. The only supported change is that
+    // from `eByPolygon` (3) to `eByPolygonVertex` (2).
     const struct {
         KZemMesh* owner;
         int reference, from, to, result;
         std::vector<int> indices;
     } cases[] = {
         {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
-        {mesh, 0, 3, 2, -1, {5, 7, 9}},
-        {mesh, 1, 3, 3, 1, {5, 7, 9}},
+        {mesh, 0, 3, 2, -1, {5, 7, 9}},  // The reference mode `eDirect` uses no indices.
+        {mesh, 1, 3, 3, 1, {5, 7, 9}},   // The mode stays the same.
         {mesh, 1, 1, 2, -1, {5, 7, 9}},
         {mesh, 1, 3, 4, -1, {5, 7, 9}},
-        {mesh, 1, 3, 6, 1, {5, 7, 9}},
-        {nullptr, 2, 3, 2, 0, {5, 7, 9}},
+        {mesh, 1, 3, 6, 1, {5, 7, 9}},     // An unknown mapping mode counts as success.
+        {nullptr, 2, 3, 2, 0, {5, 7, 9}},  // Only a mesh has polygons.
     };
     for (const auto& c : cases) {
         const auto uvs = Hold(KZemLayerElementUV::Create(c.owner, ""));
@@ -203,9 +211,11 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
     }
 }
 
-TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
+TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
 {
     const auto data = Hold(MakeUserData());
+    // The fields are "weight", "label" and "flag". "label" has no array, since its type is a string. There is
+    // no field "Weight", since names are case-sensitive.
     bool valid = false;
     EXPECT_EQ(data->GetDirectArrayVoid(1, &valid), nullptr);
     EXPECT_TRUE(valid);
@@ -214,18 +224,21 @@ TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
     EXPECT_EQ(data->GetArrayCount(1), -1);
     EXPECT_EQ(data->GetDataType(5), DTNone);
     EXPECT_EQ(data->GetDataName(-1), nullptr);
+    // The pointers to three arrays, an index and the id.
     EXPECT_EQ(data->MemorySize(), 32);
 
+    // The field "weight" had the values 1.5, 2.5 and 3.5, and "flag" had only one value.
     data->RemoveFromAllDirectArrays(1);
     data->ResizeAllDirectArrays(3);
     EXPECT_EQ(ItemsOf(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
     EXPECT_EQ(ItemsOf(Field<bool>(*data, "flag")), (std::vector<bool>{true, false, false}));
 }
 
-TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
+TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
 {
     const auto data = Hold(MakeUserData());
     const auto copy = Hold(UserData::Create(nullptr, *data));
+    // `Create` copies neither the name nor the indices. The assignment copies the indices.
     EXPECT_STREQ(copy->GetName(), "");
     EXPECT_EQ(copy->GetIndexArray().GetCount(), 0);
     copy->SetReferenceMode(Element::eIndex);
@@ -235,18 +248,19 @@ TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
     EXPECT_EQ(data->GetDirectArrayCount(), 0);
 
     *copy = *copy.get();
+    // `Clear` fails while the array is locked.
     copy->GetDirectArray().ReadLock();
     EXPECT_FALSE(copy->Clear());
     copy->GetDirectArray().ReadUnlock();
     ExpectFields(*copy);
 }
 
-TEST_F(LayerElement, DestroyedTexturesBecomeNull)
+TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
 {
     const auto element = Hold(KZemLayerElementTexture::Create(nullptr, ""));
     auto& array = element->GetDirectArray();
     KZemTexture* kept = KZemTexture::Create(manager, "");
-    // The heap tends to give each new texture the address of the last.
+    // New textures often get the address of a destroyed texture, but must not appear in the array.
     for (int i = 0; i < 20; ++i) {
         KZemTexture* doomed = KZemTexture::Create(manager, "");
         Fill(array, {doomed, kept});
@@ -262,8 +276,9 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNull)
     }
 }
 
-TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
+TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
 {
+    // `array` contains the materials of the geometry, and `a` and `b` are the materials of its node.
     for (int i = 0; i < 20; ++i) {
         Fill(array, {a, b, NewMaterial()});
         KZemSurfaceMaterial** items = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
@@ -276,8 +291,9 @@ TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
     }
 }
 
-TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
+TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
 {
+    // The node has the materials `a` and `b`.
     EXPECT_EQ(array.GetCount(), 2);
     array.Clear();
     EXPECT_EQ(array.GetLast(), b);
@@ -289,13 +305,14 @@ TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
 
     KZemNode* second = KZemNode::Create(manager, "");
     second->SetNodeAttribute(container);
+    // Use the materials of the second node.
     array.Clear();
     element->SetInstance(1);
     second->ConnectSrcObject(c);
     EXPECT_EQ(ItemsOf(array), Materials{c});
 }
 
-TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRest)
+TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
 {
     const Materials all = {a, b, c, NewMaterial(), NewMaterial(), nullptr};
     std::mt19937 random(3);
@@ -308,6 +325,7 @@ TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRes
         node->DisconnectSrcObject(all[random() % 5]);
         node->ConnectSrcObject(all[random() % 5]);
 
+        // The materials of the array, followed by the other materials of the node.
         Materials expected;
         for (const Materials& list : {items, Of(node)}) {
             for (KZemSurfaceMaterial* item : list) {
@@ -319,8 +337,10 @@ TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRes
     }
 }
 
-TEST_F(MaterialElement, WhatWasExchangedOnTheNodeIsExchangedInTheArray)
+TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
 {
+    // If the host hasn't written the array, it is a copy of the node's materials, and always has the same
+    // length.
     for (const bool isWritten : {false, true}) {
         array.Clear();
         node->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
@@ -336,10 +356,11 @@ TEST_F(MaterialElement, WhatWasExchangedOnTheNodeIsExchangedInTheArray)
     }
 }
 
-TEST_F(MaterialElement, UnloadingDoesNotBringBackWhatWasOnlyRead)
+TEST_F(MaterialElement, ContentReadFromDoesntAddRemovedMaterialsToNode)
 {
     ByteStream unloaded;
     ASSERT_TRUE(element->ContentWriteTo(unloaded));
+    // Material `a` is removed while the content is unloaded.
     element->Clear();
     node->DisconnectSrcObject(a);
     ASSERT_TRUE(element->ContentReadFrom(unloaded));

@@ -8,7 +8,7 @@
 using namespace layered_geometry;
 using Layer = GeometryFixture;
 
-TEST_F(Layer, EachChannelHasItsOwnSlotsAndDataType)
+TEST_F(Layer, EachTextureChannelHasItsOwnSlotsAndDataType)
 {
     // clang-format off
 #define CHANNEL(type, Name, dataType) \
@@ -53,19 +53,21 @@ TEST_F(Layer, EachChannelHasItsOwnSlotsAndDataType)
         EXPECT_EQ((layer->*c.uv)(), uv);
         EXPECT_EQ(textures->GetType(), &c.dataType);
         EXPECT_EQ(layer->GetUVSetCount(), ++count);
-        // The cases stand in the order of the channels.
+        // `GetUVSets` returns the channels in the order of the table above.
         EXPECT_EQ(layer->GetUVSets().GetLast(), uv);
         EXPECT_EQ(layer->GetUVSetChannels().GetLast(), c.type);
     }
 }
 
-TEST_F(Layer, PlainUVsAreThoseOfTheDiffuseChannel)
+TEST_F(Layer, SetUVsUsesDiffuseChannelByDefault)
 {
     KZemLayer* layer = NewLayer();
     auto* uv = KZemLayerElementUV::Create(geometry, "");
+    // None of these types is a texture channel.
     for (const int type : {-1, 0, 6, 29}) layer->SetUVs(uv, Type(type));
     EXPECT_EQ(layer->GetUVSetCount(), 0);
     layer->SetUVs(uv);
+    // Type 0 also means the diffuse channel, but `eUV` isn't a channel.
     EXPECT_EQ(layer->GetUVs(Type(0)), uv);
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, false), uv);
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, true), uv);
@@ -73,9 +75,10 @@ TEST_F(Layer, PlainUVsAreThoseOfTheDiffuseChannel)
     EXPECT_EQ(layer->GetTextures(Element::eUV), nullptr);
 }
 
-TEST_F(Layer, CreatesByTypeAllButUserData)
+TEST_F(Layer, CreateLayerElementOfTypeSupportsAllTypesExceptUserData)
 {
     KZemLayer* layer = NewLayer();
+    // User data (11) and invalid types.
     for (const int type : {-1, 0, 11, 29}) EXPECT_EQ(layer->CreateLayerElementOfType(Type(type)), nullptr);
     for (int type = 1; type <= 12; ++type) {
         const Element* element = layer->CreateLayerElementOfType(Type(type), true);
@@ -88,10 +91,11 @@ TEST_F(Layer, CreatesByTypeAllButUserData)
     EXPECT_EQ(layer->CreateLayerElementOfType(Element::eBumpTextures)->GetType(), &DTLayerElementTexture);
 }
 
-TEST_F(Layer, DeletedElementLeavesEverySlot)
+TEST_F(Layer, DeletedElementIsRemovedFromAllSlots)
 {
     KZemLayer* first = NewLayer();
     KZemLayer* second = NewLayer();
+    // `Clear` deletes the element, with or without an owner.
     for (KZemGeometry* owner : {geometry, static_cast<KZemGeometry*>(nullptr)}) {
         auto* uv = KZemLayerElementUV::Create(owner, "");
         first->SetUVs(uv);
@@ -104,7 +108,7 @@ TEST_F(Layer, DeletedElementLeavesEverySlot)
     EXPECT_EQ(second->GetNormals(), nullptr);
 }
 
-TEST_F(Layer, ElementsOfOtherOwnersLeaveTheirSlotsToo)
+TEST_F(Layer, DestroyingOtherGeometryRemovesItsElementsFromLayer)
 {
     KZemLayer* layer = NewLayer();
     KZemGeometry* other = KZemGeometry::Create(manager, "");
@@ -115,12 +119,13 @@ TEST_F(Layer, ElementsOfOtherOwnersLeaveTheirSlotsToo)
     EXPECT_EQ(layer->GetNormals(), nullptr);
     EXPECT_EQ(layer->GetUVs(), nullptr);
 
+    // An element without an owner is also removed when it is destroyed.
     layer->SetMaterials(KZemLayerElementMaterial::Create(nullptr, ""));
     layer->GetMaterials()->Destroy();
     EXPECT_EQ(layer->GetMaterials(), nullptr);
 }
 
-TEST_F(Layer, ReplacedElementDoesNotEmptyItsFormerSlot)
+TEST_F(Layer, DestroyingReplacedElementKeepsNewElement)
 {
     KZemLayer* layer = NewLayer();
     Element* former = layer->CreateLayerElementOfType(Element::eNormal);
@@ -130,7 +135,7 @@ TEST_F(Layer, ReplacedElementDoesNotEmptyItsFormerSlot)
     EXPECT_EQ(layer->GetNormals(), present);
 }
 
-TEST_F(Layer, CloneWithoutMemoryForTheValuesThrowsAndChangesNothing)
+TEST_F(Layer, CloneThrowsAndChangesNothingIfMemoryRunsOut)
 {
     KZemLayer* withNormals = NewLayer();
     geometry->InitNormals(10'000);
@@ -150,7 +155,7 @@ TEST_F(Layer, CloneWithoutMemoryForTheValuesThrowsAndChangesNothing)
     EXPECT_EQ(target->GetUVs(), kept);
 }
 
-TEST_F(Layer, CountedTexturesOutliveOneOfTheirSlotsEmptied)
+TEST_F(Layer, ClearKeepsTexturesThatAnotherLayerUses)
 {
     KZemLayer* first = NewLayer();
     KZemLayer* second = NewLayer();
@@ -160,10 +165,11 @@ TEST_F(Layer, CountedTexturesOutliveOneOfTheirSlotsEmptied)
     second->SetTextures(Element::eBumpTextures, textures);
     first->Clear();
     ASSERT_EQ(second->GetBumpTextures(), textures);
+    // The element still exists, but has lost its values.
     EXPECT_EQ(textures->GetIndexArray().GetCount(), 0);
 }
 
-TEST_F(Layer, CloneCopiesOnlyArraysInUseAndSurvivesSharing)
+TEST_F(Layer, CloneCopiesOnlyArraysUsedByReferenceMode)
 {
     KZemLayer* source = NewLayer();
     KZemLayer* target = NewLayer();
@@ -171,39 +177,48 @@ TEST_F(Layer, CloneCopiesOnlyArraysInUseAndSurvivesSharing)
     groups->GetDirectArray().Add(4);
     groups->GetIndexArray().Add(9);
     source->SetPolygonGroups(groups);
+    // Cloning a layer into itself changes nothing.
     source->Clone(*source);
     ASSERT_EQ(source->GetPolygonGroups(), groups);
 
+    // Both layers have the same element, which `Clone` replaces with a copy.
     target->SetPolygonGroups(groups);
     target->CreateLayerElementOfType(Element::eNormal);
     target->Clone(*source);
     EXPECT_EQ(target->GetNormals(), nullptr);
     EXPECT_STREQ(target->GetPolygonGroups()->GetName(), "Groups");
     EXPECT_THAT(ItemsOf(target->GetPolygonGroups()->GetDirectArray()), testing::ElementsAre(4));
+    // The reference mode is `eDirect`, so the indices aren't copied.
     EXPECT_EQ(target->GetPolygonGroups()->GetIndexArray().GetCount(), 0);
 }
 
-TEST_F(Layer, StreamHasARecordForEachTypeAndTwoForEachChannel)
+TEST_F(Layer, ContentStreamHasRecordForEachType)
 {
     KZemLayer* layer = NewLayer();
     layer->CreateLayerElementOfType(Element::eNormal);
     ByteStream stream;
     ASSERT_TRUE(layer->ContentWriteTo(stream));
+    // There is a record of 5 bytes for each of the 12 types, and two for each of the 16 texture channels.
+    // Only the normals have content.
     constexpr int kEmptyElement = 4 + 4 + 12;
     EXPECT_EQ(stream.bytes.size(), 44u * 5 + kEmptyElement);
+    // The first record has the type 1 (normals), and a flag for its content.
     EXPECT_EQ(stream.bytes.substr(0, 5), std::string("\1\0\0\0\1", 5));
 }
 
-TEST_F(Layer, MemoryUsageWeighsKindsDifferently)
+TEST_F(Layer, MemoryUsageOmitsNormalsAndCountsSomeElementsTwice)
 {
     KZemLayer* layer = NewLayer();
     const int empty = layer->MemoryUsage();
+    // Normals aren't counted.
     geometry->InitNormals(10);
     EXPECT_EQ(layer->MemoryUsage(), empty);
     layer->CreateLayerElementOfType(Element::eSmoothing);
     layer->GetSmoothing()->GetDirectArray().SetCount(10);
+    // 10 smoothing values with 4 bytes each are counted twice.
     EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40);
     layer->CreateLayerElementOfType(Element::eBumpTextures, true);
     layer->GetBumpUV()->GetDirectArray().SetCount(10);
+    // 10 UVs with 16 bytes each are counted once.
     EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40 + 160);
 }

@@ -24,8 +24,8 @@ using Type = Element::ELayerElementType;
 using element_helpers::ByteStream;
 using element_helpers::ItemsOf;
 
-/// Calls `action` with each slot's type, its UV flag and its element as the class that it has, user data
-/// aside.
+/// Calls `action` for each slot, except the one for user data. The arguments are the type of the slot,
+/// whether the slot contains UVs, and the element. The element is null if the slot is empty.
 template <class Action>
 void ForEachElement(KZemLayer& layer, Action action)
 {
@@ -45,8 +45,8 @@ void ForEachElement(KZemLayer& layer, Action action)
     }
 }
 
-/// Fills every slot of two layers, the first direct and the second through indices, with values that occur
-/// once.
+/// Adds two layers to a geometry and fills all of their slots. All values are different, except those of type
+/// bool. The first layer has elements with the reference mode `eDirect`, and the second `eIndexToDirect`.
 class Tagger {
 public:
     explicit Tagger(KZemGeometryBase& geometry) : mManager(geometry.GetZemSdkManager())
@@ -112,7 +112,8 @@ private:
     int mTag = 0;
 };
 
-/// All that `Tagger` sets, a line for each element, without a look at the content stream.
+/// Returns a string that describes everything that `Tagger` sets, with a line for each element. Doesn't use
+/// the content stream, so that tests can check the stream with this function.
 inline std::string Describe(KZemGeometryBase& geometry)
 {
     std::ostringstream text;

@@ -14,7 +14,7 @@ class MeshEdges : public ManagerFixture {
 protected:
     MeshEdges() { quads->BuildMeshEdgeArray(); }
 
-    /// Empty, degenerate and repeated ones among them.
+    /// Returns random polygons. They can be empty, degenerate or equal.
     Polygons RandomPolygons(const Ints& points)
     {
         Polygons polygons(1 + random() % 12);
@@ -29,7 +29,7 @@ protected:
     KZemMesh* quads = MakeMesh(manager, 6, {{0, 1, 2, 3}, {1, 0, 4, 5}});
 };
 
-/// For each corner.
+/// Returns for each corner the polygon side that starts there, as a pair of control points.
 std::vector<Pair> SidesOf(const Polygons& polygons)
 {
     std::vector<Pair> sides;
@@ -45,7 +45,7 @@ bool Joins(Pair side, int a, int b)
     return side == Pair(a, b) || side == Pair(b, a);
 }
 
-TEST_F(MeshEdges, ClosedSurfacesHaveTheirEulerNumber)
+TEST_F(MeshEdges, BuildMeshEdgeArrayFindsAllEdgesOfClosedSurfaces)
 {
     Polygons torus;
     for (int u = 0; u < 5; ++u) {
@@ -61,16 +61,18 @@ TEST_F(MeshEdges, ClosedSurfacesHaveTheirEulerNumber)
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeMesh(manager, c.points, c.polygons);
         mesh->BuildMeshEdgeArray();
+        // Euler's formula: 2 for surfaces without a hole, such as a cube, and 0 for a torus.
         EXPECT_EQ(c.points - mesh->GetMeshEdgeCount() + mesh->GetPolygonCount(), c.euler);
     }
 }
 
-TEST_F(MeshEdges, TheListIsThatOfAPlainSearch)
+TEST_F(MeshEdges, BuildMeshEdgeArrayListsEachEdgeOnce)
 {
     for (int round = 0; round < 400; ++round) {
         const Polygons polygons =
             RandomPolygons(round % 2 ? Ints{0, 1, 2, 3, 4} : Ints{0, 1, -1, INT_MAX, INT_MIN});
         const std::vector<Pair> sides = SidesOf(polygons);
+        // Each edge is listed as the first side between its two control points.
         Ints expected;
         for (int i = 0; i < int(sides.size()); ++i) {
             const auto same = [&](int listed) {
@@ -82,6 +84,8 @@ TEST_F(MeshEdges, TheListIsThatOfAPlainSearch)
         mesh->BuildMeshEdgeArray();
         ASSERT_EQ(EdgesOf(*mesh), expected);
 
+        // The ends and the polygon of an edge are those of the listed side, with or without
+        // `BeginGetMeshEdgeVertices`.
         if (round % 3 == 0) mesh->BeginGetMeshEdgeVertices();
         for (int edge = 0; edge < int(expected.size()); ++edge) {
             Pair ends;
@@ -94,14 +98,16 @@ TEST_F(MeshEdges, TheListIsThatOfAPlainSearch)
     }
 }
 
-TEST_F(MeshEdges, LookupsFollowEveryChangeWithAndWithoutTheTable)
+TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
 {
     for (int round = 0; round < 200; ++round) {
         const Polygons polygons = RandomPolygons({0, 1, 2, 3, 4, 9});
         const std::vector<Pair> sides = SidesOf(polygons);
         KZemMesh* mesh = MakeMesh(manager, 5, polygons);
         if (round % 4) mesh->BeginAddMeshEdgeIndex();
+        // Returns a random index from -1 to `count`.
         const auto below = [&](int count) { return int(random() % (count + 2)) - 1; };
+        // Finds an edge by comparing all edges.
         const auto search = [&](int a, int b) {
             const Ints edges = EdgesOf(*mesh);
             for (int i = 0; std::min(a, b) >= 0 && std::max(a, b) < 5 && i < int(edges.size()); ++i) {
@@ -113,6 +119,7 @@ TEST_F(MeshEdges, LookupsFollowEveryChangeWithAndWithoutTheTable)
         for (int step = 0; step < 60; ++step) {
             const int a = below(5), b = below(5), count = mesh->GetMeshEdgeCount(), edge = below(count);
             const bool check = random() % 2;
+            // An edge can only be added if a polygon has it. With `check`, the list must not contain it yet.
             const bool isPossible =
                 std::max(a, b) < 5 && !(check && search(a, b) >= 0) &&
                 std::any_of(sides.begin(), sides.end(), [&](Pair s) { return Joins(s, a, b); });
@@ -138,6 +145,7 @@ TEST_F(MeshEdges, LookupsFollowEveryChangeWithAndWithoutTheTable)
                     ASSERT_EQ(mesh->GetMeshEdgeCount(), count + isPossible);
             }
             ASSERT_TRUE(changed < 0 || Joins(sides[mesh->mEdges[changed]], a, b));
+            // Search for the edge between each pair of control points.
             for (int pair = 0; pair < 36; ++pair) {
                 bool reversed = true;
                 const int found = mesh->GetMeshEdgeIndex(pair / 6, pair % 6, reversed);
@@ -148,8 +156,10 @@ TEST_F(MeshEdges, LookupsFollowEveryChangeWithAndWithoutTheTable)
     }
 }
 
-TEST_F(MeshEdges, TheTablePrefersTheSideThatArrivesAtTheFirstUse)
+TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBegin)
 {
+    // Two sides of the first polygon join the control points 0 and 1. They start at the corners 0 and 1.
+    // After `BeginAddMeshEdgeIndex`, the side that leads to the first argument is preferred.
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1}, {0, 2}});
     EXPECT_EQ(mesh->AddMeshEdgeIndex(0, 1, false), 0);
     mesh->BeginAddMeshEdgeIndex();
@@ -158,49 +168,57 @@ TEST_F(MeshEdges, TheTablePrefersTheSideThatArrivesAtTheFirstUse)
     EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 0}));
 }
 
-TEST_F(MeshEdges, ControlPointsMayComeAfterTheTable)
+TEST_F(MeshEdges, ControlPointsCanBeAddedAfterBeginAddMeshEdgeIndex)
 {
     quads->InitControlPoints(0);
     quads->BeginAddMeshEdgeIndex();
     quads->InitControlPoints(6);
+    // The edge can still be found.
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 2), 5);
 }
 
-TEST_F(MeshEdges, CornersNameEdges)
+TEST_F(MeshEdges, EdgesCanBeFoundAndSetByPolygonAndCorner)
 {
+    // The two quads share an edge, which starts at corner 0. So corner 4 isn't in the list.
     EXPECT_EQ(EdgesOf(*quads), (Ints{0, 1, 2, 3, 5, 6, 7}));
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 0), 0);
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 4), -1);
+    // There is no polygon 2, and the shared edge is already in the list.
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(2, 0), -1);
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(1, 0), -1);
     EXPECT_FALSE(quads->SetMeshEdgeIndex(0, 0, 0));
+    // Replace edge 1, and add another edge.
     quads->SetMeshEdgeCount(2);
     EXPECT_TRUE(quads->SetMeshEdgeIndex(1, 1, 3));
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(0, 3), 2);
     EXPECT_EQ(EdgesOf(*quads), (Ints{0, 7, 3}));
 }
 
-TEST_F(MeshEdges, EntriesOutsideTheCornersBelongToNoPolygon)
+TEST_F(MeshEdges, InvalidEdgesHaveNoControlPointsAndNoPolygon)
 {
     quads->BeginGetMeshEdgeVertices();
     quads->BeginAddMeshEdgeIndex();
     quads->SetMeshEdge(0, -5);
     quads->ReservePolygonCount(1);
+    // Edge 0 starts at an invalid corner, edge 4 belongs to a removed polygon, and the others don't exist.
     for (const int edge : {-1, 0, 4, 7}) {
         Pair ends;
         quads->GetMeshEdgeVertices(edge, ends.first, ends.second);
         EXPECT_EQ(ends, Pair(-1, -1));
         EXPECT_EQ(quads->FindPolygonIndex(edge), -1);
     }
+    // The polygon with this edge was removed.
     EXPECT_EQ(quads->AddMeshEdgeIndex(4, 5, true), -1);
 }
 
-TEST_F(MeshEdges, CreasesNeedADirectValueForTheirComponent)
+TEST_F(MeshEdges, SetEdgeAndVertexCreaseInfoChangeOnlyExistingValues)
 {
+    // The mesh has no creases yet.
     EXPECT_FALSE(quads->SetEdgeCreaseInfo(0, 1));
     KZemLayer& layer = *quads->GetOrCreateLayer(1);
     layer.CreateLayerElementOfType(Element::eEdgeCrease)->SetMappingMode(Element::eByEdge);
     layer.CreateLayerElementOfType(Element::eVertexCrease)->SetMappingMode(Element::eByControlPoint);
+    // There are 9 values for 7 edges, but only 4 values for 6 control points.
     layer.GetEdgeCrease()->GetDirectArray().SetCount(9);
     layer.GetVertexCrease()->GetDirectArray().SetCount(4);
     for (int i = -1; i < 10; ++i) {
@@ -211,6 +229,7 @@ TEST_F(MeshEdges, CreasesNeedADirectValueForTheirComponent)
         EXPECT_EQ(quads->GetVertexCreaseInfo(i), hasValue ? i + 0.25 : 0);
     }
     EXPECT_EQ(quads->GetEdgeCreaseInfo(0), 0.5);
+    // Values that aren't mapped by edge are ignored.
     layer.GetEdgeCrease()->SetMappingMode(Element::eByPolygon);
     EXPECT_EQ(quads->GetEdgeCreaseInfo(0), 0);
 }

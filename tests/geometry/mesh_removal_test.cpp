@@ -11,8 +11,10 @@ namespace {
 using namespace tagged_mesh;
 using MeshRemoval = ManagerFixture;
 
-TEST_F(MeshRemoval, SharedEdgesMoveToTheNeighbourAndTheOthersGo)
+TEST_F(MeshRemoval, RemovePolygonKeepsEdgesOfOtherPolygons)
 {
+    // `edges` contains the corner at which each edge starts, and `smoothing` the old index of each edge. The
+    // polygons 2 and -1 don't exist.
     const struct {
         int polygon, result;
         Polygons left;
@@ -37,19 +39,22 @@ TEST_F(MeshRemoval, SharedEdgesMoveToTheNeighbourAndTheOthersGo)
     }
 }
 
-TEST_F(MeshRemoval, EveryValueStaysOnItsComponent)
+TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     const Tags before = ReadTags(*mesh);
+    // Each entry: the polygon to remove, and the number of edges that are left.
     for (const auto& [polygon, edges] : {std::pair(2, 12), {0, 11}, {3, 9}, {1, 7}, {0, 4}, {0, 0}}) {
         mesh->RemovePolygon(polygon);
         EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
+        // All remaining values are unchanged.
         EXPECT_EQ(FirstStranger(ReadTags(*mesh), before), "");
     }
 }
 
-TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
+TEST_F(MeshRemoval, RemovesOnlyUVIndicesOfPolygonIfArrayHasWrongLength)
 {
+    // The indices of polygon 1 are the items 3 to 5 of a complete array.
     const struct {
         Ints before, after;
     } cases[] = {{{0, 1}, {0, 1}}, {{0, 1, 2, 3}, {0, 1, 2}}, {{0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 6, 7}}};
@@ -58,7 +63,7 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
             KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
             auto& uvs = AddElement<KZemLayerElementUV>(*mesh, Element::eUV);
             SetElement(uvs, Element::eByPolygonVertex, {}, c.before);
-            // In two slots it is still one element.
+            // The element is in two slots, but must lose the indices only once.
             mesh->GetLayer(0)->SetUVs(&uvs, Element::eBumpTextures);
             isWhole ? void(mesh->RemovePolygon(1)) : mesh->RemoveUVIndex(&uvs, 1, 3);
             EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
@@ -66,7 +71,7 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
     }
 }
 
-TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
+TEST_F(MeshRemoval, ReverseWindingKeepsLayerValuesAndEdges)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     KZemShape* shape = AddShape(*mesh, 8);
@@ -84,6 +89,7 @@ TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
         for (const int point : polygon) name += " " + std::to_string(point);
         return name;
     };
+    // The name of a value can contain the corners of its polygon. Reverse these corners too.
     Tags expected;
     for (const auto& [key, value] : before) {
         std::string name = key;
@@ -101,38 +107,46 @@ TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
     KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), turned);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), expected), "");
+    // The normals of the shape belong to the same corners as before.
     EXPECT_EQ(Ints({indices.GetAt(0), indices.GetAt(1), indices.GetAt(2), indices.GetAt(3)}),
               Ints({0, 3, 2, 1}));
+    // Reversing the winding twice restores the mesh.
     KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), kCube);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
     EXPECT_EQ(EdgesOf(*mesh), edges);
 }
 
-TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)
+TEST_F(MeshRemoval, RemovePolygonWorksIfHostHasReorderedPolygons)
 {
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}, {4, 3, 5}});
     mesh->BuildMeshEdgeArray();
+    // The host reorders the polygons, but not their corners.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[2]);
     EXPECT_EQ(mesh->GetPolygonVertexCount(), 10);
+    // The edges 0 and 3 now belong to the polygons 2 and 1.
     EXPECT_EQ((Ints{mesh->FindPolygonIndex(0), mesh->FindPolygonIndex(3)}), (Ints{2, 1}));
     mesh->RemovePolygon(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{4, 3, 5}, {0, 1, 2}}));
     EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
 
+    // `ReservePolygonCount` removes the last polygon, whose corners are the first.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
     mesh->ReservePolygonCount(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
 }
 
-TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
+TEST_F(MeshRemoval, EdgesOfPolygonRemovedByHostAreNotFound)
 {
     KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {3, 4, 5}, {4, 5, 6}});
     mesh->BuildMeshEdgeArray();
+    // The host removes a polygon, but not its corners and edges.
     mesh->mPolygons.RemoveAt(1);
     for (const bool isListed : {false, true}) {
+        // `BeginGetMeshEdgeVertices` must not change the result.
         if (isListed) mesh->BeginGetMeshEdgeVertices();
         int start = -1, end = -1;
+        // Edge 3 belongs to the removed polygon, so it ends where it starts.
         mesh->GetMeshEdgeVertices(3, start, end);
         EXPECT_EQ((Ints{start, end}), (Ints{3, 3})) << isListed;
         mesh->GetMeshEdgeVertices(2, start, end);
@@ -140,16 +154,18 @@ TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
     }
     bool isReversed = false;
     EXPECT_EQ(mesh->GetMeshEdgeIndex(3, 4, isReversed), -1);
+    // The edges of the other polygons are still found.
     mesh->BeginAddMeshEdgeIndex();
     EXPECT_EQ(mesh->GetMeshEdgeIndex(0, 2, isReversed), 2);
 }
 
-TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
+TEST_F(MeshRemoval, CheckSamePointTwiceFindsRepeatedControlPoints)
 {
     Ints large(50);
     std::iota(large.begin(), large.end(), 0);
     Ints largeAndBad = large;
     largeAndBad.push_back(7);
+    // The control points -1 and 99 don't exist, so they are ignored.
     const std::pair<Ints, bool> cases[] = {{{2, 5, 2}, true}, {{2, 5, 7}, false},   {{}, false},
                                            {{3, 3}, true},    {{-1, 4, -1}, false}, {{99, 99, 1}, false},
                                            {large, false},    {largeAndBad, true}};
@@ -157,8 +173,9 @@ TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
         EXPECT_EQ(MakeMesh(manager, 50, {polygon})->CheckSamePointTwice(), isBad) << polygon.size();
 }
 
-TEST_F(MeshRemoval, AllBadPolygonsAtOnceEqualOneByOne)
+TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
 {
+    // The polygons 1 and 3 are bad: they use a control point twice.
     const Polygons polygons = {{0, 1, 2}, {2, 3, 4, 3}, {4, 5, 6}, {3, 4, 5, 5}, {4, 3, 7}};
     KZemMesh *atOnce = MakeTagged(manager, 8, polygons), *oneByOne = MakeMesh(manager, 8, {});
     *oneByOne = *atOnce;
@@ -170,7 +187,7 @@ TEST_F(MeshRemoval, AllBadPolygonsAtOnceEqualOneByOne)
     EXPECT_EQ(FirstDifference(ReadTags(*atOnce), ReadTags(*oneByOne)), "");
 }
 
-TEST_F(MeshRemoval, ASceneReportsTheNodesThatLostPolygonsParentsFirst)
+TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesParentsFirst)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const auto add = [&](KZemNode* parent, const Ints& polygon) {
@@ -179,6 +196,7 @@ TEST_F(MeshRemoval, ASceneReportsTheNodesThatLostPolygonsParentsFirst)
         parent->AddChild(node);
         return node;
     };
+    // `last` has a valid mesh and a bad one. The node between `first` and `deep` has only a valid mesh.
     KZemNode* first = add(scene->GetRootNode(), {0, 0, 1});
     KZemNode* last = add(scene->GetRootNode(), {0, 1, 2});
     last->AddNodeAttribute(MakeMesh(manager, 3, {{0, 1, 1}}));

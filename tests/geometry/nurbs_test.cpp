@@ -26,7 +26,7 @@ protected:
 using NurbsClasses = testing::Types<KZemNurb, KZemNurbsSurface>;
 TYPED_TEST_SUITE(NurbsGrid, NurbsClasses);
 
-TYPED_TEST(NurbsGrid, KnotsAndSpansFollowTheForm)
+TYPED_TEST(NurbsGrid, KnotAndSpanCountsDependOnNurbType)
 {
     TypeParam& s = *this->surface;
     EXPECT_EQ(s.GetUKnotVector(), nullptr);
@@ -38,13 +38,15 @@ TYPED_TEST(NurbsGrid, KnotsAndSpansFollowTheForm)
         s.InitControlPoints(6, typename TypeParam::ENurbType(form), 3, TypeParam::eOpen);
         EXPECT_THAT((std::vector{s.GetUKnotCount(), s.GetUSpanCount(), s.GetVKnotCount(), s.GetVSpanCount()}),
                     ElementsAre(knots, spans, 5, 2));
+        // `InitControlPoints` sets all knots to 0.
         EXPECT_EQ(std::exchange(s.GetUKnotVector()[1], 5), 0);
     }
+    // There would be too many knots.
     s.SetOrder(INT_MAX, 2);
     EXPECT_EQ(s.GetUKnotVector(), nullptr);
 }
 
-TYPED_TEST(NurbsGrid, ImpossibleCountsLeaveItEmpty)
+TYPED_TEST(NurbsGrid, InitControlPointsWithInvalidCountsCreatesEmptyGrid)
 {
     TypeParam& s = *this->surface;
     for (const auto& [u, v] : {std::pair(-2, -2), {3, -1}, {65536, 65536}}) {
@@ -55,7 +57,7 @@ TYPED_TEST(NurbsGrid, ImpossibleCountsLeaveItEmpty)
     }
 }
 
-TYPED_TEST(NurbsGrid, ClonesHaveKnotsOfTheirOwnInThePresentLength)
+TYPED_TEST(NurbsGrid, ClonesKeepSettingsAndHaveTheirOwnKnots)
 {
     TypeParam& s = *this->surface;
     s.SetOrder(1, 2);
@@ -64,6 +66,7 @@ TYPED_TEST(NurbsGrid, ClonesHaveKnotsOfTheirOwnInThePresentLength)
     s.InitControlPoints(2, TypeParam::eOpen, 3, TypeParam::ePeriodic);
     s.GetControlPoints()[5].Set(1, 2, 3, 4);
     std::fill_n(s.GetUKnotVector(), 3, 8);
+    // With this order, there are two more knots, which are 0.
     s.SetOrder(3, 2);
     EXPECT_EQ(s.TypedClone(nullptr, KZemObject::eNoClone), nullptr);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
@@ -80,7 +83,7 @@ TYPED_TEST(NurbsGrid, ClonesHaveKnotsOfTheirOwnInThePresentLength)
 
 using Nurbs = ManagerFixture;
 
-TEST_F(Nurbs, MultiplicitiesStartAtOneAndAreCopied)
+TEST_F(Nurbs, MultiplicitiesAreOneByDefaultAndCopiedByClone)
 {
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     nurb->InitControlPoints(3, KZemNurb::eOpen, 2, KZemNurb::ePeriodic);
@@ -91,7 +94,7 @@ TEST_F(Nurbs, MultiplicitiesStartAtOneAndAreCopied)
     EXPECT_EQ(nurb->GetUMultiplicityVector()[1], 1);
 }
 
-TEST_F(Nurbs, CurvesOnASurfaceAreCopiedWhole)
+TEST_F(Nurbs, AssignmentCopiesCurvesOnSurface)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "");
@@ -101,17 +104,20 @@ TEST_F(Nurbs, CurvesOnASurfaceAreCopiedWhole)
     node->mQuaternionInterpolate.Set(true);
     surface->AddCurveOnSurface(node);
     surface->AddCurveOnSurface(node);
+    // The second call of `AddCurveOnSurface` does nothing.
     EXPECT_EQ(scene->GetCurveOnSurfaceCount(), 1);
 
     KZemNurbsSurface* copy = KZemNurbsSurface::Create(manager, "");
     copy->AddCurveOnSurface(KZemNode::Create(manager, "Old"));
     *copy = *surface;
     ASSERT_EQ(copy->GetCurveOnSurfaceCount(), 1);
+    // The copy has its own node instead of the original one.
     EXPECT_FALSE(copy->RemoveCurveOnSurface(node));
     EXPECT_TRUE(surface->RemoveCurveOnSurface(node));
     EXPECT_EQ(surface->GetCurveOnSurface(0), nullptr);
     scene->Destroy();
 
+    // The copied node still exists after the scene of the original was destroyed.
     const KZemNode* copied = copy->GetCurveOnSurface(0);
     EXPECT_STREQ(copied->GetName(), "Seam");
     EXPECT_TRUE(copied->mQuaternionInterpolate.Get());
@@ -119,7 +125,7 @@ TEST_F(Nurbs, CurvesOnASurfaceAreCopiedWhole)
     EXPECT_EQ(copied->GetNurbsCurve()->GetOrder(), 3);
 }
 
-TEST_F(Nurbs, ASurfaceThatIsItsOwnCurveCanBeCopied)
+TEST_F(Nurbs, SurfaceThatIsItsOwnCurveCanBeCloned)
 {
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(manager, "");
     KZemNode* node = KZemNode::Create(manager, "");
@@ -130,11 +136,13 @@ TEST_F(Nurbs, ASurfaceThatIsItsOwnCurveCanBeCopied)
     }
 }
 
-TEST_F(Nurbs, CurvesTellTheirKindByKnotsAndWeights)
+TEST_F(Nurbs, IsBezierAndIsRationalCheckKnotsAndWeights)
 {
     KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "")->TypedClone(nullptr, KZemObject::eDeepClone);
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
+    // A curve without control points.
     EXPECT_FALSE(curve->IsBezier() || curve->FullMultiplicity() || curve->IsRational());
+    // `isFull` is the expected result of `FullMultiplicity`.
     const struct {
         int order;
         std::vector<double> knots;
@@ -157,13 +165,14 @@ TEST_F(Nurbs, CurvesTellTheirKindByKnotsAndWeights)
         EXPECT_EQ(clone->FullMultiplicity(), c.isFull) << &c - cases;
     }
     curve->GetControlPoints()[0].w = 1;
+    // A curve is rational if a weight differs from 1 by more than 1e-6.
     for (const auto& [weight, isRational] : {std::pair(1 + 9e-7, false), {1.1, true}, {NAN, true}}) {
         curve->GetControlPoints()[1].w = weight;
         EXPECT_EQ(curve->IsRational(), isRational) << weight;
     }
 }
 
-TEST_F(Nurbs, PatchContentTravelsWithoutTheClosedFlags)
+TEST_F(Nurbs, PatchContentIsRestoredExceptClosedFlags)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(4, KZemPatch::eBezier, 7, KZemPatch::eBSpline);
@@ -177,6 +186,8 @@ TEST_F(Nurbs, PatchContentTravelsWithoutTheClosedFlags)
     ASSERT_TRUE(patch->ContentWriteTo(stream));
     int32_t words[9];
     std::memcpy(words, stream.bytes.data(), sizeof(words));
+    // The types, counts and steps in U and V, the four caps, the surface mode and the number of control
+    // points.
     EXPECT_THAT(words, ElementsAre(0, 3, 4, 7, 5, 6, 0x01000001, 4, 28));
 
     KZemPatch* loaded = KZemPatch::Create(manager, "");
@@ -186,18 +197,20 @@ TEST_F(Nurbs, PatchContentTravelsWithoutTheClosedFlags)
     ASSERT_TRUE(loaded->ContentWriteTo(again));
     EXPECT_EQ(again.bytes, stream.bytes);
 
+    // Both functions fail if the stream is too short.
     for (size_t size = 0; size < 40; ++size) {
         ByteStream cut;
         cut.room = size;
         EXPECT_FALSE(patch->ContentWriteTo(cut)) << size;
         EXPECT_FALSE(loaded->ContentReadFrom(cut)) << size;
     }
+    // The count in U is now too large.
     again.bytes[11] = '\x7f';
     EXPECT_FALSE(loaded->ContentReadFrom(again));
     EXPECT_EQ(loaded->GetUCount(), 0);
 }
 
-TEST_F(Nurbs, ANodeFindsEachKindAmongItsAttributes)
+TEST_F(Nurbs, NodeFindsSurfacesAndCurvesAmongItsAttributes)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     EXPECT_EQ(node->GetPatch(), nullptr);

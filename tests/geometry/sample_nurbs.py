@@ -1,7 +1,8 @@
 """Samples a NURBS surface with scipy.
 
-Reads for U and then V: order, count, closed, step and the knots; then x, y, z and weight of each control point.
-Prints point and normal of each sample. U runs fastest.
+Reads numbers from the standard input. First come the order, the number of control points, the closed flag, the step
+and the knots in U, then the same in V, then x, y, z and the weight of each control point. Prints the position and the
+normal of each sample. U changes fastest, both in the control points and in the samples.
 """
 import sys
 
@@ -12,7 +13,7 @@ numbers = map(float, sys.stdin.read().split())
 
 
 def read_direction():
-    """The matrices that take a line of control points to the samples, and to their derivatives."""
+    """Returns two matrices. Multiplied by a line of control points, they yield the samples and the derivatives."""
     order, count, closed, step = (int(next(numbers)) for _ in range(4))
     length = count + (order - 1) * closed
     knots = np.array([next(numbers) for _ in range(length + order)])

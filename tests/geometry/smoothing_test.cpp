@@ -1,4 +1,4 @@
-// Computed normals, the maps between edges and polygons, and the three forms of smoothing.
+// Tests for computed normals, for adjacent edges and polygons, and for the conversion of hard and soft edges.
 
 #include <climits>
 #include <random>
@@ -22,7 +22,7 @@ const KZemVector4 kUp(0, 0, 1), kDown(0, 0, -1);
 
 class Smoothing : public ManagerFixture {
 protected:
-    /// With a fourth point that no polygon uses.
+    /// Creates a triangle, and a fourth control point that no polygon uses.
     KZemMesh* MakeTriangle()
     {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
@@ -75,7 +75,7 @@ protected:
     KZemGeometryConverter converter{manager};
 };
 
-TEST_F(Smoothing, NormalsFollowTheWinding)
+TEST_F(Smoothing, ComputeVertexNormalsReversesNormalsIfClockwise)
 {
     KZemMesh* mesh = MakeTriangle();
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
@@ -84,16 +84,20 @@ TEST_F(Smoothing, NormalsFollowTheWinding)
         const auto& normals = mesh->GetLayer(0)->GetNormals()->GetDirectArray();
         ASSERT_EQ(normals.GetCount(), 4);
         for (int i = 0; i < 4; ++i) {
+            // No polygon uses control point 3.
             EXPECT_EQ(normals.GetAt(i), i == 3 ? KZemVector4(0, 0, 0) : clockwise ? kDown : kUp);
             EXPECT_EQ(normals.GetAt(i).w, 1);
         }
+        // `CheckIfVertexNormalsCCW` compares the normals with those for counter-clockwise polygons.
         EXPECT_EQ(mesh->CheckIfVertexNormalsCCW(), !clockwise);
     }
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kDown, kDown});
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
+    // A single normal that fits the winding is enough.
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kUp}, {0, 1, 9, -9});
     EXPECT_TRUE(mesh->CheckIfVertexNormalsCCW());
 
+    // If a control point is missing, the normals stay unchanged.
     for (const int point : {-1, 4, INT_MAX}) {
         mesh->mPolygonVertices[2] = point;
         mesh->ComputeVertexNormals();
@@ -102,10 +106,9 @@ TEST_F(Smoothing, NormalsFollowTheWinding)
     }
 }
 
-TEST_F(Smoothing, NormalsLeanTowardsAllFacesThatMeetAtAPoint)
+TEST_F(Smoothing, ComputeVertexNormalsIncludesAllAdjacentFaces)
 {
-    // A step with a point in the middle of each long side, which doesn't divide the faces beside it, and one
-    // that stands twice in the same place.
+    // An L-shaped prism. Two corners are in the middle of a straight side, and two have the same position.
     const KZemVector4 outline[] = {{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {4, 1, 0}, {1, 1, 0},
                                    {1, 1, 0}, {1, 3, 0}, {0, 3, 0}, {0, 1, 0}};
     constexpr int kCount = int(std::size(outline));
@@ -121,13 +124,14 @@ TEST_F(Smoothing, NormalsLeanTowardsAllFacesThatMeetAtAPoint)
     for (const bool clockwise : {false, true}) {
         mesh->ComputeVertexNormals(clockwise);
         for (int i = 0; i < 2 * kCount; ++i) {
+            // Due to the lower and the upper face, the normals point partly down or up.
             const double z = mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(i).z;
             EXPECT_GT((i < kCount) != clockwise ? -z : z, 0.2) << i;
         }
     }
 }
 
-TEST_F(Smoothing, LargerCornersWeighMore)
+TEST_F(Smoothing, ConvertMeshNormalsGivesLargerTrianglesMoreWeight)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {0, 3, 1}});
     const KZemVector4 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 0, 3}};
@@ -138,15 +142,17 @@ TEST_F(Smoothing, LargerCornersWeighMore)
     scene->ConvertMeshNormals();
     KZemVector4 normal;
     mesh->GetPolygonVertexNormal(1, 0, normal);
+    // The triangles have the areas 2 and 1.5.
     EXPECT_EQ(normal, KZemVector4(0, 0.6, 0.8));
 
+    // Normals by polygon aren't converted.
     SetNormals(*mesh, Element::eByPolygon, {kDown, kDown});
     scene->ConvertMeshNormals();
     mesh->GetPolygonVertexNormal(1, 0, normal);
     EXPECT_EQ(normal, kDown);
 }
 
-TEST_F(Smoothing, ASceneConvertsAllMeshesOfANode)
+TEST_F(Smoothing, ConvertMeshNormalsConvertsAllMeshesOfNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* node = KZemNode::Create(scene, "");
@@ -162,9 +168,10 @@ TEST_F(Smoothing, ASceneConvertsAllMeshesOfANode)
     }
 }
 
-TEST_F(Smoothing, ACornerHasItsNormalOrNone)
+TEST_F(Smoothing, GetPolygonVertexNormalDependsOnMappingMode)
 {
     constexpr int kNone = -1;
+    // The x of each normal is its index. `expected` is the x of the corner's normal.
     const struct {
         Element::EMappingMode mapping;
         Ints indices;
@@ -180,13 +187,14 @@ TEST_F(Smoothing, ACornerHasItsNormalOrNone)
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
         SetNormals(*mesh, c.mapping, {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}, c.indices);
+        // If the corner has no normal, the argument stays unchanged.
         KZemVector4 normal(kNone, 0, 0);
         mesh->GetPolygonVertexNormal(c.polygon, c.corner, normal);
         EXPECT_EQ(normal.x, c.expected) << &c - cases;
     }
 }
 
-TEST_F(Smoothing, MapsAgreeWithASearchOnTangledMeshes)
+TEST_F(Smoothing, ComputeComponentMapsFindsAdjacentEdgesAndPolygons)
 {
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {
@@ -198,6 +206,7 @@ TEST_F(Smoothing, MapsAgreeWithASearchOnTangledMeshes)
         mesh->SetMeshEdgeCount(random() % 12);
         for (int i = 0; i < mesh->GetMeshEdgeCount(); ++i) mesh->SetMeshEdge(i, int(random() % 20) - 1);
 
+        // Find the polygons of each edge, and the edges of each polygon, by comparing all of them.
         Polygons ofEdges(mesh->GetMeshEdgeCount()), ofPolygons(polygons.size());
         for (int edge = 0, a, b; edge < mesh->GetMeshEdgeCount(); ++edge) {
             mesh->GetMeshEdgeVertices(edge, a, b);
@@ -210,12 +219,14 @@ TEST_F(Smoothing, MapsAgreeWithASearchOnTangledMeshes)
                 }
             }
         }
+        // `polygonToEdge` has an entry for each corner. Unused entries are 0.
         for (size_t p = 0; p < polygons.size(); ++p) ofPolygons[p].resize(polygons[p].size());
         KZemMesh::KZemComponentMap edgeToPolygon, polygonToEdge;
         mesh->ComputeComponentMaps(edgeToPolygon, polygonToEdge);
         ASSERT_EQ(ListsOf(edgeToPolygon), ofEdges) << round;
         ASSERT_EQ(ListsOf(polygonToEdge), ofPolygons) << round;
 
+        // Smoothing can be converted despite the invalid edges and normals.
         SetNormals(*mesh, Element::eByPolygonVertex, {kUp}, {0, 0, 7, -1, 0, 0});
         EXPECT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
         EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
@@ -223,7 +234,7 @@ TEST_F(Smoothing, MapsAgreeWithASearchOnTangledMeshes)
     }
 }
 
-TEST_F(Smoothing, AnEdgeIsSoftBetweenTwoSidesWithEqualNormals)
+TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormals)
 {
     const Polygons pair = {{0, 1, 2}, {1, 0, 3}}, three = {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}};
     const KZemVector4 tilted(1, 0, 0);
@@ -233,11 +244,15 @@ TEST_F(Smoothing, AnEdgeIsSoftBetweenTwoSidesWithEqualNormals)
         Ints indices;
         int expected;
     } cases[] = {
+        // The normals at the ends of the edge are equal, then swapped.
         {pair, {kUp, tilted, kDown, tilted, kUp, kUp}, {}, 1},
         {pair, {kUp, tilted, kDown, kUp, tilted, kUp}, {}, 0},
+        // The tolerance is 1e-6.
         {pair, {kUp, {5e-7, 0, 1}}, {0, 0, 0, 1, 0, 0}, 1},
         {pair, {kUp, {2e-6, 0, 1}}, {0, 0, 0, 1, 0, 0}, 0},
+        // There is no normal 5.
         {pair, {kUp}, {5, 5, 5, 5, 5, 5}, 0},
+        // Three polygons share the edge.
         {three, std::vector(9, kUp), {}, 0},
     };
     for (const auto& c : cases) {
@@ -245,22 +260,27 @@ TEST_F(Smoothing, AnEdgeIsSoftBetweenTwoSidesWithEqualNormals)
         SetNormals(*mesh, Element::eByPolygonVertex, c.normals, c.indices);
         SetSmoothing(*mesh, Element::eByPolygon, {7, 7}, 1);
         ASSERT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+        // Edge 0 is the one that the polygons share. All others are hard.
         Ints expected(2 * c.polygons.size() + 1);
         expected[0] = c.expected;
         EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 1), expected) << &c - cases;
     }
 
+    // The conversion fails without normals, and for normals with the reference mode `eIndex`.
     KZemMesh* mesh = MakeMesh(manager, 4, pair);
     EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
     SetNormals(*mesh, Element::eByControlPoint, {}).SetReferenceMode(Element::eIndex);
     EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+    // If the normals are mapped by control point, all edges are soft.
     SetNormals(*mesh, Element::eByControlPoint, {});
     EXPECT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge), Ints(5, 1));
 }
 
-TEST_F(Smoothing, AnEdgeIsSoftWithinAGroup)
+TEST_F(Smoothing, EdgeIsSoftIfPolygonsShareSmoothingGroup)
 {
+    // Each entry: the smoothing groups of the two triangles, as bits, and the expected softness of the edges.
+    // The triangles share edge 0. In the last case, the second triangle has no groups.
     const std::pair<Ints, Ints> cases[] = {{{1, 3}, {1, 1, 1, 1, 1}},
                                            {{1, 2}, {0, 1, 1, 1, 1}},
                                            {{INT_MIN, -1}, {1, 1, 1, 1, 1}},
@@ -269,16 +289,18 @@ TEST_F(Smoothing, AnEdgeIsSoftWithinAGroup)
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
         SetSmoothing(*mesh, Element::eByEdge, {});
         SetSmoothing(*mesh, Element::eByPolygon, masks, 2);
+        // The index counts only layers with smoothing. The first of these has no groups.
         EXPECT_FALSE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 0));
         EXPECT_TRUE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 1));
         EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 2), expected);
     }
 }
 
-TEST_F(Smoothing, GroupsKeepEveryEdgeOfACubeAsItWas)
+TEST_F(Smoothing, SmoothingGroupsPreserveHardAndSoftEdgesOfCube)
 {
     KZemMesh* mesh = MakeMesh(manager, 8, kCube);
     SetSmoothing(*mesh, Element::eByEdge, Ints(12));
+    // Try all combinations of hard (0) and soft (1) edges.
     for (int pattern = 0; pattern < 1 << 12; ++pattern) {
         Ints softness;
         for (int edge = 0; edge < 12; ++edge) {
@@ -291,20 +313,23 @@ TEST_F(Smoothing, GroupsKeepEveryEdgeOfACubeAsItWas)
     }
 }
 
-TEST_F(Smoothing, GroupsAreTheLowestThatFit)
+TEST_F(Smoothing, PolygonsGetLowestPossibleSmoothingGroups)
 {
-    // Three round point 0; the last polygon has no edge in the list, and so no part in edge 0.
+    // Three triangles share control point 0. The fourth gets no group, since none of its edges is listed.
     KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {0, 3, 1}, {0, 2, 3}, {4, 5, 6}});
     for (const int corner : {0, 3, 2}) mesh->mEdges.Add(corner);
     SetSmoothing(*mesh, Element::eByEdge, {1, 1, 0});
     EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    // Each bit is a group. The second triangle shares a group with each of its neighbors, which have a hard
+    // edge between them.
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), (Ints{1, 3, 2, 0}));
 }
 
-TEST_F(Smoothing, ThirtyTwoGroupsAreAllThereAre)
+TEST_F(Smoothing, ConversionFailsIfMoreThan32SmoothingGroupsAreNeeded)
 {
     for (const int count : {32, 33}) {
-        // All the pages of a book meet on its hard spine, and each has a soft flap.
+        // All pages of a book meet at a hard edge, so no two pages can share a group. A soft edge joins each
+        // page to a second triangle.
         Polygons polygons;
         for (int i = 0; i < count; ++i) {
             polygons.push_back({0, 1, 2 + 2 * i});
@@ -315,23 +340,26 @@ TEST_F(Smoothing, ThirtyTwoGroupsAreAllThereAre)
         softness[0] = 0;
         SetSmoothing(*mesh, Element::eByEdge, softness);
         EXPECT_EQ(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh), count == 32);
+        // Page 32 has the last group, which is bit 31.
         EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon)[62], INT_MIN);
     }
 }
 
-TEST_F(Smoothing, AHeapOfPolygonsOnOneSoftEdgeIsOneGroup)
+TEST_F(Smoothing, ThousandsOfPolygonsAtSoftEdgeShareSmoothingGroup)
 {
     constexpr int kCount = 300'000;
+    // All sides of all polygons are the same edge.
     KZemMesh* mesh = MakeMesh(manager, 1, Polygons(kCount, {0, 0, 0, 0}));
     SetSmoothing(*mesh, Element::eByEdge, {1});
     EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), Ints(kCount, 1));
 }
 
-TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
+TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsLayerValues)
 {
     KZemMesh* mesh = MakeMesh(manager, 8, kCube);
     Tag(*mesh);
+    // The mesh doesn't have a normal for each corner.
     EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
     std::vector<KZemVector4> normals;
     for (int i = 0; i < 24; ++i) normals.emplace_back(i, 0, 0);
@@ -339,9 +367,11 @@ TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
     KZemShape* shape = KZemShape::Create(manager, "");
     for (int i = 0; i < 8; ++i) shape->SetControlPointAt(KZemVector4(100 + i, 0, 0), i);
     mesh->AddShape(shape, "smile");
+    // The shape has no normals.
     EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
     SetNormals(*shape, Element::eByPolygonVertex, normals);
 
+    // There is no control point 8.
     const int last = std::exchange(mesh->mPolygonVertices[23], 8);
     EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
     mesh->mPolygonVertices[23] = last;
@@ -353,6 +383,7 @@ TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
     EXPECT_EQ(unwelded->GetMappingMode(), Element::eByControlPoint);
     EXPECT_EQ(shape->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
     ASSERT_EQ(shape->GetControlPointsCount(), 24);
+    // Each corner has its own control point, with the normal of the corner.
     for (int i = 0; i < 24; ++i) {
         KZemVector4 normal;
         mesh->GetPolygonVertexNormal(i / 4, i % 4, normal);
@@ -362,7 +393,7 @@ TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
     }
 }
 
-TEST_F(Smoothing, UnweldedPointsKeepTheirWeightsInEverySkin)
+TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsWeightsInAllSkins)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
     SetNormals(*mesh, Element::eByPolygonVertex, std::vector(6, kUp));
@@ -370,6 +401,7 @@ TEST_F(Smoothing, UnweldedPointsKeepTheirWeightsInEverySkin)
     for (KZemSkin* skin : skins) {
         KZemCluster* cluster = KZemCluster::Create(manager, "");
         cluster->AddControlPointIndex(2, 1);
+        // This control point doesn't exist, so its weight is removed.
         cluster->AddControlPointIndex(77, 1);
         skin->AddCluster(cluster);
         mesh->AddDeformer(skin);
@@ -379,6 +411,7 @@ TEST_F(Smoothing, UnweldedPointsKeepTheirWeightsInEverySkin)
     for (KZemSkin* skin : skins) {
         const KZemCluster& cluster = *skin->GetCluster(0);
         const int* points = cluster.GetControlPointIndices();
+        // The corners 2 and 3 used control point 2. Each corner now has its own control point.
         ASSERT_EQ(Ints(points, points + cluster.GetControlPointIndicesCount()), (Ints{2, 3}));
         EXPECT_EQ(cluster.GetControlPointWeights()[1], 1);
     }
