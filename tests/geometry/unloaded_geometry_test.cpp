@@ -1,4 +1,4 @@
-// Geometry that the host has moved out of memory.
+// Tests geometries whose content has been unloaded from memory.
 
 #include <functional>
 #include <type_traits>
@@ -20,7 +20,7 @@ namespace {
 
 using namespace tagged_mesh;
 
-/// Can be out of order for a while.
+/// Counts how often content is reloaded. While `isBroken` is true, reloading fails.
 class Drive : public TempFilePeripheral {
 public:
     bool ReloadContent(KZemObject* object) override
@@ -36,7 +36,7 @@ public:
 class UnloadedGeometry : public ManagerFixture {
 protected:
     UnloadedGeometry() { scene->SetPeripheral(&drive); }
-    /// The scene goes before its peripheral.
+    /// Destroys the scene before its peripheral.
     ~UnloadedGeometry() override { std::exchange(manager, nullptr)->Destroy(); }
 
     template <class Geometry>
@@ -50,6 +50,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
+/// The parts of a mesh that the edits can change.
 struct Facts {
     explicit Facts(KZemMesh& mesh)
         : polygons(PolygonsOf(mesh)), points(XsOf(mesh)), shapePoints(XsOf(*mesh.GetShape(0))),
@@ -68,7 +69,7 @@ struct Facts {
     Tags tags;
 };
 
-TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
+TEST_F(UnloadedGeometry, EditsLoadTheMeshOrChangeNothingIfLoadingFails)
 {
     const struct {
         const char* name;
@@ -91,7 +92,7 @@ TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
     KZemMesh* original = MakeTagged(manager, 8, kCube);
     original->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 0}, {1, 1, 1}));
     AddShape(*original, 8);
-    // Normals that the split gives to the shape are those of every copy.
+    // `SplitPoints` also changes the normals of shapes.
     original->GetShape(0)->InitNormals();
 
     for (const auto& edit : edits) {
@@ -114,7 +115,7 @@ TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
     }
 }
 
-TEST_F(UnloadedGeometry, BuildingGoesOnWhereItWasOrNotAtAll)
+TEST_F(UnloadedGeometry, MeshAcceptsNewContentOnlyIfLoadingSucceeds)
 {
     for (const bool isBroken : {false, true}) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
@@ -136,16 +137,17 @@ TEST_F(UnloadedGeometry, BuildingGoesOnWhereItWasOrNotAtAll)
     }
 }
 
-TEST_F(UnloadedGeometry, WhatCameBackByItselfGoesAgainWithItsHost)
+TEST_F(UnloadedGeometry, AutomaticallyLoadedMeshCanBeUnloadedAgain)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
+    // Loads the content.
     EXPECT_EQ(mesh->GetControlPointsCount(), 4);
-    EXPECT_EQ(mesh->ContentLoad(), 2);
-    EXPECT_EQ(mesh->ContentUnload(), 1);
+    EXPECT_EQ(mesh->ContentLoad(), 2);    // The content was already in memory.
+    EXPECT_EQ(mesh->ContentUnload(), 1);  // The content was unloaded.
 }
 
-TEST_F(UnloadedGeometry, ResetNeedsNothingOfWhatIsGone)
+TEST_F(UnloadedGeometry, ResetSucceedsEvenIfMeshCannotBeLoaded)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
@@ -156,7 +158,7 @@ TEST_F(UnloadedGeometry, ResetNeedsNothingOfWhatIsGone)
     EXPECT_TRUE(mesh->ContentIsLoaded());
 }
 
-TEST_F(UnloadedGeometry, SettingsOfSurfacesAndKnotsOfCurvesStay)
+TEST_F(UnloadedGeometry, StepsOfPatchesAndKnotsOfCurvesAreKept)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
@@ -186,8 +188,7 @@ Nurbs* MakeNurbs(KZemSdkManager* manager)
     return nurbs;
 }
 
-/// The grid, the knots and the points go together.
-TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
+TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
 {
     const auto check = [&](auto* surface) {
         using Nurbs = std::remove_pointer_t<decltype(surface)>;
@@ -209,6 +210,7 @@ TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
     Unload(curve);
     drive.isBroken = true;
     curve->InitControlPoints(9, KZemNurbsCurve::ePeriodic);
+    // These functions need the knots.
     EXPECT_FALSE(curve->FullMultiplicity());
     EXPECT_FALSE(curve->IsBezier());
     drive.isBroken = false;
@@ -216,7 +218,7 @@ TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
 }
 
-TEST_F(UnloadedGeometry, ContentFollowsIntoAnotherDocument)
+TEST_F(UnloadedGeometry, MeshKeepsContentWhenMovedToAnotherDocument)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
@@ -225,7 +227,7 @@ TEST_F(UnloadedGeometry, ContentFollowsIntoAnotherDocument)
     other->ConnectSrcObject(mesh);
     EXPECT_EQ(XsOf(*mesh), (Ints{0, 1, 2, 3}));
 
-    // But a scene that goes doesn't fetch what goes with it.
+    // Destroying a scene doesn't load the content of its meshes, which are destroyed too.
     Unload(MakeMesh(manager, 4, {{0, 1, 2}}));
     drive.reloads = 0;
     scene->Destroy();
