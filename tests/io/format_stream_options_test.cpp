@@ -20,8 +20,9 @@ int CountOptions(const KZemObject& options)
     return count;
 }
 
-TEST_F(FormatStreamOptions, EveryClassClonesItsOptionsDeeplyOnly)
+TEST_F(FormatStreamOptions, CloneSupportsOnlyDeepClones)
 {
+    // The end of the class name, and the number of options.
     const std::pair<const char*, int> cases[] = {
         {"MotionReader", 19}, {"MotionWriter", 16}, {"wxsReader", 0},     {"wxsWriter", 0},
         {"HrlReader", 0},     {"HrlWriter", 0},     {"ObjReader", 0},     {"ObjWriter", 0},
@@ -41,7 +42,7 @@ TEST_F(FormatStreamOptions, EveryClassClonesItsOptionsDeeplyOnly)
     }
 }
 
-TEST_F(FormatStreamOptions, TimeModeAndFrameRateGoTogether)
+TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
 {
     const struct {
         KTime::ETimeMode mode;
@@ -66,7 +67,7 @@ TEST_F(FormatStreamOptions, TimeModeAndFrameRateGoTogether)
     EXPECT_EQ(options->GetFramePeriod().Get(), 0);
 }
 
-TEST_F(FormatStreamOptions, AMotionCloneKeepsWhatResetForgets)
+TEST_F(FormatStreamOptions, MotionClonesKeepValuesWhenOriginalIsReset)
 {
     AsfScene scene;
     auto* options = KZemStreamOptionsMotionWriter::Create(manager, "");
@@ -92,7 +93,7 @@ TEST_F(FormatStreamOptions, AMotionCloneKeepsWhatResetForgets)
     }
 }
 
-TEST_F(FormatStreamOptions, ResetIsEachFormatsOwn)
+TEST_F(FormatStreamOptions, EffectOfResetDependsOnFormat)
 {
     const auto afterReset = [](KZemStreamOptions* options, bool before) {
         KZemTypedProperty<bool> option(KZemProperty::Create(options, "On", DTBool));
@@ -100,6 +101,8 @@ TEST_F(FormatStreamOptions, ResetIsEachFormatsOwn)
         options->Reset();
         return option.Get();
     };
+    // HRL keeps the value of the option, OBJ turns the option off, and packages of asset libraries turn it
+    // on.
     EXPECT_TRUE(afterReset(KZemStreamOptionsHrlReader::Create(manager, ""), true));
     EXPECT_FALSE(afterReset(KZemStreamOptionsObjWriter::Create(manager, ""), true));
     EXPECT_TRUE(afterReset(KZemStreamOptionsQVDDataWriter::Create(manager, ""), false));
