@@ -7,8 +7,9 @@ namespace {
 
 constexpr auto kHidden = ZemPropertyFlags::eFlagUIH;
 
-/// A tree of its own: the group "Tea" with the option "Sort" (Green, Black, White; White is selected), and
-/// below that the number "Minutes" from 1 to 9.
+/// Creates separate settings with the group "Tea". This group contains the enumeration "Sort" with the items
+/// Green, Black and White, of which White is selected. A child of "Sort" is the number "Minutes", from 1
+/// to 9.
 class IOSettings : public testing::Test {
 protected:
     IOSettings()
@@ -59,7 +60,7 @@ TEST_F(IOSettings, FindsOptionsByPath)
     EXPECT_FALSE(settings->GetProperty(settings->GetProperty("tea"), "KZemIOSettings").IsValid());
 }
 
-TEST_F(IOSettings, AnOptionThatDoesNotExistGivesTheDefault)
+TEST_F(IOSettings, GettersReturnDefaultIfOptionDoesNotExist)
 {
     settings->SetBoolProp("Coffee", false);
     settings->SetEnumProp("Coffee", "Black");
@@ -75,7 +76,7 @@ TEST_F(IOSettings, AnOptionThatDoesNotExistGivesTheDefault)
     EXPECT_EQ(settings->GetEnumIndex("Coffee", "Black"), -1);
 }
 
-TEST_F(IOSettings, KeepsValuesOfEveryKind)
+TEST_F(IOSettings, StoresValuesOfEachType)
 {
     const KZemProperty root = settings->GetRootProperty();
     settings->AddProperty(root, "Bool", DTBool, "", nullptr, eZemNone);
@@ -92,18 +93,19 @@ TEST_F(IOSettings, KeepsValuesOfEveryKind)
     EXPECT_STREQ(settings->GetStringProp("Text", ""), "short");
     EXPECT_EQ(settings->GetKTimeProp("Time", KTime(0)), KTime(123));
     EXPECT_EQ(settings->GetDoubleProp("Tea|Sort|Minutes", 0), 3.5);
-    // Values that can't be read as what is asked for.
+    // Values that can't be converted to the requested type.
     EXPECT_EQ(settings->GetKTimeProp("Text", KTime(9)), KTime(0));
     EXPECT_EQ(settings->GetIntProp("Time", 5), 5);
 }
 
-TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
+TEST_F(IOSettings, AddingExistingOptionReplacesValueAndFlags)
 {
     settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
     const int selected = 1;
     const KZemProperty again =
         settings->AddProperty(tea, "Sort", DTString, "Other", &selected, eZemInteger, false, false, false);
     EXPECT_EQ(again, sort);
+    // The type and the English label are kept, but the translations are removed.
     EXPECT_TRUE(sort.GetPropertyDataType() == DTEnum);
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
     for (const auto flag : {kHidden, ZemPropertyFlags::eFlagNotSaved, ZemPropertyFlags::eFlagUID}) {
@@ -117,17 +119,18 @@ TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
     EXPECT_FALSE(settings->AddProperty(KZemProperty(), "x", DTBool, "", nullptr, eZemNone).IsValid());
 }
 
-TEST_F(IOSettings, AnOptionIsChosenOnceItIsSet)
+TEST_F(IOSettings, IsChosenReturnsTrueAfterOptionIsSet)
 {
     const char* const minutes = "Tea|Sort|Minutes";
     EXPECT_FALSE(settings->IsChosen(minutes));
+    // Setting the value that the option already has counts too.
     settings->SetDoubleProp(minutes, settings->GetDoubleProp(minutes, 0));
     EXPECT_TRUE(settings->IsChosen(minutes));
     EXPECT_TRUE(settings->TypedClone(nullptr, KZemObject::eDeepClone)->IsChosen(minutes));
     EXPECT_FALSE(settings->IsChosen("Coffee"));
 }
 
-TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
+TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 {
     const char* const milk = "Tea|Milk";
     const struct {
@@ -142,6 +145,7 @@ TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
         {{false, true, false}, true},
     };
     for (const auto& c : cases) {
+        // The initial value.
         const bool off = false;
         settings->AddProperty(tea, "Milk", DTBool, "", &off, eZemBool);
         for (const bool value : c.sets) settings->SetBoolProp(milk, value);
@@ -149,16 +153,18 @@ TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
     }
 }
 
-TEST_F(IOSettings, SelectsItemsByText)
+TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
 {
     settings->SetEnumProp("Tea|Sort", "black");
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 1);
     settings->SetEnumProp("Tea|Sort", "Red");
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
+    // `GetEnumIndex` doesn't ignore case.
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "black"), -1);
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "White"), 2);
     EXPECT_TRUE(settings->IsEnumExist(sort, "gREEN"));
 
+    // Indices without an item.
     for (const int none : {-1, 3}) {
         settings->SetEnumProp("Tea|Sort", none);
         EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), none);
@@ -166,13 +172,15 @@ TEST_F(IOSettings, SelectsItemsByText)
     }
 }
 
-TEST_F(IOSettings, RemovesItems)
+TEST_F(IOSettings, RemovesItemsFromEnumerations)
 {
     settings->RemoveEnumPropValue("Tea|Sort", "black");
     EXPECT_THAT(GetItems(), testing::ElementsAre("Green", "White"));
+    // The selected index stays the same, although no item has this index now.
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 2);
     settings->RemoveEnumPropValue("Tea|Sort", "Green");
     EXPECT_THAT(GetItems(), testing::ElementsAre("White"));
+    // Removing the first item selects the new first item.
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
 
     settings->SetEnumProp("Tea|Sort", 2);
@@ -181,7 +189,7 @@ TEST_F(IOSettings, RemovesItems)
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
 }
 
-TEST_F(IOSettings, ShowsLabelsInTheCurrentLanguage)
+TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
 {
     settings->mCurrentLanguage = eLanguageJapanese;
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "All teas");
@@ -193,7 +201,7 @@ TEST_F(IOSettings, ShowsLabelsInTheCurrentLanguage)
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "\xE8\x8C\xB6");
 }
 
-TEST_F(IOSettings, HidesAGroupAloneOrWithAllBelowIt)
+TEST_F(IOSettings, SetPropVisibleCanIncludeDescendants)
 {
     const KZemProperty minutes = settings->GetProperty("Tea|Sort|Minutes");
     settings->SetPropVisible(tea, false, false);
@@ -207,7 +215,7 @@ TEST_F(IOSettings, HidesAGroupAloneOrWithAllBelowIt)
     EXPECT_FALSE(minutes.GetFlag(kHidden));
 }
 
-TEST_F(IOSettings, ClonesOutliveTheirOriginal)
+TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
 {
     settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
     settings->SetFlag("Tea|Sort", ZemPropertyFlags::eFlagNotSaved, true);
@@ -232,7 +240,7 @@ TEST_F(IOSettings, ClonesOutliveTheirOriginal)
     EXPECT_TRUE(view->GetBoolProp("Tea|Sugar", false));
 }
 
-TEST_F(IOSettings, HoldTheDefaultsOfAllFormats)
+TEST_F(IOSettings, SharedSettingsContainDefaultOptions)
 {
     const KZemIOSettings& shared = KZemIOSettings::IOSettingsRef();
     EXPECT_STREQ(shared.GetName(), "IOSRoot");
@@ -246,7 +254,7 @@ TEST_F(IOSettings, HoldTheDefaultsOfAllFormats)
     EXPECT_FALSE(shared.GetProperty("Export|AdvOptGrp|AxisConvGrp").GetFlag(kHidden));
 }
 
-TEST_F(IOSettings, MotionOptionsNeedTheGroupOfTheFormats)
+TEST_F(IOSettings, MotionOptionsAreAddedOnlyIfFileFormatGroupExists)
 {
     manager->Fill_Motion_Base_WriterIOSettings(*settings);
     EXPECT_FALSE(settings->GetProperty("Export").IsValid());
@@ -260,8 +268,9 @@ TEST_F(IOSettings, MotionOptionsNeedTheGroupOfTheFormats)
     EXPECT_EQ(shared.GetDoubleProp(rate, 0), 25);
 }
 
-// All managers share one tree, an object of the one that came first.
-TEST(SharedIOSettings, GoWithTheLastManager)
+// All SDK managers share these settings, which belong to the first manager. When this manager is destroyed,
+// they move to another one.
+TEST(SharedIOSettings, AreDestroyedWithLastSdkManager)
 {
     const char* camera = "Import|IncludeGrp|Camera";
     KZemSdkManager* first = KZemSdkManager::Create();
@@ -280,7 +289,7 @@ TEST(SharedIOSettings, GoWithTheLastManager)
     next->Destroy();
 }
 
-TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
+TEST(SharedIOSettings, StayUntilLastManagerIsDestroyedEvenIfCreatedByHost)
 {
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
@@ -292,12 +301,12 @@ TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
 }
 
-TEST(SharedIOSettings, AreThereAgainAfterAHostHasFreedThem)
+TEST(SharedIOSettings, AreRecreatedWithDefaultsAfterHostFreesThem)
 {
     const char* const options[] = {"Import|IncludeGrp|Camera", "Export|AdvOptGrp|Collada|SingleMatrix"};
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
-    // There is no default manager then.
+    // The first manager is the default manager. Recreating the settings must work without it.
     first->Destroy();
     KZemIOSettings::IOSettingsRef().SetBoolProp(options[0], false);
     KZemIOSettings::IOSettingsRef().FreeIOSettings();
