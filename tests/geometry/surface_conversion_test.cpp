@@ -98,7 +98,7 @@ protected:
     KZemGeometryConverter converter{manager};
 };
 
-TEST_F(SurfaceConversion, FlipNurbSwapsUVAndClustersOnlyIfRequested)
+TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     nurb->GetVMultiplicityVector()[1] = 2;
@@ -106,6 +106,7 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndClustersOnlyIfRequested)
         for (const bool swapClusters : {false, true}) {
             const KZemNurb& copy = *converter.FlipNurb(nurb, swapUV, swapClusters);
             EXPECT_STREQ(copy.GetName(), "");
+            // `Column` returns the x coordinates of the control points, which are 0 to 5 in the original.
             EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
             EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
@@ -113,15 +114,18 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndClustersOnlyIfRequested)
             EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
             // Swapping U and V moves control point 4 to index 3.
             EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
-            // Each of the two options also transposes the shape and adds its missing control point.
+            // If either option is set, the shape is transposed too. It also gets control point 5, which it
+            // lacked.
             const Numbers shape = swapUV         ? kTransposed
                                   : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
                                                  : Numbers{0, 1, 2, 3, 4};
             EXPECT_EQ(Column(*copy.GetShape(0)), shape);
         }
     }
+    // The original is unchanged.
     EXPECT_EQ(Column(*nurb), kStraight);
     EXPECT_EQ(SkinnedPoint(*nurb), 4);
+    // Null and surfaces without control points are accepted.
     EXPECT_EQ(converter.FlipNurb(nullptr, true, true), nullptr);
     EXPECT_EQ(converter.FlipNurb(KZemNurb::Create(manager, ""), true, true)->GetControlPointsCount(), 0);
 }
@@ -140,6 +144,7 @@ TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurves)
     }
     KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
     EXPECT_EQ(copy->GetNode(), surface->GetNode());
+    // `Column` returns the x coordinate. The control point of both curves is at (1, 2).
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
     EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
@@ -149,13 +154,14 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
+    // U and V are swapped, because the normals of the two classes point in opposite directions.
     EXPECT_EQ(Column(*surface), kTransposed);
     EXPECT_EQ(SkinnedPoint(*surface), 3);
 
     const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
     EXPECT_STREQ(back.GetName(), "hull");
     EXPECT_EQ(Column(back), kStraight);
-    // The first weight was 0, and has been replaced by 1.
+    // The weights of the control points. The first one was 0, and has been replaced by 1.
     EXPECT_EQ(Column(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
     EXPECT_EQ(Column(*back.GetShape(0)), kStraight);
     EXPECT_EQ(UKnots(back), UKnots(*nurb));
@@ -169,7 +175,7 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
     EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
 }
 
-TEST_F(SurfaceConversion, PatchTypeDeterminesKnotsOfConvertedNurb)
+TEST_F(SurfaceConversion, PatchesConvertedToNurbsGetKnotsForTheirType)
 {
     const struct {
         KZemPatch::EPatchType type;
@@ -179,7 +185,7 @@ TEST_F(SurfaceConversion, PatchTypeDeterminesKnotsOfConvertedNurb)
         Numbers knots;
     } cases[] = {
         {KZemPatch::eBezier, 4, false, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 1}},
-        // Closed Bezier patches have a multiple of 3 control points. Others are converted as open ones.
+        // A closed Bezier patch needs a multiple of 3 control points. With 7, it is converted as an open one.
         {KZemPatch::eBezier, 7, true, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2}},
         {KZemPatch::eBezier, 6, true, KZemNurb::ePeriodic, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3}},
         {KZemPatch::eBSpline, 5, true, KZemNurb::ePeriodic, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
@@ -198,7 +204,7 @@ TEST_F(SurfaceConversion, PatchTypeDeterminesKnotsOfConvertedNurb)
         EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
         EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
-    // Cardinal patches can't be converted.
+    // Cardinal patches can't be converted, so the node keeps its patch.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
     EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
@@ -226,6 +232,7 @@ TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
+        // Two nodes share the geometry, and have another attribute.
         KZemNode* nodes[] = {KZemNode::Create(manager, ""), KZemNode::Create(manager, "")};
         KZemNull* other = KZemNull::Create(manager, "");
         for (KZemNode* node : nodes) {
@@ -233,11 +240,13 @@ TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
             node->AddNodeAttribute(other);
             node->CreateTakeNode("rest");
         }
+        // The weight of the shape is animated in the take "talk", but not in "rest".
         c.geometry->SetDefaultShape(0, 40);
         KFCurve* curve = c.geometry->GetShapeChannel(0, true, "talk");
         curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
         c.geometry->SetCurrentTakeNode("talk");
         c.geometry->SetColor(KZemColor(1, 0, 0, 1));
+        // Add an animated property and one with a connection.
         KZemTypedProperty<double> price = KZemProperty::Create(c.geometry, "price", DTDouble);
         price.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         price.Set(3.5);
@@ -286,6 +295,7 @@ TEST_F(SurfaceConversion, TriangulateInPlaceKeepsShapeAnimationInDefaultTake)
     KFCurve* made = node->GetGeometry()->GetShapeChannel(0, false, "Default");
     ASSERT_NE(made, nullptr);
     EXPECT_EQ(made->Evaluate(KTime(5)), 70);
+    // The take "rest" still exists, and still has no curve.
     EXPECT_EQ(node->GetGeometry()->GetTakeNodeCount(), 2);
     EXPECT_EQ(node->GetGeometry()->GetShapeChannel(0, false, "rest"), nullptr);
 }
@@ -300,6 +310,7 @@ TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
         [&] { return converter.TriangulateNurb(nurb); },
         [&] { return converter.TriangulatePatch(patch); },
     };
+    // Returns the coordinates of the control points, including those of the shape.
     const auto list = [](KZemGeometry& geometry) {
         Numbers values;
         for (const KZemGeometryBase* part : {static_cast<KZemGeometryBase*>(&geometry),
@@ -321,11 +332,12 @@ TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
         ASSERT_EQ(geometry->ContentUnload(), 1);
         ASSERT_EQ(geometry->GetShape(0)->ContentUnload(), 1);
     }
+    // The results are the same as before unloading.
     for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(list(*conversions[i]()), expected[i]) << i;
     EXPECT_FALSE(nurb->ContentIsLoaded() || patch->GetShape(0)->ContentIsLoaded());
 }
 
-TEST_F(SurfaceConversion, SceneConvertsNurbsSurfacesOfAllNodesToNurbs)
+TEST_F(SurfaceConversion, SceneConvertsSharedNurbsSurfaceToNurbForEachNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();

@@ -100,6 +100,7 @@ struct Surface {
         return Samples(*evaluator, weights.size());
     }
 
+    /// Evaluates the surface with scipy. Returns six numbers for each sample: the point and the normal.
     Doubles AskScipy() const
     {
         std::ostringstream command;
@@ -141,6 +142,7 @@ TEST(NurbSurfaceEvaluator, AgreesWithScipyOnPointsAndNormals)
             ASSERT_EQ(samples.points[i * 4 + 3], 7);
             ASSERT_EQ(samples.normals[i * 4 + 3], 7);
         }
+        // The control points, weighted by the mapping, also lead to these surface points.
         samples.ExpectMappingGivesPoints(surface.grid);
     }
 }
@@ -183,13 +185,15 @@ TEST(NurbSurfaceEvaluator, NextEvaluationUsesChangedSettingsWeightsAndKnots)
         change(surface, *evaluator);
         const Samples after(*evaluator, 30);
         EXPECT_NE(after.points, before.points) << &change - changes;
+        // `Sample` creates a new evaluator.
         EXPECT_EQ(after.points, surface.Sample().points) << &change - changes;
     }
 }
 
 TEST(NurbSurfaceEvaluator, NoPointsAreWrittenWithoutValidKnotSpans)
 {
-    // Order, number of control points, whether the direction is closed, step and knots.
+    // Order, number of control points, whether the direction is closed, step and knots. The knots are equal,
+    // NaN or missing, or the order is 0 or greater than the number of control points.
     const Direction cases[] = {{4, 4, 0, 4, Doubles(8, 0)},      {4, 4, 1, 4, Doubles(11, NAN)},
                                {4, 2, 0, 4, {0, 1, 2, 3, 4, 5}}, {0, 3, 1, 4, {0, 1, 2}},
                                {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
@@ -201,7 +205,7 @@ TEST(NurbSurfaceEvaluator, NoPointsAreWrittenWithoutValidKnotSpans)
     }
 }
 
-TEST(NurbSurfaceEvaluator, NurbsBasisIsCorrectForLowAndHighOrders)
+TEST(NurbSurfaceEvaluator, NurbsBasisEvaluatesBasisFunctionsOfLowAndHighOrders)
 {
     // The function of order 2 rises from 0 at the knot 1 to 1 at the knot 3, and falls to 0 at the knot 7.
     const double hat[] = {0, 1, 3, 7};
@@ -221,6 +225,8 @@ TEST(NurbSurfaceEvaluator, NurbsBasisIsCorrectForLowAndHighOrders)
 
 TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 {
+    // The types are 0 for Bezier, 1 for quadratic Bezier, 3 for B-spline and 4 for linear patches. `count` is
+    // the number of control points.
     const struct {
         int type;
         unsigned count, closed, step, vertices;
@@ -228,7 +234,7 @@ TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
         // clang-format off
         {0, 4, 0, 4, 13},
         {0, 6, 1, 4, 24},
-        {0, 7, 1, 4, 24},  // As many patches as with 6 control points.
+        {0, 7, 1, 4, 24},  // Two patches, as with 6 control points.
         {1, 5, 0, 2, 9},
         {1, 4, 1, 2, 8},
         {3, 6, 0, 4, 13},
@@ -238,8 +244,8 @@ TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
         {9, 3, 0, 4, 9},   // Unknown types count as linear.
         {-1, 3, 0, 4, 9},
         {3, 3, 0, 4, 0},   // Too few control points.
-        {3, 6, 0, 0, 0},
-        {4, 5, 0, 1u << 30, UINT_MAX},
+        {3, 6, 0, 0, 0},   // The step is 0.
+        {4, 5, 0, 1u << 30, UINT_MAX},  // More vertices than an `unsigned int` can count.
         // clang-format on
     };
     for (const auto& c : cases) {
@@ -271,6 +277,7 @@ TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
             const Samples expected = surface.Sample();
 
             const Evaluator evaluator(ZEMCreateGeneralUniformSurface(u.type, v.type));
+            // The step of a patch is the number of samples for each control point, not for each knot span.
             surface.u.step = surface.v.step = 2;
             surface.GiveTo(*evaluator);
             const Samples samples(*evaluator, surface.weights.size());
@@ -322,6 +329,7 @@ TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
         e->SetControlPoints(grid.data(), 4, 4);
         const bool flags[] = {e->IsUBottomDegenerate(), e->IsUTopDegenerate(), e->IsVBottomDegenerate(),
                               e->IsVTopDegenerate()};
+        // Only the flag of this border is set.
         for (int i = 0; i < 4; ++i) EXPECT_EQ(flags[i], i == &border - borders);
 
         const Samples samples(*e, 16);

@@ -83,8 +83,8 @@ void ForEachTaggedElement(KZemLayer& layer, Action action)
 }
 
 /// Builds the edges, and fills eight layers with elements of all types. The elements are mapped by control
-/// point in the first two layers, then by corner, by polygon and by edge. In each pair of layers, the
-/// elements of the first have direct values. Those of the second find their values by indices in reverse
+/// point in the first two layers, then by corner, by polygon and by edge. In each pair of layers, the first
+/// has elements with direct values. The second has elements that find their values by indices, in reverse
 /// order.
 inline void Tag(KZemMesh& mesh)
 {

@@ -104,8 +104,10 @@ TEST_F(UnloadedGeometry, EditsLoadTheMeshOrChangeNothingIfLoadingFails)
                 SCOPED_TRACE(std::string(edit.name) + (isMeshAway ? ", mesh away" : "") +
                              (isBroken ? ", for good" : ""));
                 KZemMesh* mesh = original->TypedClone(scene, KZemObject::eDeepClone);
+                // The shape is always unloaded, the mesh only if `isMeshAway` is set.
                 Unload(mesh->GetShape(0));
                 if (isMeshAway) Unload(mesh);
+                // While `drive.isBroken` is set, unloaded content can't be loaded.
                 drive.isBroken = isBroken;
                 EXPECT_EQ(edit.run(*mesh), isBroken ? edit.failure : result);
                 drive.isBroken = false;
@@ -115,12 +117,13 @@ TEST_F(UnloadedGeometry, EditsLoadTheMeshOrChangeNothingIfLoadingFails)
     }
 }
 
-TEST_F(UnloadedGeometry, MeshAcceptsNewContentOnlyIfLoadingSucceeds)
+TEST_F(UnloadedGeometry, UnloadedMeshAcceptsNewContentOnlyIfItCanBeLoaded)
 {
     for (const bool isBroken : {false, true}) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
         mesh->InitMaterialIndices(Element::eByPolygon);
         Unload(mesh);
+        // While `drive.isBroken` is set, unloaded content can't be loaded.
         drive.isBroken = isBroken;
         mesh->SetControlPointAt(KZemVector4(9, 0, 0), 4);
         mesh->BeginPolygon(3);
@@ -141,7 +144,7 @@ TEST_F(UnloadedGeometry, AutomaticallyLoadedMeshCanBeUnloadedAgain)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
-    // Loads the content.
+    // `GetControlPointsCount` loads the content.
     EXPECT_EQ(mesh->GetControlPointsCount(), 4);
     EXPECT_EQ(mesh->ContentLoad(), 2);    // The content was already in memory.
     EXPECT_EQ(mesh->ContentUnload(), 1);  // The content was unloaded.
@@ -151,19 +154,20 @@ TEST_F(UnloadedGeometry, ResetSucceedsEvenIfMeshCannotBeLoaded)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
-    drive.isBroken = true;
+    drive.isBroken = true;  // The content can't be loaded.
     mesh->Reset();
     mesh->SetControlPointAt(KZemVector4(7, 0, 0), 0);
     EXPECT_EQ(XsOf(*mesh), (Ints{7}));
     EXPECT_TRUE(mesh->ContentIsLoaded());
 }
 
-TEST_F(UnloadedGeometry, StepsOfPatchesAndKnotsOfCurvesAreKept)
+TEST_F(UnloadedGeometry, PatchesKeepNewStepsAndCurvesKeepKnotsWhenLoaded)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
     Unload(patch);
     patch->SetStep(5, 6);
+    // Loads the control points, but keeps the new step.
     EXPECT_EQ(patch->GetControlPointsCount(), 4);
     EXPECT_EQ(patch->GetUStep(), 5);
 
@@ -172,7 +176,7 @@ TEST_F(UnloadedGeometry, StepsOfPatchesAndKnotsOfCurvesAreKept)
     curve->InitControlPoints(4, KZemNurbsCurve::eOpen);
     curve->GetKnotVector()[5] = 3;
     Unload(curve);
-    drive.isBroken = true;
+    drive.isBroken = true;  // The content can't be loaded.
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
     drive.isBroken = false;
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
@@ -193,7 +197,7 @@ TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
     const auto check = [&](auto* surface) {
         using Nurbs = std::remove_pointer_t<decltype(surface)>;
         Unload(surface);
-        drive.isBroken = true;
+        drive.isBroken = true;  // The content can't be loaded.
         surface->InitControlPoints(5, Nurbs::eClosed, 5, Nurbs::eClosed);
         drive.isBroken = false;
         EXPECT_EQ(surface->GetControlPointsCount(), 4);

@@ -140,12 +140,13 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
 
+    // The name that the writer gets, and the name of the package. The writer adds a missing extension.
     const std::pair<std::string, std::string> packages[] = {{"wood", "wood.zpk"}, {"wood.pkg", "wood.pkg"}};
     for (const auto& [name, package] : packages) {
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
-        // Only the library is compressed. Zip archives can't store dates before 1980.
+        // Only the library is compressed ("pressed"). Zip archives can't store dates before 1980.
         EXPECT_EQ(ListPackage(package),
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
@@ -204,7 +205,7 @@ TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
     }
 }
 
-TEST_F(AssetPackage, WritingIncludesTexturesAndKeepsPathsInLibrary)
+TEST_F(AssetPackage, WritingKeepsPathsInLibraryAndReaderFindsTextures)
 {
     fs::create_directory(folder / "tmp");
     setenv("TMPDIR", (folder / "tmp").c_str(), true);
@@ -228,11 +229,13 @@ TEST_F(AssetPackage, WritingIncludesTexturesAndKeepsPathsInLibrary)
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, package.c_str()))
             << writer.GetLastErrorString();
         EXPECT_EQ(DescribeMedia(*library), before);
+        // The relative paths that the export has set were removed again.
         for (size_t i = 0; i < names.size(); ++i) {
             const auto* video = KZemCheckedCast<KZemVideo>(library->GetSrcObject(KZemVideo::ClassId, int(i)));
             ASSERT_TRUE(video);
             EXPECT_EQ(video->GetRelativeFileName(), "");
         }
+        // No temporary files are left.
         EXPECT_EQ(List("tmp"), Files());
         // The reader must find the images in the package.
         for (const std::string& name : names) fs::remove(folder / name);
@@ -270,6 +273,7 @@ TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
         KZemLight::Create(library, "")->SetFileName(folder.Write("gobo.png", "gobo").c_str());
 
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+        // The writer has created a video for the texture. It refers to the original image.
         KString path;
         const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
         EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
@@ -296,7 +300,7 @@ TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
 TEST_F(AssetPackage, KeepsImagesWithSameFileNameApart)
 {
     for (const bool isOldFormat : {false, true}) {
-        // In the package, the second "wood.png" is called "wood1.png" too.
+        // In the package, the second "wood.png" is called "wood1.png". Another file already has this name.
         folder.Write("wood1.png", "another");
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         for (const std::string place : {"a", "b"})
@@ -399,6 +403,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     writer.UseZem6Format(true);
     ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
     EXPECT_EQ(describe(), before);
+    // The library refers to the copies in its new media folder.
     EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
     EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
     // Missing swatches and ".mi" descriptions aren't reported.
@@ -417,6 +422,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
 TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
 {
     WriteLibrary("plain.zem");
+    // The last three entries aren't in the media folder "plain.zmf", so they are ignored.
     const std::string package =
         MakePackage({"plain.zem", "PLAIN.ZMF\\tex\\deep\\a.png", "plain.zmf/../../up", "plain.zmf//root/b",
                      "plain.zmfx/c", "plain.zmf", "elsewhere/d"});

@@ -59,6 +59,7 @@ TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
         . }
         })");
 
+    // Without child properties.
     options.mChildLimit = 0;
     EXPECT_EQ(Dump(cups), "\n        Cups [Integer] { 2 }");
 

@@ -85,6 +85,7 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
     ASSERT_TRUE(Document(0));
     KZemScene* room = KZemScene::Create(manager, "room");
     Document(0)->FindSrcObject("chair")->Clone(room, KZemObject::eReferenceClone)->SetName("seat");
+    // With this option off, the file refers to "shelf.zem" instead of containing the values of the original.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
     Export(room, "room.zem");
     room->Destroy();
@@ -101,7 +102,7 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
     EXPECT_STREQ(KZemGet<zemURI>(Document(1)->GetDocumentInfo()->mDocumentUrl).ConvertToFileName(),
                  (folder / "shelf.zem").c_str());
 
-    // The clone keeps the values that it has read from its original.
+    // When the original is unloaded, the clone keeps the values that it has read from it.
     auto* chair = KZemCheckedCast<KZemNode>(Document(1)->FindSrcObject("chair"));
     KZemTypedProperty<double>(chair->FindProperty("Visibility")).Set(0.25);
     listener.UnloadExternalDocuments();
@@ -112,6 +113,7 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
 TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
 {
     for (const char* name : {"store", "shelf", "box"}) Save(name);
+    // The arguments are the path of the parent, the name of the document and its file.
     Refer("store::top", "box", "box.zem");
     Refer("store::top", "box", "box.zem");
     Refer("store", "top", "shelf.zem");
@@ -122,6 +124,7 @@ TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
     EXPECT_EQ(Paths(), Texts({"store", "store::top", "store::top::box"}));
     EXPECT_TRUE(manager->GetXRefManager().HasXRefProject("box"));
 
+    // Unloading destroys only the loaded documents, and removes their projects.
     KZemDocument::Create(manager, "mine");
     listener.UnloadExternalDocuments();
     EXPECT_EQ(Paths(), Texts({"mine"}));
@@ -182,6 +185,7 @@ TEST_F(ExternalDocuments, PluginsAreNotifiedOfSystemLibrariesAndMayDestroyThem)
     for (const char* type : {"Library", "Document"}) {
         for (const char* file : {"mine.zem", "system.zem"}) Refer("", "", file, type);
     }
+    // The plug-in is notified only of "system.zem", and only if the reference has the type "Library".
     EXPECT_EQ(plugin.mLibraries, Texts({"system"}));
 
     const Texts before = Paths();
@@ -322,6 +326,7 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingWhileReferencedFileIsMissing)
         Export(room, "room.zem", format);
         CloseAll();
 
+        // Open and save the scene twice while the library is missing.
         ASSERT_TRUE(platform::RenameFile(folder / "lib.zem", folder / "away"));
         for (int day = 0; day < 2; ++day) {
             room = Open("room.zem");
@@ -354,6 +359,7 @@ TEST_F(BorrowingFiles, ClonesStillInheritValuesAfterSavingWithoutReferencedFile)
             Export(Open("room.zem"), "room.zem", meanwhile);
             CloseAll();
             ASSERT_TRUE(platform::RenameFile(folder / "away", folder / "lib.zem"));
+            // The position of the original. The default position would be 0.
             EXPECT_EQ(Find(Open("room.zem"), "seat")->GetLocalTFromDefaultTake().x, 1)
                 << before << " " << meanwhile;
             CloseAll();
@@ -382,6 +388,7 @@ TEST_F(BorrowingFiles, ReferencesAreFollowedThroughSeveralFilesEvenInCycles)
     EXPECT_EQ(Find(room, "rest")->GetLocalTFromDefaultTake().x, 7);
     CloseAll();
 
+    // A damaged file is reported.
     folder.Write("wood.zem", "Morvena");
     Open("room.zem");
     EXPECT_NE(message.find(std::string("Cannot load ") + (folder / "wood.zem")), message.npos) << message;
@@ -438,6 +445,7 @@ TEST_F(BorrowingFiles, ClonesFindTheirOriginalAmongNodesWithTheSameName)
         Export(room, "room.zem", format);
         CloseAll();
 
+        // Open and save both files twice.
         for (int day = 0; day < 2; ++day) {
             room = Open("room.zem");
             for (const auto& clone : clones)
@@ -454,8 +462,8 @@ TEST_F(BorrowingFiles, OriginalsAreFoundEvenIfNamesContainDuplicateMarkers)
     for (const int format : {kBinary6, kBinary7}) {
         KZemScene* library = KZemScene::Create(manager, "lib");
         KZemScene* room = KZemScene::Create(manager, "room");
-        // Native files mark duplicate names with endings such as "_ncl1_1". These nodes really have such
-        // names, and "lamp_ncl1_1" was deleted. The name of each clone is the position of its original.
+        // Native files mark duplicate names with endings such as "_ncl1_1", but these nodes really have such
+        // names. There is no "lamp_ncl1_1". The name of each clone is the position of its original.
         const std::pair<const char*, const char*> clones[] = {
             {"1", "chair"}, {"2", "chair_ncl1_1"}, {"3", "lamp"}, {"4", "lamp_ncl1_2"}, {"5", "lamp_ncl1_3"}};
         for (const auto& [name, original] : clones) {

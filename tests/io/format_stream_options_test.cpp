@@ -44,6 +44,7 @@ TEST_F(FormatStreamOptions, CloneSupportsOnlyDeepClones)
 
 TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
 {
+    // `custom` is a frame rate that counts only with `eRateDefault`. If it is 0, the global rate is used.
     const struct {
         KTime::ETimeMode mode;
         double custom;
@@ -62,6 +63,7 @@ TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
         EXPECT_EQ(options->GetFrameRate(), c.rate);
         EXPECT_NEAR(options->GetFramePeriod().GetSecondDouble(), 1 / c.rate, 1e-9);
     }
+    // Without a frame rate, the period is 0.
     options->SetTimeMode(KTime::eRateDefault, 7.0);
     KZemTypedProperty<double>(options->GetOption("FRAME RATE")).Set(0.0);
     EXPECT_EQ(options->GetFramePeriod().Get(), 0);
@@ -83,6 +85,7 @@ TEST_F(FormatStreamOptions, MotionClonesKeepValuesWhenOriginalIsReset)
     EXPECT_EQ(clone->GetTimeMode(), KTime::eRate24);
     EXPECT_EQ(clone->GetFrameCount(), 12);
     EXPECT_EQ(clone->GetStart().Get(), 5);
+    // The reset options have the same values as new ones.
     for (const auto* fresh : {options, KZemStreamOptionsMotionWriter::Create(manager, "")}) {
         EXPECT_EQ(fresh->GetASFScene(), nullptr);
         EXPECT_FALSE(KZemGet<bool>(fresh->GetOption("ASF SCENE OWNED")));
@@ -106,6 +109,7 @@ TEST_F(FormatStreamOptions, EffectOfResetDependsOnFormat)
     EXPECT_TRUE(afterReset(KZemStreamOptionsHrlReader::Create(manager, ""), true));
     EXPECT_FALSE(afterReset(KZemStreamOptionsObjWriter::Create(manager, ""), true));
     EXPECT_TRUE(afterReset(KZemStreamOptionsQVDDataWriter::Create(manager, ""), false));
+    // New options are reset too. For Collada, this sets the frame rate.
     EXPECT_EQ(KZemStreamOptionsColladaWriter::Create(manager, "")->mFrameRate, KTime::eRate30);
 }
 

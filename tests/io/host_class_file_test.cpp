@@ -85,6 +85,7 @@ TEST_F(HostClassInFiles, ObjectsKeepTheirClassButNodesBecomeKZemNode)
             const KZemObject* object = copy->FindSrcObject(objectName);
             ASSERT_TRUE(object) << objectName;
             EXPECT_EQ(object->GetClassId(), classId) << objectName;
+            // Both objects keep the property that their class has added.
             EXPECT_EQ(KZemGet<double>(object->FindProperty("Weight")), 7) << objectName;
         }
     }

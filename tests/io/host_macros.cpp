@@ -1,6 +1,6 @@
-// This file only has to compile. Hosts can include headers of Qt or X11 before those of the library, and
-// these headers define the following macros. The list lacks `PropertyNotify` of X11, since the library has
-// functions with this name. docs/editing.md explains how hosts avoid this conflict.
+// Checks that the library's headers compile after those of Qt and X11, which define the following macros. The
+// list lacks `PropertyNotify` of X11, since the library has functions with this name. docs/editing.md
+// explains how hosts avoid this conflict.
 
 #define emit
 #define forever for (;;)

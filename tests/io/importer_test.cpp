@@ -67,6 +67,7 @@ TEST_F(Importer, FailuresSetErrorAndLeaveImporterUsable)
         EXPECT_EQ(importer->GetLastErrorID(), c.error);
         EXPECT_STREQ(importer->GetLastErrorString(), c.text);
 
+        // Without the failure, the same importer can read the file.
         script = {};
         EXPECT_TRUE(importer->Import(document));
         EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eNoError);
@@ -74,6 +75,7 @@ TEST_F(Importer, FailuresSetErrorAndLeaveImporterUsable)
     EXPECT_FALSE(importer->Initialize(""));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUninitializedFileName);
 
+    // The message contains the text of the reader's error.
     for (const int error : {KZemReader::eUnidentifiedError, KZemReader::eIncomplete}) {
         script = {eTransfer, error};
         EXPECT_TRUE(Open(eForeign));
@@ -88,7 +90,8 @@ TEST_F(Importer, ImportFailsWithMessageIfMemoryRunsOut)
 {
     ASSERT_TRUE(Open(eForeign));
     script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) {
-        std::vector<int>().reserve(SIZE_MAX / 2);  // Throws an exception.
+        // Throws `std::length_error`, which counts as running out of memory.
+        std::vector<int>().reserve(SIZE_MAX / 2);
     };
     EXPECT_FALSE(importer->Import(document));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUnidentifiedError);
@@ -104,6 +107,7 @@ TEST_F(Importer, ReaderMayDestroyTheDocument)
     for (const Kind kind : {eForeign, eNative}) {
         script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) { read->Destroy(); };
         ASSERT_TRUE(Open(kind));
+        // The importer is a member of the document, but isn't destroyed with it.
         KZemDocument* other = KZemDocument::Create(manager, "");
         other->ConnectSrcObject(importer);
         EXPECT_TRUE(importer->Import(other));
@@ -187,6 +191,7 @@ TEST_F(Importer, FileInformationIsAvailableUntilAnotherFileIsOpened)
     script.major = 3;
     importer->ParseForStatistics(true);
     ASSERT_TRUE(Open(eNative));
+    // The reader was asked for the statistics.
     EXPECT_EQ(script.flags, KZemReader::eParseForStatistics);
     int major = 0, minor = 0, revision = 0;
     importer->GetFileVersion(major, minor, revision);
@@ -270,9 +275,11 @@ TEST_F(Importer, DocumentInfoContainsPathsOfFileAndMedia)
     EXPECT_EQ(FileNameOf(info.mDocumentEmbeddedUrl), "/scenes/a.zmf");
     EXPECT_EQ(FileNameOf(info.mDocumentUrl), "/scenes/old/../a.zem");
     EXPECT_EQ(FileNameOf(info.mSrcDocumentUrl), "/scenes/a.zem");
+    // The reader uses this property only to pass the media folder to the importer.
     EXPECT_FALSE(document->FindProperty("zem_zmf").IsValid());
     EXPECT_EQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), nullptr);
 
+    // The media folder becomes a search path of the resolver, even if the import fails.
     script.failsAt = eTransfer;
     KZemMemoryAssetLibraryManager assets("/assets");
     EXPECT_FALSE(importer->Import(document, nullptr, assets.pathResolver()));
@@ -310,5 +317,6 @@ TEST_F(Importer, DeletesStreamEvenIfOpeningFails)
     script.failsAt = eOpening;
     EXPECT_FALSE(importer->Initialize(new Stream));
     EXPECT_EQ(importer->GetFile(), nullptr);
+    // The first stream was deleted too.
     EXPECT_EQ(deleted, 2);
 }

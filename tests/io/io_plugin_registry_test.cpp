@@ -62,8 +62,8 @@ std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, b
 
 TEST_F(Formats, IdsOfBuiltInFormatsNeverChange)
 {
-    // The extensions in the order of the ids. "!" marks native formats, and each dot is a version that they
-    // can write.
+    // The extensions in the order of the ids. "!" marks native formats. Each dot is a version in which the
+    // previous format can be written.
     std::string readers, writers;
     for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
         readers +=
@@ -85,6 +85,7 @@ TEST_F(Formats, IdsOfBuiltInFormatsNeverChange)
     EXPECT_EQ(registry.FindReaderIDByExtension(".obj"), 2);
     for (const char* extension : {"", ".", "..obj", ".stl", static_cast<const char*>(nullptr)})
         EXPECT_EQ(registry.FindReaderIDByExtension(extension), -1);
+    // Ids without a format.
     for (const int id : {-1, 10}) {
         EXPECT_EQ(registry.GetWriterFormatDescription(id), nullptr);
         EXPECT_EQ(registry.GetWritableVersions(id), nullptr);
@@ -123,6 +124,7 @@ TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 {
     registry.RegisterReader(nullptr, GetInfo<KZemReader>, first, count,
                             [](KZemIOSettings&) { calls.push_back({}); });
+    // The ids 0 to 4 are those of the built-in readers. The plug-in has two formats.
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("tea (*.TEA)"), 5);
     EXPECT_EQ(registry.FindReaderIDByExtension("ZEM"), 0);
@@ -140,10 +142,11 @@ TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 
 TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 {
+    // For readers, this plug-in exports both functions.
     registry.RegisterReader(FORMAT_PLUGIN, first, count);
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("Second"), 6);
-    // For writers, this plug-in exports only "GetInfoWriter", but not "CreateWriter".
+    // For writers, the plug-in exports only "GetInfoWriter", but not "CreateWriter".
     for (const char* path : {FORMAT_PLUGIN, "libz.so.1", "/no/such/library.so"}) {
         first = count = 77;
         registry.RegisterWriter(path, first, count);
@@ -172,7 +175,7 @@ TEST_F(Formats, PluginCanUseBuiltInReaderForNativeFiles)
     registry.RegisterReader(handOn, GetInfo<KZemReader>, first, count);
     const TemporaryFolder folder;
     auto* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(first + 1);
+    importer->SetFileFormat(first + 1);  // The native format of the plug-in.
     EXPECT_TRUE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 7000, false)).c_str()));
     EXPECT_FALSE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 8000, false)).c_str()));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileVersionNotSupportedYet);
@@ -214,6 +217,7 @@ TEST_F(Formats, FillingSettingsAgainKeepsChangedOptions)
     registry.FillIOSettingsForReadersRegistered(settings);
     registry.FillIOSettingsForWritersRegistered(settings);
     for (const char* path : paths) EXPECT_FALSE(settings.GetBoolProp(path, true)) << path;
+    // Other options keep their items, default values and flags.
     EXPECT_EQ(settings.GetProperty("Export|AdvOptGrp|Zem|kExportFileVersion").GetEnumCount(), 7);
     EXPECT_STREQ(settings.GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", ""), "By layer");
     EXPECT_TRUE(
@@ -237,7 +241,7 @@ TEST(NativeFormats, ProbeFindsReaderForVersionAndRewindsStream)
         {MakeScene(folder, 5800, true), 5, 5, 5},
         {MakeScene(folder, 6100, false), 6, 6, 6},
         {MakeScene(folder, 6100, true, true), 6, 6, 6},
-        // Reader 7 can't read streams.
+        // Reader 7 can't read streams, so reader 6 is returned for them.
         {MakeScene(folder, 7000, true), 7, 7, 6},
         {MakeScene(folder, 7000, false), 7, 7, 6},
         {MakeScene(folder, 8000, false), 8, 0, 0},
@@ -259,6 +263,7 @@ TEST(NativeFormats, ProbeFindsReaderForVersionAndRewindsStream)
             const KZemNativeProbe probe = KZemProbeNativeFile("", stream);
             EXPECT_EQ(probe.mReaderVersion, c.byStream);
             EXPECT_EQ(probe.mMajorVersion, c.major);
+            // The whole stream can still be read.
             std::string again(c.bytes.size(), 0);
             stream->Read(again.data(), again.size());
             EXPECT_TRUE(again == c.bytes);

@@ -41,6 +41,7 @@ protected:
 
 TEST_F(IOSettings, FindsOptionsByPath)
 {
+    // Paths can start with "IOSRoot", and are case-sensitive. The name "none" means that there is no option.
     const struct {
         const char* path;
         const char* name;
@@ -55,6 +56,7 @@ TEST_F(IOSettings, FindsOptionsByPath)
         const KString name = found.IsValid() ? found.GetName() : "none";
         EXPECT_STREQ(name, c.name) << c.path;
     }
+    // Paths relative to a group or to an invalid property.
     EXPECT_TRUE(settings->GetProperty(tea, "Sort|Minutes").IsValid());
     EXPECT_FALSE(settings->GetProperty(tea, "IOSRoot").IsValid());
     EXPECT_FALSE(settings->GetProperty(settings->GetProperty("tea"), "KZemIOSettings").IsValid());
@@ -62,6 +64,7 @@ TEST_F(IOSettings, FindsOptionsByPath)
 
 TEST_F(IOSettings, GettersReturnDefaultIfOptionDoesNotExist)
 {
+    // Setters don't create the option.
     settings->SetBoolProp("Coffee", false);
     settings->SetEnumProp("Coffee", "Black");
     EXPECT_FALSE(settings->SetFlag("Coffee", kHidden, true));
@@ -116,6 +119,7 @@ TEST_F(IOSettings, AddingExistingOptionReplacesValueAndFlags)
     EXPECT_STREQ(labels.GetStringAt(eLanguageEnglish), "Sort");
     EXPECT_STREQ(labels.GetStringAt(eLanguageGerman), "");
 
+    // Options can't be added to an invalid group.
     EXPECT_FALSE(settings->AddProperty(KZemProperty(), "x", DTBool, "", nullptr, eZemNone).IsValid());
 }
 
@@ -133,6 +137,7 @@ TEST_F(IOSettings, IsChosenReturnsTrueAfterOptionIsSet)
 TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 {
     const char* const milk = "Tea|Milk";
+    // The option is false by default, and is then set to these values, one after the other.
     const struct {
         std::vector<bool> sets;
         bool isChosen;
@@ -145,7 +150,6 @@ TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
         {{false, true, false}, true},
     };
     for (const auto& c : cases) {
-        // The initial value.
         const bool off = false;
         settings->AddProperty(tea, "Milk", DTBool, "", &off, eZemBool);
         for (const bool value : c.sets) settings->SetBoolProp(milk, value);
@@ -155,6 +159,7 @@ TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 
 TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
 {
+    // The items are "Green", "Black" and "White".
     settings->SetEnumProp("Tea|Sort", "black");
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 1);
     settings->SetEnumProp("Tea|Sort", "Red");
@@ -174,6 +179,7 @@ TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
 
 TEST_F(IOSettings, RemovesItemsFromEnumerations)
 {
+    // The items are "Green", "Black" and "White". The last one, with index 2, is selected.
     settings->RemoveEnumPropValue("Tea|Sort", "black");
     EXPECT_THAT(GetItems(), testing::ElementsAre("Green", "White"));
     // The selected index stays the same, although no item has this index now.
@@ -204,6 +210,7 @@ TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
 TEST_F(IOSettings, SetPropVisibleCanIncludeDescendants)
 {
     const KZemProperty minutes = settings->GetProperty("Tea|Sort|Minutes");
+    // The flags are `recursive` and `visible`.
     settings->SetPropVisible(tea, false, false);
     EXPECT_TRUE(tea.GetFlag(kHidden));
     EXPECT_FALSE(sort.GetFlag(kHidden));
@@ -224,6 +231,7 @@ TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
     KZemIOSettings* view = settings->TypedClone(nullptr, KZemObject::eReferenceClone);
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 
+    // The reference clone follows changes of the original, but not the reverse.
     settings->SetEnumProp("Tea|Sort", "Green");
     EXPECT_STREQ(copy->GetEnumProp("Tea|Sort", ""), "White");
     EXPECT_STREQ(view->GetEnumProp("Tea|Sort", ""), "Green");
@@ -264,12 +272,11 @@ TEST_F(IOSettings, MotionOptionsAreAddedOnlyIfFileFormatGroupExists)
     KTime::SetGlobalTimeMode(KTime::eRate25);
     manager->Fill_Motion_Base_WriterIOSettings(shared);
     KTime::SetGlobalTimeMode(mode);
+    // The default is the global frame rate.
     const char* rate = "Export|AdvOptGrp|FileFormat|Motion_Base|SOPT_MOTION_FRAME_RATE";
     EXPECT_EQ(shared.GetDoubleProp(rate, 0), 25);
 }
 
-// All SDK managers share these settings, which belong to the first manager. When this manager is destroyed,
-// they move to another one.
 TEST(SharedIOSettings, AreDestroyedWithLastSdkManager)
 {
     const char* camera = "Import|IncludeGrp|Camera";
@@ -277,6 +284,7 @@ TEST(SharedIOSettings, AreDestroyedWithLastSdkManager)
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp(camera, false);
     KZemSdkManager* second = KZemSdkManager::Create();
+    // The settings belong to the first manager. When it is destroyed, they move to the second one.
     first->Destroy();
     ASSERT_EQ(&KZemIOSettings::IOSettingsRef(), &settings);
     EXPECT_EQ(settings.GetZemSdkManager(), second);
@@ -284,12 +292,13 @@ TEST(SharedIOSettings, AreDestroyedWithLastSdkManager)
     second->Destroy();
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
 
+    // The next manager creates new settings with default values.
     KZemSdkManager* next = KZemSdkManager::Create();
     EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(camera, false));
     next->Destroy();
 }
 
-TEST(SharedIOSettings, StayUntilLastManagerIsDestroyedEvenIfCreatedByHost)
+TEST(SharedIOSettings, ExistUntilLastSdkManagerIsDestroyedEvenIfCreatedByHost)
 {
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
