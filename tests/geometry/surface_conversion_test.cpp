@@ -1,4 +1,5 @@
-// Patches and NURBS from one another, flipped copies, and the exchange of a node's geometry.
+// Tests the conversion of patches and NURBS surfaces to each other, the swapping of U and V, and the
+// replacement of a node's geometry.
 
 #include <functional>
 #include <vector>
@@ -26,8 +27,10 @@ namespace {
 
 using Numbers = std::vector<double>;
 
+/// The x coordinates in a grid of 3 × 2 control points, before and after U and V are swapped.
 const Numbers kStraight = {0, 1, 2, 3, 4, 5}, kTransposed = {0, 3, 1, 4, 2, 5};
 
+/// Returns one coordinate of each control point.
 Numbers Column(const KZemGeometryBase& geometry, int axis = 0)
 {
     Numbers numbers;
@@ -42,6 +45,7 @@ Numbers UKnots(const Surface& surface)
     return {surface.GetUKnotVector(), surface.GetUKnotVector() + surface.GetUKnotCount()};
 }
 
+/// Returns the index of the only control point in the skin.
 int SkinnedPoint(const KZemGeometry& geometry)
 {
     const KZemCluster& cluster = *KZemCheckedCast<KZemSkin>(geometry.GetDeformer(0))->GetCluster(0);
@@ -51,7 +55,8 @@ int SkinnedPoint(const KZemGeometry& geometry)
 
 class SurfaceConversion : public ManagerFixture {
 protected:
-    /// Point i lies at x = i, also in the shape, which lacks the last. The skin has point 4.
+    /// Moves control point i to x = i, and adds a shape and a skin. The shape has the same x coordinates, but
+    /// lacks the last control point. The skin contains only control point 4.
     void AddTestContent(KZemGeometry& geometry)
     {
         KZemShape* shape = KZemShape::Create(manager, "");
@@ -93,7 +98,7 @@ protected:
     KZemGeometryConverter converter{manager};
 };
 
-TEST_F(SurfaceConversion, AFlipExchangesWhatItIsAskedTo)
+TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     nurb->GetVMultiplicityVector()[1] = 2;
@@ -101,25 +106,31 @@ TEST_F(SurfaceConversion, AFlipExchangesWhatItIsAskedTo)
         for (const bool swapClusters : {false, true}) {
             const KZemNurb& copy = *converter.FlipNurb(nurb, swapUV, swapClusters);
             EXPECT_STREQ(copy.GetName(), "");
+            // `Column` returns the x coordinates of the control points, which are 0 to 5 in the original.
             EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
             EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
             EXPECT_EQ(copy.GetUStep(), swapUV ? 7 : 5);
             EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
+            // Swapping U and V moves control point 4 to index 3.
             EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
+            // If either option is set, the shape is transposed too. It also gets control point 5, which it
+            // lacked.
             const Numbers shape = swapUV         ? kTransposed
                                   : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
                                                  : Numbers{0, 1, 2, 3, 4};
             EXPECT_EQ(Column(*copy.GetShape(0)), shape);
         }
     }
+    // The original is unchanged.
     EXPECT_EQ(Column(*nurb), kStraight);
     EXPECT_EQ(SkinnedPoint(*nurb), 4);
+    // Null and surfaces without control points are accepted.
     EXPECT_EQ(converter.FlipNurb(nullptr, true, true), nullptr);
     EXPECT_EQ(converter.FlipNurb(KZemNurb::Create(manager, ""), true, true)->GetControlPointsCount(), 0);
 }
 
-TEST_F(SurfaceConversion, FlatCurvesFlipWithTheirSurface)
+TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurves)
 {
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
     KZemNode::Create(manager, "")->SetNodeAttribute(surface);
@@ -133,33 +144,38 @@ TEST_F(SurfaceConversion, FlatCurvesFlipWithTheirSurface)
     }
     KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
     EXPECT_EQ(copy->GetNode(), surface->GetNode());
+    // `Column` returns the x coordinate. The control point of both curves is at (1, 2).
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
     EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
 }
 
-TEST_F(SurfaceConversion, ThereAndBackKeepsAllButWeightsThatAreNone)
+TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
+    // U and V are swapped, because the normals of the two classes point in opposite directions.
     EXPECT_EQ(Column(*surface), kTransposed);
     EXPECT_EQ(SkinnedPoint(*surface), 3);
 
     const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
     EXPECT_STREQ(back.GetName(), "hull");
     EXPECT_EQ(Column(back), kStraight);
+    // The weights of the control points. The first one was 0, and has been replaced by 1.
     EXPECT_EQ(Column(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
     EXPECT_EQ(Column(*back.GetShape(0)), kStraight);
     EXPECT_EQ(UKnots(back), UKnots(*nurb));
     EXPECT_EQ(back.GetNurbVType(), KZemNurb::ePeriodic);
     EXPECT_EQ(SkinnedPoint(back), 4);
+    // Each of the three surfaces has its own shape.
     EXPECT_EQ(CountLiving<KZemShape>(), 3);
 
+    // With flipped normals, U and V aren't swapped back.
     surface->SetFlipNormals(true);
     EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
 }
 
-TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
+TEST_F(SurfaceConversion, PatchesConvertedToNurbsGetKnotsForTheirType)
 {
     const struct {
         KZemPatch::EPatchType type;
@@ -169,6 +185,7 @@ TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
         Numbers knots;
     } cases[] = {
         {KZemPatch::eBezier, 4, false, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 1}},
+        // A closed Bezier patch needs a multiple of 3 control points. With 7, it is converted as an open one.
         {KZemPatch::eBezier, 7, true, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2}},
         {KZemPatch::eBezier, 6, true, KZemNurb::ePeriodic, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3}},
         {KZemPatch::eBSpline, 5, true, KZemNurb::ePeriodic, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
@@ -183,9 +200,11 @@ TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
         EXPECT_EQ(UKnots(nurb), c.knots);
         EXPECT_EQ(UKnots(*converter.ConvertPatchToNurbsSurface(patch)), c.knots);
         EXPECT_EQ(Column(nurb), Column(*patch));
+        // All weights are 1.
         EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
         EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
+    // Cardinal patches can't be converted, so the node keeps its patch.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
     EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
@@ -193,13 +212,14 @@ TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
     EXPECT_NE(node->GetPatch(), nullptr);
 }
 
-TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpressions)
+TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
 {
     using Converter = KZemGeometryConverter;
     const struct {
         KZemGeometry* geometry;
         bool (Converter::*convert)(KZemNode*);
         KZemNodeAttribute::EAttributeType result;
+        // Whether shapes without animation in a take get a curve with their constant weight.
         bool fillsTakes;
     } cases[] = {
         {Make<KZemNurb>(), &Converter::ConvertNurbToNurbsSurfaceInPlace, KZemNurb::eNurbsSurface, true},
@@ -212,6 +232,7 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
+        // Two nodes share the geometry, and have another attribute.
         KZemNode* nodes[] = {KZemNode::Create(manager, ""), KZemNode::Create(manager, "")};
         KZemNull* other = KZemNull::Create(manager, "");
         for (KZemNode* node : nodes) {
@@ -219,11 +240,13 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
             node->AddNodeAttribute(other);
             node->CreateTakeNode("rest");
         }
+        // The weight of the shape is animated in the take "talk", but not in "rest".
         c.geometry->SetDefaultShape(0, 40);
         KFCurve* curve = c.geometry->GetShapeChannel(0, true, "talk");
         curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
         c.geometry->SetCurrentTakeNode("talk");
         c.geometry->SetColor(KZemColor(1, 0, 0, 1));
+        // Add an animated property and one with a connection.
         KZemTypedProperty<double> price = KZemProperty::Create(c.geometry, "price", DTDouble);
         price.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         price.Set(3.5);
@@ -235,6 +258,7 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
         const int count = CountLiving<KZemGeometry>();
         for (KZemNode* node : nodes) {
             ASSERT_TRUE((converter.*c.convert)(node));
+            // The old geometry is destroyed as soon as neither node uses it.
             EXPECT_EQ(CountLiving<KZemGeometry>(), count + 1);
             KZemGeometry& made = *node->GetGeometry();
             EXPECT_EQ(made.GetAttributeType(), c.result);
@@ -258,7 +282,7 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
     }
 }
 
-TEST_F(SurfaceConversion, InPlaceKeepsMotionInTheDefaultTakeWhereItIs)
+TEST_F(SurfaceConversion, TriangulateInPlaceKeepsShapeAnimationInDefaultTake)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     KZemPatch* patch = MakePatch(KZemPatch::eBezier, 4);
@@ -271,11 +295,12 @@ TEST_F(SurfaceConversion, InPlaceKeepsMotionInTheDefaultTakeWhereItIs)
     KFCurve* made = node->GetGeometry()->GetShapeChannel(0, false, "Default");
     ASSERT_NE(made, nullptr);
     EXPECT_EQ(made->Evaluate(KTime(5)), 70);
+    // The take "rest" still exists, and still has no curve.
     EXPECT_EQ(node->GetGeometry()->GetTakeNodeCount(), 2);
     EXPECT_EQ(node->GetGeometry()->GetShapeChannel(0, false, "rest"), nullptr);
 }
 
-TEST_F(SurfaceConversion, WhatIsOutOfMemoryGivesTheSame)
+TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     KZemPatch* patch = MakePatch(KZemPatch::eBezier, 4);
@@ -285,6 +310,7 @@ TEST_F(SurfaceConversion, WhatIsOutOfMemoryGivesTheSame)
         [&] { return converter.TriangulateNurb(nurb); },
         [&] { return converter.TriangulatePatch(patch); },
     };
+    // Returns the coordinates of the control points, including those of the shape.
     const auto list = [](KZemGeometry& geometry) {
         Numbers values;
         for (const KZemGeometryBase* part : {static_cast<KZemGeometryBase*>(&geometry),
@@ -306,11 +332,12 @@ TEST_F(SurfaceConversion, WhatIsOutOfMemoryGivesTheSame)
         ASSERT_EQ(geometry->ContentUnload(), 1);
         ASSERT_EQ(geometry->GetShape(0)->ContentUnload(), 1);
     }
+    // The results are the same as before unloading.
     for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(list(*conversions[i]()), expected[i]) << i;
     EXPECT_FALSE(nurb->ContentIsLoaded() || patch->GetShape(0)->ContentIsLoaded());
 }
 
-TEST_F(SurfaceConversion, ASceneConvertsTheSurfacesOfItsNodes)
+TEST_F(SurfaceConversion, SceneConvertsSharedNurbsSurfaceToNurbForEachNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();

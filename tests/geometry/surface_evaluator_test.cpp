@@ -27,6 +27,7 @@ Doubles RandomGrid(size_t count)
     return grid;
 }
 
+/// The results of an evaluator. Values that the evaluator doesn't write are 7.
 struct Samples {
     Samples(KZEMSurfaceEvaluator& evaluator, size_t controlPoints)
         : columns(evaluator.GetUVertexCount()), rows(evaluator.GetVVertexCount()),
@@ -37,7 +38,7 @@ struct Samples {
         evaluator.Evaluate(&mapping);
     }
 
-    /// Each point is the mean of the control points, as the mapping weighs them.
+    /// Checks that each surface point is the mean of the control points, weighted by the mapping.
     void ExpectMappingGivesPoints(const Doubles& grid) const
     {
         constexpr auto kSide = KZemWeightedMapping::eDestination;
@@ -63,7 +64,8 @@ struct Direction {
     Doubles knots;
 };
 
-/// Uneven knots; clamped, and with a double one inside, when open.
+/// Creates a direction with uneven distances between its knots. If it is open, the knots are clamped, and one
+/// of the inner knots occurs twice.
 Direction Uneven(unsigned order, unsigned count, unsigned closed)
 {
     Direction d = {order, count, closed, 3, {0}};
@@ -98,6 +100,7 @@ struct Surface {
         return Samples(*evaluator, weights.size());
     }
 
+    /// Evaluates the surface with scipy. Returns six numbers for each sample: the point and the normal.
     Doubles AskScipy() const
     {
         std::ostringstream command;
@@ -108,7 +111,7 @@ struct Surface {
             for (const double knot : d.knots) command << ' ' << knot;
         }
         for (const double value : grid) command << ' ' << value;
-        // The system's own, for which its packages install scipy.
+        // Use this Python, because scipy is installed for it as a Debian package.
         command << " | /usr/bin/python3 '" SAMPLE_NURBS "'";
         FILE* output = popen(command.str().c_str(), "r");
         Doubles answer;
@@ -135,14 +138,16 @@ TEST(NurbSurfaceEvaluator, AgreesWithScipyOnPointsAndNormals)
                 ASSERT_NEAR(samples.points[i * 4 + axis], expected[i * 6 + axis], 1e-12) << i;
                 ASSERT_NEAR(samples.normals[i * 4 + axis], expected[i * 6 + 3 + axis], 1e-10) << i;
             }
+            // The fourth value isn't written.
             ASSERT_EQ(samples.points[i * 4 + 3], 7);
             ASSERT_EQ(samples.normals[i * 4 + 3], 7);
         }
+        // The control points, weighted by the mapping, also lead to these surface points.
         samples.ExpectMappingGivesPoints(surface.grid);
     }
 }
 
-TEST(NurbSurfaceEvaluator, NineWeightedPointsMakeACircleWhereverItsKnotsLie)
+TEST(NurbSurfaceEvaluator, NineControlPointsFormExactCircleEvenWithLargeKnots)
 {
     const double x[] = {1, 1, 0, -1, -1, -1, 0, 1, 1}, y[] = {0, 1, 1, 1, 0, -1, -1, -1, 0};
     for (const double offset : {0.0, 1e9}) {
@@ -153,6 +158,7 @@ TEST(NurbSurfaceEvaluator, NineWeightedPointsMakeACircleWhereverItsKnotsLie)
                              {x[i % 9], y[i % 9], double(i / 9), i % 9 % 2 ? std::sqrt(0.5) : 1});
         }
         const Samples samples = tube.Sample();
+        // Five samples in each of the four knot spans, and the end of the last one.
         ASSERT_EQ(samples.columns, 21u);
         for (size_t i = 0; i < samples.points.size(); i += 4) {
             EXPECT_NEAR(std::hypot(samples.points[i], samples.points[i + 1]), 1, 1e-12) << i / 4;
@@ -160,7 +166,7 @@ TEST(NurbSurfaceEvaluator, NineWeightedPointsMakeACircleWhereverItsKnotsLie)
     }
 }
 
-TEST(NurbSurfaceEvaluator, TablesFollowEveryChange)
+TEST(NurbSurfaceEvaluator, NextEvaluationUsesChangedSettingsWeightsAndKnots)
 {
     using E = KZEMSurfaceEvaluator;
     void (*const changes[])(Surface&, E&) = {
@@ -179,30 +185,37 @@ TEST(NurbSurfaceEvaluator, TablesFollowEveryChange)
         change(surface, *evaluator);
         const Samples after(*evaluator, 30);
         EXPECT_NE(after.points, before.points) << &change - changes;
+        // `Sample` creates a new evaluator.
         EXPECT_EQ(after.points, surface.Sample().points) << &change - changes;
     }
 }
 
-TEST(NurbSurfaceEvaluator, ADirectionWithoutSpansWritesNothing)
+TEST(NurbSurfaceEvaluator, NoPointsAreWrittenWithoutValidKnotSpans)
 {
+    // Order, number of control points, whether the direction is closed, step and knots. The knots are equal,
+    // NaN or missing, or the order is 0 or greater than the number of control points.
     const Direction cases[] = {{4, 4, 0, 4, Doubles(8, 0)},      {4, 4, 1, 4, Doubles(11, NAN)},
                                {4, 2, 0, 4, {0, 1, 2, 3, 4, 5}}, {0, 3, 1, 4, {0, 1, 2}},
                                {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
     for (const Direction& d : cases) {
         const Samples samples = Surface{d, Uneven(2, 4, 0)}.Sample();
         EXPECT_LE(samples.columns, 1u);
+        // All points still have their initial value.
         EXPECT_EQ(samples.points, Doubles(samples.points.size(), 7));
     }
 }
 
-TEST(NurbSurfaceEvaluator, BasisFunctionsOfAnyOrder)
+TEST(NurbSurfaceEvaluator, NurbsBasisEvaluatesBasisFunctionsOfLowAndHighOrders)
 {
+    // The function of order 2 rises from 0 at the knot 1 to 1 at the knot 3, and falls to 0 at the knot 7.
     const double hat[] = {0, 1, 3, 7};
     EXPECT_EQ(Nurbs::NurbsBasis(2.5, 1, 2, hat), 0.75);
     EXPECT_EQ(Nurbs::NurbsBasisDerivative(2.5, 1, 2, hat), 0.5);
     EXPECT_EQ(Nurbs::NurbsBasisDerivative(4, 1, 2, hat), -0.25);
+    // The function of order 1 is 1 between the knots 1 and 3, but 0 at the knot 3.
     EXPECT_EQ(Nurbs::NurbsBasis(3, 1, 1, hat), 0);
 
+    // At each position, the basis functions of all control points add up to 1.
     Doubles knots(128);
     std::iota(knots.begin(), knots.end(), 0);
     double sum = 0;
@@ -210,19 +223,30 @@ TEST(NurbSurfaceEvaluator, BasisFunctionsOfAnyOrder)
     EXPECT_NEAR(sum, 1, 1e-12);
 }
 
-TEST(SurfaceEvaluator, VertexCounts)
+TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 {
+    // The types are 0 for Bezier, 1 for quadratic Bezier, 3 for B-spline and 4 for linear patches. `count` is
+    // the number of control points.
     const struct {
         int type;
         unsigned count, closed, step, vertices;
     } cases[] = {
-        {0, 4, 0, 4, 13}, {0, 6, 1, 4, 24},
-        {0, 7, 1, 4, 24}, {1, 5, 0, 2, 9},
-        {1, 4, 1, 2, 8},  {3, 6, 0, 4, 13},
-        {3, 6, 1, 4, 24}, {3, 6, 2, 4, 13},
-        {4, 2, 0, 4, 5},  {9, 3, 0, 4, 9},
-        {-1, 3, 0, 4, 9}, {3, 3, 0, 4, 0},
-        {3, 6, 0, 0, 0},  {4, 5, 0, 1u << 30, UINT_MAX},
+        // clang-format off
+        {0, 4, 0, 4, 13},
+        {0, 6, 1, 4, 24},
+        {0, 7, 1, 4, 24},  // Two patches, as with 6 control points.
+        {1, 5, 0, 2, 9},
+        {1, 4, 1, 2, 8},
+        {3, 6, 0, 4, 13},
+        {3, 6, 1, 4, 24},
+        {3, 6, 2, 4, 13},  // Only the value 1 closes the direction.
+        {4, 2, 0, 4, 5},
+        {9, 3, 0, 4, 9},   // Unknown types count as linear.
+        {-1, 3, 0, 4, 9},
+        {3, 3, 0, 4, 0},   // Too few control points.
+        {3, 6, 0, 0, 0},   // The step is 0.
+        {4, 5, 0, 1u << 30, UINT_MAX},  // More vertices than an `unsigned int` can count.
+        // clang-format on
     };
     for (const auto& c : cases) {
         const Evaluator evaluator(
@@ -234,7 +258,7 @@ TEST(SurfaceEvaluator, VertexCounts)
     }
 }
 
-TEST(SurfaceEvaluator, PatchesEqualTheNurbsWithTheirKnots)
+TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
 {
     const struct {
         KZemPatch::EPatchType type;
@@ -253,11 +277,12 @@ TEST(SurfaceEvaluator, PatchesEqualTheNurbsWithTheirKnots)
             const Samples expected = surface.Sample();
 
             const Evaluator evaluator(ZEMCreateGeneralUniformSurface(u.type, v.type));
+            // The step of a patch is the number of samples for each control point, not for each knot span.
             surface.u.step = surface.v.step = 2;
             surface.GiveTo(*evaluator);
             const Samples samples(*evaluator, surface.weights.size());
             ASSERT_EQ(samples.points.size(), expected.points.size());
-            // A patch's derivatives span half a sample.
+            // The evaluator of patches multiplies each derivative by half the distance between two samples.
             const double scale = 4.0 * u.nurbs.step * v.nurbs.step;
             for (size_t i = 0; i < samples.points.size(); ++i) {
                 ASSERT_NEAR(samples.points[i], expected.points[i], 1e-7) << u.type << v.type;
@@ -268,26 +293,30 @@ TEST(SurfaceEvaluator, PatchesEqualTheNurbsWithTheirKnots)
     }
 }
 
-TEST(SurfaceEvaluator, CardinalSplinesPassThroughTheirPoints)
+TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
 {
     const Doubles grid = RandomGrid(16);
     const Evaluator evaluator(ZEMCreateGeneralUniformSurface(KZemPatch::eCardinal, KZemPatch::eCardinal));
     evaluator->SetControlPoints(grid.data(), 4, 4);
     const Samples catmullRom(*evaluator, 16);
+    // Only one control point affects the first surface point.
     EXPECT_EQ(catmullRom.mapping.GetRelationCount(KZemWeightedMapping::eDestination, 0), 1);
     for (const double tension : {1.0, 0.25}) {
         evaluator->SetUCardinalBasis(tension);
         evaluator->SetVCardinalBasis(tension);
         const Samples samples(*evaluator, 16);
+        // The default tension is 1.
         EXPECT_EQ(samples.points == catmullRom.points, tension == 1);
+        // The 5 × 5 surface points start at control point 5 and end at control point 10.
         EXPECT_EQ(samples.points[0], grid[5 * 4]);
         EXPECT_EQ(samples.points[24 * 4], grid[10 * 4]);
     }
 }
 
-TEST(SurfaceEvaluator, ACollapsedBorderGetsOneNormalFromBesideIt)
+TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
 {
-    // Where each border starts and how it goes on, among 4 x 4 control points and 13 x 13 samples.
+    // For each border, the index of its first control point and the distance to the next one. Then the same
+    // for its samples. There are 4 × 4 control points and 13 × 13 samples.
     const struct {
         int first, next, firstSample, nextSample;
     } borders[] = {{0, 4, 0, 13}, {3, 4, 12, 13}, {0, 1, 0, 1}, {12, 1, 156, 1}};
@@ -300,18 +329,21 @@ TEST(SurfaceEvaluator, ACollapsedBorderGetsOneNormalFromBesideIt)
         e->SetControlPoints(grid.data(), 4, 4);
         const bool flags[] = {e->IsUBottomDegenerate(), e->IsUTopDegenerate(), e->IsVBottomDegenerate(),
                               e->IsVTopDegenerate()};
+        // Only the flag of this border is set.
         for (int i = 0; i < 4; ++i) EXPECT_EQ(flags[i], i == &border - borders);
 
         const Samples samples(*e, 16);
         const double* z = &samples.normals[border.firstSample * 4 + 2];
+        // The cross product of the derivatives would be 0 here.
         EXPECT_LT(z[0], -1e-4);
         for (int i = 1; i < 13; ++i) EXPECT_EQ(z[i * border.nextSample * 4], z[0]);
     }
 }
 
-TEST(SurfaceEvaluator, AWideBorderKeepsItsNormalsWhateverCollapsesBesideIt)
+TEST(SurfaceEvaluator, BorderKeepsItsNormalsIfAdjacentRowShrinksToPoint)
 {
-    // Four columns that bend, between as many lines as there are widths.
+    // Each width creates a row of four control points, which form a bend. With the width 0, they are a single
+    // point.
     for (const Doubles& widths : {Doubles{1, 0}, Doubles{1, 0, 1}, Doubles{1, 0, 1, 1}}) {
         const int rows = int(widths.size());
         Doubles grid, knots = {0};
@@ -324,6 +356,7 @@ TEST(SurfaceEvaluator, AWideBorderKeepsItsNormalsWhateverCollapsesBesideIt)
         knots.push_back(rows - 1);
         Surface surface = {{2, 4, 0, 3, {0, 0, 1, 2, 3, 3}}, {2, unsigned(rows), 0, 3, knots}, grid};
         const Samples samples = surface.Sample();
+        // Due to the bend, the normals at the two ends of the border are different.
         EXPECT_GT(std::abs(samples.normals[0] - samples.normals[(samples.columns - 1) * 4]), 0.1) << rows;
     }
 }

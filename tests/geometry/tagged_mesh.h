@@ -1,7 +1,6 @@
 #pragma once
 
-// A mesh on which every component has values of its own, for tests of whatever copies, edits or stores
-// meshes.
+// Creates meshes with test values in all types of layer elements, for tests that copy, edit or store meshes.
 
 #include <map>
 #include <string>
@@ -15,7 +14,7 @@ namespace tagged_mesh {
 using namespace layered_geometry;
 using Polygons = std::vector<std::vector<int>>;
 
-/// Control point i lies at x = i.
+/// Creates a mesh whose control point i is at x = i.
 inline KZemMesh* MakeMesh(KZemSdkManager* manager, int pointCount, const Polygons& polygons)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "Mesh");
@@ -45,8 +44,9 @@ inline std::vector<int> EdgesOf(const KZemMesh& mesh)
 inline const Polygons kCube = {{0, 1, 2, 3}, {7, 6, 5, 4}, {0, 4, 5, 1},
                                {1, 5, 6, 2}, {2, 6, 7, 3}, {3, 7, 4, 0}};
 
-/// The components of a mapping mode in their order, named by the x of their control points: the names outlast
-/// any renumbering.
+/// Returns a name for each component of a mapping mode, such as "edge 0-1" for an edge. The names contain the
+/// x coordinates of the control points. So they stay the same if an edit changes the indices of control
+/// points.
 inline std::vector<std::string> NameComponents(const KZemMesh& mesh, int mode)
 {
     const auto point = [&](int index) { return std::to_string(int(mesh.GetControlPoints()[index].x)); };
@@ -71,7 +71,7 @@ inline std::vector<std::string> NameComponents(const KZemMesh& mesh, int mode)
     return names;
 }
 
-/// Calls `action` with the type, the UV flag, the element and the values of each filled slot.
+/// Calls `action(type, isUV, element, values)` for each layer element in the layer.
 template <class Action>
 void ForEachTaggedElement(KZemLayer& layer, Action action)
 {
@@ -82,8 +82,10 @@ void ForEachTaggedElement(KZemLayer& layer, Action action)
         action(int(Element::eUserData), false, *data, Tagger::HeatOf(*data));
 }
 
-/// Builds the edges and fills eight layers with elements of every kind: by control point, corner, polygon and
-/// edge, each first direct and then through indices that run backwards.
+/// Builds the edges, and fills eight layers with elements of all types. The elements are mapped by control
+/// point in the first two layers, then by corner, by polygon and by edge. In each pair of layers, the first
+/// has elements with direct values. The second has elements that find their values by indices, in reverse
+/// order.
 inline void Tag(KZemMesh& mesh)
 {
     mesh.BuildMeshEdgeArray();
@@ -126,10 +128,12 @@ inline void Tag(KZemMesh& mesh)
     }
 }
 
-/// The bytes of a value, under the names of its layer, its slot and its component.
+/// The bytes of each value. The key consists of the layer, the type of the element and the name of the
+/// component.
 using Tags = std::map<std::string, std::string>;
 
-/// What each component has in the elements that `wanted` accepts by their type, UV flag and modes.
+/// Returns the values of all components in the layer elements for which `wanted(type, isUV, element)` is
+/// true.
 template <class Wanted>
 Tags ReadTags(KZemMesh& mesh, Wanted wanted)
 {
@@ -159,7 +163,8 @@ inline Tags ReadTags(KZemMesh& mesh)
     return ReadTags(mesh, [](int, bool, const Element&) { return true; });
 }
 
-/// The name of the first value that only one of them has, or that differs; empty when there is none.
+/// Returns the key of the first value that differs, or that is missing in `a` or `b`. Returns an empty string
+/// if `a` and `b` are equal.
 inline std::string FirstDifference(const Tags& a, const Tags& b)
 {
     const auto [inA, inB] = std::mismatch(a.begin(), a.end(), b.begin(), b.end());

@@ -1,4 +1,4 @@
-// Geometry that the host has moved out of memory.
+// Tests geometries whose content has been unloaded from memory.
 
 #include <functional>
 #include <type_traits>
@@ -20,7 +20,7 @@ namespace {
 
 using namespace tagged_mesh;
 
-/// Can be out of order for a while.
+/// Counts how often content is reloaded. While `isBroken` is true, reloading fails.
 class Drive : public TempFilePeripheral {
 public:
     bool ReloadContent(KZemObject* object) override
@@ -36,7 +36,7 @@ public:
 class UnloadedGeometry : public ManagerFixture {
 protected:
     UnloadedGeometry() { scene->SetPeripheral(&drive); }
-    /// The scene goes before its peripheral.
+    /// Destroys the scene before its peripheral.
     ~UnloadedGeometry() override { std::exchange(manager, nullptr)->Destroy(); }
 
     template <class Geometry>
@@ -50,6 +50,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
+/// The parts of a mesh that the edits can change.
 struct Facts {
     explicit Facts(KZemMesh& mesh)
         : polygons(PolygonsOf(mesh)), points(XsOf(mesh)), shapePoints(XsOf(*mesh.GetShape(0))),
@@ -68,7 +69,7 @@ struct Facts {
     Tags tags;
 };
 
-TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
+TEST_F(UnloadedGeometry, EditsLoadTheMeshOrChangeNothingIfLoadingFails)
 {
     const struct {
         const char* name;
@@ -91,7 +92,7 @@ TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
     KZemMesh* original = MakeTagged(manager, 8, kCube);
     original->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 0}, {1, 1, 1}));
     AddShape(*original, 8);
-    // Normals that the split gives to the shape are those of every copy.
+    // `SplitPoints` also changes the normals of shapes.
     original->GetShape(0)->InitNormals();
 
     for (const auto& edit : edits) {
@@ -103,8 +104,10 @@ TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
                 SCOPED_TRACE(std::string(edit.name) + (isMeshAway ? ", mesh away" : "") +
                              (isBroken ? ", for good" : ""));
                 KZemMesh* mesh = original->TypedClone(scene, KZemObject::eDeepClone);
+                // The shape is always unloaded, the mesh only if `isMeshAway` is set.
                 Unload(mesh->GetShape(0));
                 if (isMeshAway) Unload(mesh);
+                // While `drive.isBroken` is set, unloaded content can't be loaded.
                 drive.isBroken = isBroken;
                 EXPECT_EQ(edit.run(*mesh), isBroken ? edit.failure : result);
                 drive.isBroken = false;
@@ -114,12 +117,13 @@ TEST_F(UnloadedGeometry, EditsLoadWhatTheyNeedOrChangeNothing)
     }
 }
 
-TEST_F(UnloadedGeometry, BuildingGoesOnWhereItWasOrNotAtAll)
+TEST_F(UnloadedGeometry, UnloadedMeshAcceptsNewContentOnlyIfItCanBeLoaded)
 {
     for (const bool isBroken : {false, true}) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
         mesh->InitMaterialIndices(Element::eByPolygon);
         Unload(mesh);
+        // While `drive.isBroken` is set, unloaded content can't be loaded.
         drive.isBroken = isBroken;
         mesh->SetControlPointAt(KZemVector4(9, 0, 0), 4);
         mesh->BeginPolygon(3);
@@ -136,32 +140,34 @@ TEST_F(UnloadedGeometry, BuildingGoesOnWhereItWasOrNotAtAll)
     }
 }
 
-TEST_F(UnloadedGeometry, WhatCameBackByItselfGoesAgainWithItsHost)
+TEST_F(UnloadedGeometry, AutomaticallyLoadedMeshCanBeUnloadedAgain)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
+    // `GetControlPointsCount` loads the content.
     EXPECT_EQ(mesh->GetControlPointsCount(), 4);
-    EXPECT_EQ(mesh->ContentLoad(), 2);
-    EXPECT_EQ(mesh->ContentUnload(), 1);
+    EXPECT_EQ(mesh->ContentLoad(), 2);    // The content was already in memory.
+    EXPECT_EQ(mesh->ContentUnload(), 1);  // The content was unloaded.
 }
 
-TEST_F(UnloadedGeometry, ResetNeedsNothingOfWhatIsGone)
+TEST_F(UnloadedGeometry, ResetSucceedsEvenIfMeshCannotBeLoaded)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
-    drive.isBroken = true;
+    drive.isBroken = true;  // The content can't be loaded.
     mesh->Reset();
     mesh->SetControlPointAt(KZemVector4(7, 0, 0), 0);
     EXPECT_EQ(XsOf(*mesh), (Ints{7}));
     EXPECT_TRUE(mesh->ContentIsLoaded());
 }
 
-TEST_F(UnloadedGeometry, SettingsOfSurfacesAndKnotsOfCurvesStay)
+TEST_F(UnloadedGeometry, PatchesKeepNewStepsAndCurvesKeepKnotsWhenLoaded)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
     Unload(patch);
     patch->SetStep(5, 6);
+    // Loads the control points, but keeps the new step.
     EXPECT_EQ(patch->GetControlPointsCount(), 4);
     EXPECT_EQ(patch->GetUStep(), 5);
 
@@ -170,7 +176,7 @@ TEST_F(UnloadedGeometry, SettingsOfSurfacesAndKnotsOfCurvesStay)
     curve->InitControlPoints(4, KZemNurbsCurve::eOpen);
     curve->GetKnotVector()[5] = 3;
     Unload(curve);
-    drive.isBroken = true;
+    drive.isBroken = true;  // The content can't be loaded.
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
     drive.isBroken = false;
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
@@ -186,13 +192,12 @@ Nurbs* MakeNurbs(KZemSdkManager* manager)
     return nurbs;
 }
 
-/// The grid, the knots and the points go together.
-TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
+TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
 {
     const auto check = [&](auto* surface) {
         using Nurbs = std::remove_pointer_t<decltype(surface)>;
         Unload(surface);
-        drive.isBroken = true;
+        drive.isBroken = true;  // The content can't be loaded.
         surface->InitControlPoints(5, Nurbs::eClosed, 5, Nurbs::eClosed);
         drive.isBroken = false;
         EXPECT_EQ(surface->GetControlPointsCount(), 4);
@@ -209,6 +214,7 @@ TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
     Unload(curve);
     drive.isBroken = true;
     curve->InitControlPoints(9, KZemNurbsCurve::ePeriodic);
+    // These functions need the knots.
     EXPECT_FALSE(curve->FullMultiplicity());
     EXPECT_FALSE(curve->IsBezier());
     drive.isBroken = false;
@@ -216,7 +222,7 @@ TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
 }
 
-TEST_F(UnloadedGeometry, ContentFollowsIntoAnotherDocument)
+TEST_F(UnloadedGeometry, MeshKeepsContentWhenMovedToAnotherDocument)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);
@@ -225,7 +231,7 @@ TEST_F(UnloadedGeometry, ContentFollowsIntoAnotherDocument)
     other->ConnectSrcObject(mesh);
     EXPECT_EQ(XsOf(*mesh), (Ints{0, 1, 2, 3}));
 
-    // But a scene that goes doesn't fetch what goes with it.
+    // Destroying a scene doesn't load the content of its meshes, which are destroyed too.
     Unload(MakeMesh(manager, 4, {{0, 1, 2}}));
     drive.reloads = 0;
     scene->Destroy();

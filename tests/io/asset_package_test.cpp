@@ -1,4 +1,4 @@
-// Asset libraries in packages: on their way through this library, and to and from another program.
+// Tests packages of asset libraries: creates and reads them, and also checks them with another program.
 
 #include <cstdlib>
 #include <sstream>
@@ -28,7 +28,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// An archive as simple as they come: nothing is pressed, and names are whatever they are.
+/// Returns a zip archive without compression. The names of its entries can be invalid.
 std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
 {
     const auto number = [](size_t value, int size) {
@@ -40,7 +40,8 @@ std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& 
     std::string directory;
     for (const auto& [name, content] : entries) {
         const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
-        // Version, flags, method, time and date; checksum and sizes; the length of the name and of nothing.
+        // Version, flags, method, time, date, checksum, both sizes, and the lengths of the name and the extra
+        // field.
         const std::string head =
             number(20, 2) + number(0, 8) + number(crc32(0, bytes, uInt(content.size())), 4) +
             number(content.size(), 4) + number(content.size(), 4) + number(name.size(), 2) + number(0, 2);
@@ -55,7 +56,8 @@ std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& 
 class AssetPackage : public ManagerFixture {
 protected:
     using Lines = std::vector<std::string>;
-    /// What a folder holds at any depth; folders end in '/'.
+    /// The content of the files in a folder and its subfolders, by their relative paths. The paths of
+    /// subfolders end in `/`.
     using Files = std::map<std::string, std::string>;
 
     Files List(const std::string& name) const
@@ -72,7 +74,8 @@ protected:
         return files;
     }
 
-    /// What another program finds in a package that it has checked.
+    /// Checks a package with Python's zip module. Returns a line for each entry with its name, whether it is
+    /// compressed ("pressed" or "stored"), and its date.
     Lines ListPackage(const std::string& name) const
     {
         const std::string command =
@@ -84,7 +87,8 @@ protected:
         return lines;
     }
 
-    /// A package with entries of these names, the first of which holds a library and the others "new".
+    /// Creates a package with entries of these names, and returns its path. The first entry contains the
+    /// library "plain.zem", and the others contain "new".
     std::string MakePackage(const Lines& names) const
     {
         std::vector<std::pair<std::string, std::string>> entries;
@@ -101,6 +105,7 @@ protected:
         library->Destroy();
     }
 
+    /// Returns the paths of the library and its textures.
     static Lines DescribeMedia(const KZemLibrary& library)
     {
         const KZemDocumentInfo& info = *library.GetDocumentInfo();
@@ -119,7 +124,7 @@ protected:
     KZemAssetReader reader{*manager};
 };
 
-TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
+TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
 {
     const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
                                                      {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
@@ -128,18 +133,20 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
         folder.Write(name, std::string(1000, 'w'));
         platform::SetFileTime(folder / name, time);
     }
-    // The archive that brought the library may have brought them too.
+    // Links in a library from somebody else could lead to private files of the user.
     folder.Write("home/key", "private");
     fs::create_symlink("../../../home", folder / "lib/wood.zmf/tex/home");
     fs::create_symlink(folder / "home/key", folder / "lib/wood.zmf/key");
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
 
+    // The name that the writer gets, and the name of the package. The writer adds a missing extension.
     const std::pair<std::string, std::string> packages[] = {{"wood", "wood.zpk"}, {"wood.pkg", "wood.pkg"}};
     for (const auto& [name, package] : packages) {
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
+        // Only the library is compressed ("pressed"). Zip archives can't store dates before 1980.
         EXPECT_EQ(ListPackage(package),
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
@@ -152,7 +159,7 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
     }
 }
 
-TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
+TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
 {
     const std::string library = folder.Write("wood.zem", "library");
     const std::string package = folder.Write("wood.zpk", "older");
@@ -162,6 +169,7 @@ TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
     };
     EXPECT_EQ(pack(folder / "none.zem"), KZemAssetWriter::eFilesNotListed);
     EXPECT_STREQ(writer.GetLastErrorString(), "Unable to build file list to package");
+    // The package would replace its own source.
     EXPECT_EQ(pack(package), KZemAssetWriter::ePackageNotCreated);
 
     folder.Write("wood.zmf/large", std::string(100'000, 'l'));
@@ -169,16 +177,17 @@ TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
         const DiskLimit limit(50'000);
         EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     }
-    // A pipe that nobody writes to.
+    // Reading from this pipe would block forever.
     ASSERT_EQ(std::system(("mkfifo '" + folder / "wood.zmf/pipe" + "'").c_str()), 0);
     EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     fs::remove(folder / "wood.zmf/pipe");
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");
+    // The library, the package, the media folder and "large", but no temporary files.
     EXPECT_EQ(List(".").size(), 4u);
 }
 
-TEST_F(AssetPackage, IsNotWrittenWhereItsEntriesWouldNotBeFound)
+TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
 {
     const std::string library = folder.Write("wood.zem", std::string(5000, 'w'));
     folder.Write("wood.zmf/a.png", std::string(5000, 'a'));
@@ -196,13 +205,13 @@ TEST_F(AssetPackage, IsNotWrittenWhereItsEntriesWouldNotBeFound)
     }
 }
 
-TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
+TEST_F(AssetPackage, WritingKeepsPathsInLibraryAndReaderFindsTextures)
 {
     fs::create_directory(folder / "tmp");
     setenv("TMPDIR", (folder / "tmp").c_str(), true);
     for (const bool useZem6 : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
-        // Two of one name, and one whose video the export makes.
+        // Two images have the same name. The third texture has no video, so the writer creates one.
         const Lines names = {"a/wood.png", "b/wood.png", "c/st\u00f6ne.png"};
         for (const std::string& name : names) {
             folder.Write(name, "picture " + name);
@@ -220,12 +229,15 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, package.c_str()))
             << writer.GetLastErrorString();
         EXPECT_EQ(DescribeMedia(*library), before);
+        // The relative paths that the export has set were removed again.
         for (size_t i = 0; i < names.size(); ++i) {
             const auto* video = KZemCheckedCast<KZemVideo>(library->GetSrcObject(KZemVideo::ClassId, int(i)));
             ASSERT_TRUE(video);
             EXPECT_EQ(video->GetRelativeFileName(), "");
         }
+        // No temporary files are left.
         EXPECT_EQ(List("tmp"), Files());
+        // The reader must find the images in the package.
         for (const std::string& name : names) fs::remove(folder / name);
 
         ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
@@ -248,18 +260,20 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
     unsetenv("TMPDIR");
 }
 
-TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
+TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
 {
     for (const bool isSystems : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         library->SystemLibrary(isSystems);
         folder.Write("from/maps/oak.png", "oak");
+        // Relative paths in the library now refer to the folder "from".
         ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from/l.zem").c_str()));
         KZemTexture* texture = KZemTexture::Create(library, "");
         texture->SetRelativeFileName("maps/oak.png");
         KZemLight::Create(library, "")->SetFileName(folder.Write("gobo.png", "gobo").c_str());
 
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+        // The writer has created a video for the texture. It refers to the original image.
         KString path;
         const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
         EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
@@ -283,9 +297,10 @@ TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
     }
 }
 
-TEST_F(AssetPackage, HoldsThePicturesOfTheLibraryNotTheirNamesakes)
+TEST_F(AssetPackage, KeepsImagesWithSameFileNameApart)
 {
     for (const bool isOldFormat : {false, true}) {
+        // In the package, the second "wood.png" is called "wood1.png". Another file already has this name.
         folder.Write("wood1.png", "another");
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         for (const std::string place : {"a", "b"})
@@ -305,7 +320,7 @@ TEST_F(AssetPackage, HoldsThePicturesOfTheLibraryNotTheirNamesakes)
     }
 }
 
-TEST_F(AssetPackage, FilesOfASystemLibraryTravelInsideIt)
+TEST_F(AssetPackage, SystemLibraryIsPackedWithoutSeparateMedia)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     library->SystemLibrary(true);
@@ -314,11 +329,12 @@ TEST_F(AssetPackage, FilesOfASystemLibraryTravelInsideIt)
     KZemVideo* video = KZemVideo::Create(library, "");
     video->SetFileName("oak.png");
     ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+    // The image is embedded in the file of the library.
     EXPECT_EQ(ListPackage("l.zpk").size(), 1u);
     EXPECT_EQ(std::string(video->GetFileName()), "oak.png");
 }
 
-TEST_F(AssetPackage, LeavesClonesWhatTheyInherit)
+TEST_F(AssetPackage, ReferenceClonesStillInheritPathsAfterWriting)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     const KString file = folder.Write("far/oak.map", "oak").c_str();
@@ -332,14 +348,14 @@ TEST_F(AssetPackage, LeavesClonesWhatTheyInherit)
     }
 }
 
-TEST_F(AssetPackage, AStandaloneLibraryThatIsntWrittenNamesWhatItNamed)
+TEST_F(AssetPackage, StandaloneLibraryRefersToCopiesOnlyIfWritingSucceeds)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from.zem").c_str()));
     folder.Write("from.zmf/wood.png", "wood");
     KZemTexture* texture = KZemTexture::Create(library, "");
     texture->SetFileName("wood.png");
-    // A folder stands in the place of the file, and the media go beside it.
+    // Writing fails because "x.zem" is a folder.
     folder.Write("to/x.zem/file");
     EXPECT_FALSE(writer.WriteStandaloneLibrary(library, (folder / "to/x.zem").c_str()));
     const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
@@ -351,7 +367,7 @@ TEST_F(AssetPackage, AStandaloneLibraryThatIsntWrittenNamesWhatItNamed)
     EXPECT_EQ(std::string(texture->GetFileName().Buffer()), folder / "to/y.zmf/wood.png");
 }
 
-TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
+TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
 {
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
@@ -369,7 +385,7 @@ TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
         KZemProperty::Create(asset, name, DTXRefUri).Set(&url, eZemURI);
     }
 
-    // The options of later exports stay the user's.
+    // Writing the library must not change the options for later exports.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemProperty options = settings.GetProperty("Export|AdvOptGrp|Zem");
     const KString mine = "mine";
@@ -387,8 +403,10 @@ TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
     writer.UseZem6Format(true);
     ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
     EXPECT_EQ(describe(), before);
+    // The library refers to the copies in its new media folder.
     EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
     EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
+    // Missing swatches and ".mi" descriptions aren't reported.
     const std::string end = "\" not found, couldn't copy to asset library.";
     EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
                                              "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
@@ -401,13 +419,14 @@ TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
     manager->GetMessageEmitter().RemoveListener(&log);
 }
 
-TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
+TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
 {
     WriteLibrary("plain.zem");
+    // The last three entries aren't in the media folder "plain.zmf", so they are ignored.
     const std::string package =
         MakePackage({"plain.zem", "PLAIN.ZMF\\tex\\deep\\a.png", "plain.zmf/../../up", "plain.zmf//root/b",
                      "plain.zmfx/c", "plain.zmf", "elsewhere/d"});
-    // A library that was there goes, but for the folders of its media.
+    // The old library is replaced, but the subfolders of its media folder are kept.
     for (const char* name : {"to/x.zem", "to/x.zmf/old", "to/x.zmf/tex/kept", "to/x.zmf/tex/deep/a.png"})
         folder.Write(name, "old");
 
@@ -429,13 +448,13 @@ TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
     EXPECT_EQ(List("to"), wanted);
 }
 
-TEST_F(AssetPackage, TheFormerLibrarySurvivesTheEndOfTheProcess)
+TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
 {
     WriteLibrary("plain.zem");
     const std::string package = MakePackage({"plain.zem", "plain.zmf/a"});
     folder.Write("to/x.zem", "old");
     folder.Write("to/x.zmf/a", "old");
-    // The signal of a full disk comes while the package is unpacked.
+    // The system kills the process as soon as an unpacked file exceeds 100 bytes.
     const auto read = [&] {
         const rlimit limit = {100, 100};
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -445,7 +464,7 @@ TEST_F(AssetPackage, TheFormerLibrarySurvivesTheEndOfTheProcess)
     EXPECT_EQ(folder.Read("to/x.zem") + folder.Read("to/x.zmf/a"), "oldold");
 }
 
-TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
+TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
 {
     WriteLibrary("plain.zem");
     folder.Write("to/x.zem", "old");
@@ -458,6 +477,7 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
         return reader.GetLastErrorID();
     };
 
+    // One character longer than the reader accepts.
     const std::string longName = "plain.zmf/" + std::string(1014, 'n');
     const struct {
         Lines names;
@@ -469,6 +489,7 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
         {{"plain.zem", "plain.zmf/a", longName}, KZemAssetReader::ePackageNotRead},
         {{"plain.zem", "plain.zmf/folder/"}, KZemAssetReader::eFileNotCreated},
         {{"plain.zem", "plain.zmf/.."}, KZemAssetReader::eFileNotCreated},
+        // The old library has a folder with this name.
         {{"plain.zem", "plain.zmf/tex"}, KZemAssetReader::eFileNotCreated},
         {{"plain.zem", "plain.zmf/a", "plain.zmf/a/b"}, KZemAssetReader::eFolderNotCreated},
     };
@@ -477,7 +498,8 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
 
     const std::string package = MakePackage({"plain.zem", "plain.zmf/tex/b"});
     const std::string sound = folder.Read("made.zpk");
-    // What stands before the names in the archive's directory: flags, checksum and size.
+    // Damage the flags, the checksum or the size of an entry in the archive's directory, or the content
+    // itself.
     const size_t entry = sound.rfind("plain.zmf/tex/b") - 46;
     const size_t places[] = {entry + 8, entry + 16, entry + 24, sound.find("newPK")};
     for (const size_t place : places) {
@@ -485,9 +507,10 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
         damaged[place] ^= 1;
         EXPECT_EQ(read(folder.Write("damaged.zpk", damaged)), KZemAssetReader::ePackageNotRead) << place;
     }
-    // Two names for the same data, which could as well be thousands.
+    // Two entries share their data. With thousands of such entries, a small package could fill the disk.
     MakePackage({"plain.zem", "plain.zmf/a", "plain.zmf/b"});
     std::string shared = folder.Read("made.zpk");
+    // In the directory, the position of an entry's data is stored in the 4 bytes before its name.
     constexpr size_t kPlaceOfData = 4;
     const size_t first = shared.rfind("plain.zmf/a") - kPlaceOfData;
     shared.replace(shared.rfind("plain.zmf/b") - kPlaceOfData, kPlaceOfData, shared, first, kPlaceOfData);
@@ -499,7 +522,7 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
         EXPECT_EQ(read(package), KZemAssetReader::eFileNotWritten);
     }
 
-    // Whole, but no library.
+    // The package is intact, but contains no library. `ReadPackagedLibrary` has no error id for this.
     folder.Write("plain.zem", "text");
     EXPECT_EQ(read(MakePackage({"plain.zem", "plain.zmf/tex/b"})), KZemAssetReader::eNoError);
 }

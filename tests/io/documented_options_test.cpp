@@ -1,4 +1,4 @@
-// Holds the tables of options in docs/formats.md against the options that the formats register.
+// Compares the tables of options in docs/formats.md with the options that the formats register.
 
 #include <fstream>
 #include <regex>
@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Each with its path and its default.
+/// The path and the default value of each option, such as "Import|AdvOptGrp|Hrl|WeldVertices: on".
 using Options = std::set<std::string>;
 
 std::string TellDefault(const KZemProperty& option)
@@ -58,7 +58,8 @@ Options ListRegisteredOptions()
     return options;
 }
 
-/// Above each table stands the path of its group. A row names one option or several, and then their default.
+/// Reads the tables in docs/formats.md. The path of a group precedes each table. A row contains the names of
+/// one or more options, followed by their default value.
 Options ListDocumentedOptions()
 {
     const std::regex groupLine("`((Import|Export)\\|[^`]*)`"), row("\\| (`[^|]*`) \\| ([^|]*)\\|.*"),
@@ -78,7 +79,7 @@ Options ListDocumentedOptions()
     return options;
 }
 
-TEST(DocumentedOptions, AreThoseOfTheFormatsWithTheirDefaults)
+TEST(DocumentedOptions, MatchRegisteredOptionsAndTheirDefaults)
 {
     const Options documented = ListDocumentedOptions(), registered = ListRegisteredOptions();
     for (const std::string& option : documented) EXPECT_TRUE(registered.count(option)) << option;

@@ -33,8 +33,9 @@ protected:
 
 }  // namespace
 
-TEST_F(Dumper, WritesPropertiesAndSourcesAndEndsCircles)
+TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
 {
+    // "pot" and "lid" are connected to each other.
     KZemObject* lid = KZemObject::Create(KZemDocument::Create(manager, "shelf"), "lid");
     pot->ConnectSrcObject(lid);
     lid->ConnectSrcObject(pot);
@@ -58,9 +59,11 @@ TEST_F(Dumper, WritesPropertiesAndSourcesAndEndsCircles)
         . }
         })");
 
+    // Without child properties.
     options.mChildLimit = 0;
     EXPECT_EQ(Dump(cups), "\n        Cups [Integer] { 2 }");
 
+    // Only the two objects are written in detail. Each property of "pot" becomes a line with a 0.
     options = KZemDumperOptions();
     options.mVisitBudget = 2;
     options.mIndentWidth = 1;
@@ -72,7 +75,7 @@ TEST_F(Dumper, WritesPropertiesAndSourcesAndEndsCircles)
                              "\n        .}\n        .0\n        .0\n        }");
 }
 
-TEST_F(Dumper, FollowsOriginalsAndImplementationsAndListsBindings)
+TEST_F(Dumper, WritesOriginalsImplementationsAndBindingsUnlessDisabled)
 {
     KZemImplementation* shader = KZemImplementation::Create(manager, "shader");
     KZemBindingTable* table = KZemBindingTable::Create(shader, "table");
@@ -98,7 +101,7 @@ TEST_F(Dumper, FollowsOriginalsAndImplementationsAndListsBindings)
     EXPECT_THAT(Dump(table), Not(HasSubstr("<=>")));
 }
 
-TEST_F(Dumper, NoChainIsTooDeep)
+TEST_F(Dumper, WritesChainOf100000Objects)
 {
     KZemObject* last = pot;
     for (int i = 0; i < 100'000; ++i) {
@@ -110,10 +113,11 @@ TEST_F(Dumper, NoChainIsTooDeep)
     const std::string text = Dump(pot);
     const size_t name = text.find("connect-to -> last [");
     ASSERT_NE(name, text.npos);
+    // The line break, the column for ids and the widest indentation.
     EXPECT_EQ(name - text.rfind('\n', name), 1u + 8 + 134);
 }
 
-TEST_F(Dumper, NothingComesOfNothing)
+TEST_F(Dumper, DoesNothingWithoutObjectOrFile)
 {
     EXPECT_EQ(Dump(static_cast<KZemObject*>(nullptr)), "");
     EXPECT_EQ(Dump(KZemProperty()), "");

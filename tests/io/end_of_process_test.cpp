@@ -19,7 +19,8 @@ namespace {
 
 constexpr int kWriterCount = 10;
 
-/// Saves a scene in every format that takes it, and opens the native ones. How many saves succeeded.
+/// Exports a scene to every format, and imports the native files again. Returns the number of successful
+/// exports, or -1 if an import fails.
 int Work(KZemSdkManager& manager, const std::string& folder)
 {
     KZemScene* scene = KZemScene::Create(&manager, "");
@@ -39,8 +40,8 @@ int Work(KZemSdkManager& manager, const std::string& folder)
     return count;
 }
 
-/// As the global object of a host that ends the library. It is older than all that the library makes once it
-/// is used, and so it goes last.
+/// A global object of a host that still uses the library in its destructor. It is created before `main`, so
+/// it is destroyed after all objects that the library creates on first use.
 struct Host {
     ~Host()
     {
@@ -58,7 +59,7 @@ struct Host {
 
 }  // namespace
 
-TEST(EndOfProcess, GlobalObjectsOfAHostMayDoAllThatTheyDidBefore)
+TEST(EndOfProcess, DestructorsOfGlobalObjectsCanUseLibrary)
 {
     const TemporaryFolder folder;
     std::fflush(nullptr);
@@ -67,6 +68,7 @@ TEST(EndOfProcess, GlobalObjectsOfAHostMayDoAllThatTheyDidBefore)
         sHost.folder = folder.Path();
         sHost.manager = KZemSdkManager::Create();
         sHost.count = Work(*sHost.manager, sHost.folder);
+        // The destructor of `sHost` repeats the work. It sets the exit code to 1 if the result is different.
         std::exit(sHost.count > 0 ? 0 : 1);
     }
     int status = -1;

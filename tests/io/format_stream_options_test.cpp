@@ -20,8 +20,9 @@ int CountOptions(const KZemObject& options)
     return count;
 }
 
-TEST_F(FormatStreamOptions, EveryClassClonesItsOptionsDeeplyOnly)
+TEST_F(FormatStreamOptions, CloneSupportsOnlyDeepClones)
 {
+    // The end of the class name, and the number of options.
     const std::pair<const char*, int> cases[] = {
         {"MotionReader", 19}, {"MotionWriter", 16}, {"wxsReader", 0},     {"wxsWriter", 0},
         {"HrlReader", 0},     {"HrlWriter", 0},     {"ObjReader", 0},     {"ObjWriter", 0},
@@ -41,8 +42,9 @@ TEST_F(FormatStreamOptions, EveryClassClonesItsOptionsDeeplyOnly)
     }
 }
 
-TEST_F(FormatStreamOptions, TimeModeAndFrameRateGoTogether)
+TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
 {
+    // `custom` is a frame rate that counts only with `eRateDefault`. If it is 0, the global rate is used.
     const struct {
         KTime::ETimeMode mode;
         double custom;
@@ -61,12 +63,13 @@ TEST_F(FormatStreamOptions, TimeModeAndFrameRateGoTogether)
         EXPECT_EQ(options->GetFrameRate(), c.rate);
         EXPECT_NEAR(options->GetFramePeriod().GetSecondDouble(), 1 / c.rate, 1e-9);
     }
+    // Without a frame rate, the period is 0.
     options->SetTimeMode(KTime::eRateDefault, 7.0);
     KZemTypedProperty<double>(options->GetOption("FRAME RATE")).Set(0.0);
     EXPECT_EQ(options->GetFramePeriod().Get(), 0);
 }
 
-TEST_F(FormatStreamOptions, AMotionCloneKeepsWhatResetForgets)
+TEST_F(FormatStreamOptions, MotionClonesKeepValuesWhenOriginalIsReset)
 {
     AsfScene scene;
     auto* options = KZemStreamOptionsMotionWriter::Create(manager, "");
@@ -82,6 +85,7 @@ TEST_F(FormatStreamOptions, AMotionCloneKeepsWhatResetForgets)
     EXPECT_EQ(clone->GetTimeMode(), KTime::eRate24);
     EXPECT_EQ(clone->GetFrameCount(), 12);
     EXPECT_EQ(clone->GetStart().Get(), 5);
+    // The reset options have the same values as new ones.
     for (const auto* fresh : {options, KZemStreamOptionsMotionWriter::Create(manager, "")}) {
         EXPECT_EQ(fresh->GetASFScene(), nullptr);
         EXPECT_FALSE(KZemGet<bool>(fresh->GetOption("ASF SCENE OWNED")));
@@ -92,7 +96,7 @@ TEST_F(FormatStreamOptions, AMotionCloneKeepsWhatResetForgets)
     }
 }
 
-TEST_F(FormatStreamOptions, ResetIsEachFormatsOwn)
+TEST_F(FormatStreamOptions, EffectOfResetDependsOnFormat)
 {
     const auto afterReset = [](KZemStreamOptions* options, bool before) {
         KZemTypedProperty<bool> option(KZemProperty::Create(options, "On", DTBool));
@@ -100,9 +104,12 @@ TEST_F(FormatStreamOptions, ResetIsEachFormatsOwn)
         options->Reset();
         return option.Get();
     };
+    // HRL keeps the value of the option, OBJ turns the option off, and packages of asset libraries turn it
+    // on.
     EXPECT_TRUE(afterReset(KZemStreamOptionsHrlReader::Create(manager, ""), true));
     EXPECT_FALSE(afterReset(KZemStreamOptionsObjWriter::Create(manager, ""), true));
     EXPECT_TRUE(afterReset(KZemStreamOptionsQVDDataWriter::Create(manager, ""), false));
+    // New options are reset too. For Collada, this sets the frame rate.
     EXPECT_EQ(KZemStreamOptionsColladaWriter::Create(manager, "")->mFrameRate, KTime::eRate30);
 }
 

@@ -1,4 +1,4 @@
-// What becomes of a host's own classes in native files.
+// Tests how objects of a host's own classes are saved in native files and read again.
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
@@ -54,8 +54,9 @@ Hill::~Hill() = default;
 
 using HostClassInFiles = ManagerFixture;
 
-TEST_F(HostClassInFiles, ComesBackByItsTypeNameOrAsTheClassThatItDerivesFrom)
+TEST_F(HostClassInFiles, ObjectsKeepTheirClassButNodesBecomeKZemNode)
 {
+    // `Rock` derives from `KZemObject`, and `Hill` from `KZemNode`.
     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");
     Hill::ClassId = manager->Internal_RegisterZemClass("Hill", KZemNode::ClassId,
@@ -84,6 +85,7 @@ TEST_F(HostClassInFiles, ComesBackByItsTypeNameOrAsTheClassThatItDerivesFrom)
             const KZemObject* object = copy->FindSrcObject(objectName);
             ASSERT_TRUE(object) << objectName;
             EXPECT_EQ(object->GetClassId(), classId) << objectName;
+            // Both objects keep the property that their class has added.
             EXPECT_EQ(KZemGet<double>(object->FindProperty("Weight")), 7) << objectName;
         }
     }

@@ -17,7 +17,7 @@ class Formats : public ManagerFixture {
 protected:
     Formats() { calls.clear(); }
 
-    /// Two sub-formats, of which the second is native and has no description.
+    /// Describes two sub-formats. The second one is native and has no description.
     template <class Base>
     static void* GetInfo(typename Base::KInfoRequest request, int subID)
     {
@@ -29,7 +29,7 @@ protected:
         return request == Base::eInfoNative ? &marks[subID] : nullptr;
     }
 
-    /// Only notes its arguments.
+    /// Records its arguments in `calls`, but creates nothing.
     template <class Base, class Front>
     static Base* Note(KZemSdkManager&, Front&, int subID, int pluginID)
     {
@@ -42,7 +42,8 @@ protected:
     int first = 77, count = 77;
 };
 
-/// A native file of any version, also of one that the engine doesn't write.
+/// Returns the content of a native file. The engine writes versions up to 7000. For later versions, changes
+/// the number in the file.
 std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, bool encrypted = false)
 {
     KZem file;
@@ -59,8 +60,10 @@ std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, b
 
 }  // namespace
 
-TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
+TEST_F(Formats, IdsOfBuiltInFormatsNeverChange)
 {
+    // The extensions in the order of the ids. "!" marks native formats. Each dot is a version in which the
+    // previous format can be written.
     std::string readers, writers;
     for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
         readers +=
@@ -82,6 +85,7 @@ TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
     EXPECT_EQ(registry.FindReaderIDByExtension(".obj"), 2);
     for (const char* extension : {"", ".", "..obj", ".stl", static_cast<const char*>(nullptr)})
         EXPECT_EQ(registry.FindReaderIDByExtension(extension), -1);
+    // Ids without a format.
     for (const int id : {-1, 10}) {
         EXPECT_EQ(registry.GetWriterFormatDescription(id), nullptr);
         EXPECT_EQ(registry.GetWritableVersions(id), nullptr);
@@ -89,7 +93,7 @@ TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
     }
 }
 
-TEST_F(Formats, EveryIdHasItsReaderOrWriter)
+TEST_F(Formats, ReadersAndWritersCanBeCreatedForAllFormats)
 {
     auto* importer = KZemImporter::Create(manager, "");
     auto* exporter = KZemExporter::Create(manager, "");
@@ -102,8 +106,9 @@ TEST_F(Formats, EveryIdHasItsReaderOrWriter)
         EXPECT_TRUE(isMade(registry.CreateWriter(*manager, *exporter, id))) << id;
 }
 
-TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
+TEST_F(Formats, DetectFileFormatUsesLastExtension)
 {
+    // The initial id, -7, is unchanged if the name has no extension.
     const std::pair<const char*, int> cases[] = {
         {"a.ZEM", 0},  {"a.zem.obj", 2}, {"a.txt", -1},         {"a.", -1},          {"zem", -7},
         {nullptr, -7}, {"./castle", -7}, {"../a.b/castle", -7}, {"a.b\\castle", -7}, {"../a.b/castle.obj", 2},
@@ -115,10 +120,11 @@ TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
     }
 }
 
-TEST_F(Formats, APlugInContinuesTheList)
+TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 {
     registry.RegisterReader(nullptr, GetInfo<KZemReader>, first, count,
                             [](KZemIOSettings&) { calls.push_back({}); });
+    // The ids 0 to 4 are those of the built-in readers. The plug-in has two formats.
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("tea (*.TEA)"), 5);
     EXPECT_EQ(registry.FindReaderIDByExtension("ZEM"), 0);
@@ -126,18 +132,21 @@ TEST_F(Formats, APlugInContinuesTheList)
     EXPECT_TRUE(registry.ReaderIsZEM(6));
     EXPECT_FALSE(registry.ReaderIsZEM(5) || registry.ReaderIsGenuine(5));
     registry.FillIOSettingsForReadersRegistered(KZemIOSettings::IOSettingsRef());
-    EXPECT_EQ(calls.size(), 2u);
+    EXPECT_EQ(calls.size(), 2u);  // One call for each sub-format.
 
+    // A plug-in without any formats.
     registry.RegisterWriter(
         nullptr, [](KZemWriter::KInfoRequest, int) -> void* { return nullptr; }, first, count);
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(-1, 0));
 }
 
-TEST_F(Formats, ALibraryNeedsBothEntryPoints)
+TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 {
+    // For readers, this plug-in exports both functions.
     registry.RegisterReader(FORMAT_PLUGIN, first, count);
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("Second"), 6);
+    // For writers, the plug-in exports only "GetInfoWriter", but not "CreateWriter".
     for (const char* path : {FORMAT_PLUGIN, "libz.so.1", "/no/such/library.so"}) {
         first = count = 77;
         registry.RegisterWriter(path, first, count);
@@ -145,19 +154,20 @@ TEST_F(Formats, ALibraryNeedsBothEntryPoints)
     }
 }
 
-TEST_F(Formats, CreateCallbacksLearnTheirSubFormat)
+TEST_F(Formats, CreateFunctionsGetSubFormatIndexAndFormatId)
 {
     auto* importer = KZemImporter::Create(manager, "");
     auto* exporter = KZemExporter::Create(manager, "");
     registry.RegisterReader(Note<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
     registry.RegisterWriter(Note<KZemWriter, KZemExporter>, GetInfo<KZemWriter>, first, count);
+    // Only the ids 5 and 6 of readers and 10 and 11 of writers belong to the plug-in.
     for (const int id : {5, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
     for (const int id : {10, 11, 12}) registry.CreateWriter(*manager, *exporter, id);
     const std::vector<std::pair<int, int>> expected = {{0, 5}, {1, 6}, {0, 10}, {1, 11}};
     EXPECT_EQ(calls, expected);
 }
 
-TEST_F(Formats, APlugInMayHandNativeFilesOn)
+TEST_F(Formats, PluginCanUseBuiltInReaderForNativeFiles)
 {
     const auto handOn = [](KZemSdkManager& manager, KZemImporter& importer, int, int) {
         return manager.GetIOPluginRegistry()->CreateReader(manager, importer, 0);
@@ -165,13 +175,13 @@ TEST_F(Formats, APlugInMayHandNativeFilesOn)
     registry.RegisterReader(handOn, GetInfo<KZemReader>, first, count);
     const TemporaryFolder folder;
     auto* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(first + 1);
+    importer->SetFileFormat(first + 1);  // The native format of the plug-in.
     EXPECT_TRUE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 7000, false)).c_str()));
     EXPECT_FALSE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 8000, false)).c_str()));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileVersionNotSupportedYet);
 }
 
-TEST_F(Formats, EachNativeWriterHasItsVersionAndForm)
+TEST_F(Formats, NativeWriterIdDeterminesVersionAndEncoding)
 {
     const TemporaryFolder folder;
     const struct {
@@ -196,7 +206,7 @@ TEST_F(Formats, EachNativeWriterHasItsVersionAndForm)
     }
 }
 
-TEST_F(Formats, FillingTheSettingsAgainChangesNothing)
+TEST_F(Formats, FillingSettingsAgainKeepsChangedOptions)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const paths[] = {"Export|AdvOptGrp|Zem|Compress_Arrays", "Import|AdvOptGrp|Hrl|WeldVertices"};
@@ -207,17 +217,19 @@ TEST_F(Formats, FillingTheSettingsAgainChangesNothing)
     registry.FillIOSettingsForReadersRegistered(settings);
     registry.FillIOSettingsForWritersRegistered(settings);
     for (const char* path : paths) EXPECT_FALSE(settings.GetBoolProp(path, true)) << path;
+    // Other options keep their items, default values and flags.
     EXPECT_EQ(settings.GetProperty("Export|AdvOptGrp|Zem|kExportFileVersion").GetEnumCount(), 7);
     EXPECT_STREQ(settings.GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", ""), "By layer");
     EXPECT_TRUE(
         settings.GetProperty("Export|AdvOptGrp|Zem|Password").GetFlag(ZemPropertyFlags::eFlagNotSaved));
 
+    // Without the groups "Import" and "Export", no options are added.
     KZemIOSettings* bare = KZemIOSettings::Create(manager, "");
     registry.FillIOSettingsForWritersRegistered(*bare);
     EXPECT_FALSE(bare->GetFirstProperty().IsValid());
 }
 
-TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
+TEST(NativeFormats, ProbeFindsReaderForVersionAndRewindsStream)
 {
     const TemporaryFolder folder;
     const struct {
@@ -229,6 +241,7 @@ TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
         {MakeScene(folder, 5800, true), 5, 5, 5},
         {MakeScene(folder, 6100, false), 6, 6, 6},
         {MakeScene(folder, 6100, true, true), 6, 6, 6},
+        // Reader 7 can't read streams, so reader 6 is returned for them.
         {MakeScene(folder, 7000, true), 7, 7, 6},
         {MakeScene(folder, 7000, false), 7, 7, 6},
         {MakeScene(folder, 8000, false), 8, 0, 0},
@@ -250,11 +263,13 @@ TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
             const KZemNativeProbe probe = KZemProbeNativeFile("", stream);
             EXPECT_EQ(probe.mReaderVersion, c.byStream);
             EXPECT_EQ(probe.mMajorVersion, c.major);
+            // The whole stream can still be read.
             std::string again(c.bytes.size(), 0);
             stream->Read(again.data(), again.size());
             EXPECT_TRUE(again == c.bytes);
         }
     }
     EXPECT_EQ(KZemProbeNativeFile((folder / "missing.zem").c_str(), nullptr).mReaderVersion, 0);
+    // Without a file name or a stream, the default is reader 6.
     EXPECT_EQ(KZemProbeNativeFile("", nullptr).mReaderVersion, 6);
 }

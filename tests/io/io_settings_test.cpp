@@ -7,8 +7,9 @@ namespace {
 
 constexpr auto kHidden = ZemPropertyFlags::eFlagUIH;
 
-/// A tree of its own: the group "Tea" with the option "Sort" (Green, Black, White; White is selected), and
-/// below that the number "Minutes" from 1 to 9.
+/// Creates separate settings with the group "Tea". This group contains the enumeration "Sort" with the items
+/// Green, Black and White, of which White is selected. A child of "Sort" is the number "Minutes", from 1
+/// to 9.
 class IOSettings : public testing::Test {
 protected:
     IOSettings()
@@ -40,6 +41,7 @@ protected:
 
 TEST_F(IOSettings, FindsOptionsByPath)
 {
+    // Paths can start with "IOSRoot", and are case-sensitive. The name "none" means that there is no option.
     const struct {
         const char* path;
         const char* name;
@@ -54,13 +56,15 @@ TEST_F(IOSettings, FindsOptionsByPath)
         const KString name = found.IsValid() ? found.GetName() : "none";
         EXPECT_STREQ(name, c.name) << c.path;
     }
+    // Paths relative to a group or to an invalid property.
     EXPECT_TRUE(settings->GetProperty(tea, "Sort|Minutes").IsValid());
     EXPECT_FALSE(settings->GetProperty(tea, "IOSRoot").IsValid());
     EXPECT_FALSE(settings->GetProperty(settings->GetProperty("tea"), "KZemIOSettings").IsValid());
 }
 
-TEST_F(IOSettings, AnOptionThatDoesNotExistGivesTheDefault)
+TEST_F(IOSettings, GettersReturnDefaultIfOptionDoesNotExist)
 {
+    // Setters don't create the option.
     settings->SetBoolProp("Coffee", false);
     settings->SetEnumProp("Coffee", "Black");
     EXPECT_FALSE(settings->SetFlag("Coffee", kHidden, true));
@@ -75,7 +79,7 @@ TEST_F(IOSettings, AnOptionThatDoesNotExistGivesTheDefault)
     EXPECT_EQ(settings->GetEnumIndex("Coffee", "Black"), -1);
 }
 
-TEST_F(IOSettings, KeepsValuesOfEveryKind)
+TEST_F(IOSettings, StoresValuesOfEachType)
 {
     const KZemProperty root = settings->GetRootProperty();
     settings->AddProperty(root, "Bool", DTBool, "", nullptr, eZemNone);
@@ -92,18 +96,19 @@ TEST_F(IOSettings, KeepsValuesOfEveryKind)
     EXPECT_STREQ(settings->GetStringProp("Text", ""), "short");
     EXPECT_EQ(settings->GetKTimeProp("Time", KTime(0)), KTime(123));
     EXPECT_EQ(settings->GetDoubleProp("Tea|Sort|Minutes", 0), 3.5);
-    // Values that can't be read as what is asked for.
+    // Values that can't be converted to the requested type.
     EXPECT_EQ(settings->GetKTimeProp("Text", KTime(9)), KTime(0));
     EXPECT_EQ(settings->GetIntProp("Time", 5), 5);
 }
 
-TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
+TEST_F(IOSettings, AddingExistingOptionReplacesValueAndFlags)
 {
     settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
     const int selected = 1;
     const KZemProperty again =
         settings->AddProperty(tea, "Sort", DTString, "Other", &selected, eZemInteger, false, false, false);
     EXPECT_EQ(again, sort);
+    // The type and the English label are kept, but the translations are removed.
     EXPECT_TRUE(sort.GetPropertyDataType() == DTEnum);
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
     for (const auto flag : {kHidden, ZemPropertyFlags::eFlagNotSaved, ZemPropertyFlags::eFlagUID}) {
@@ -114,22 +119,25 @@ TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
     EXPECT_STREQ(labels.GetStringAt(eLanguageEnglish), "Sort");
     EXPECT_STREQ(labels.GetStringAt(eLanguageGerman), "");
 
+    // Options can't be added to an invalid group.
     EXPECT_FALSE(settings->AddProperty(KZemProperty(), "x", DTBool, "", nullptr, eZemNone).IsValid());
 }
 
-TEST_F(IOSettings, AnOptionIsChosenOnceItIsSet)
+TEST_F(IOSettings, IsChosenReturnsTrueAfterOptionIsSet)
 {
     const char* const minutes = "Tea|Sort|Minutes";
     EXPECT_FALSE(settings->IsChosen(minutes));
+    // Setting the value that the option already has counts too.
     settings->SetDoubleProp(minutes, settings->GetDoubleProp(minutes, 0));
     EXPECT_TRUE(settings->IsChosen(minutes));
     EXPECT_TRUE(settings->TypedClone(nullptr, KZemObject::eDeepClone)->IsChosen(minutes));
     EXPECT_FALSE(settings->IsChosen("Coffee"));
 }
 
-TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
+TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 {
     const char* const milk = "Tea|Milk";
+    // The option is false by default, and is then set to these values, one after the other.
     const struct {
         std::vector<bool> sets;
         bool isChosen;
@@ -149,16 +157,19 @@ TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
     }
 }
 
-TEST_F(IOSettings, SelectsItemsByText)
+TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
 {
+    // The items are "Green", "Black" and "White".
     settings->SetEnumProp("Tea|Sort", "black");
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 1);
     settings->SetEnumProp("Tea|Sort", "Red");
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
+    // `GetEnumIndex` doesn't ignore case.
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "black"), -1);
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "White"), 2);
     EXPECT_TRUE(settings->IsEnumExist(sort, "gREEN"));
 
+    // Indices without an item.
     for (const int none : {-1, 3}) {
         settings->SetEnumProp("Tea|Sort", none);
         EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), none);
@@ -166,13 +177,16 @@ TEST_F(IOSettings, SelectsItemsByText)
     }
 }
 
-TEST_F(IOSettings, RemovesItems)
+TEST_F(IOSettings, RemovesItemsFromEnumerations)
 {
+    // The items are "Green", "Black" and "White". The last one, with index 2, is selected.
     settings->RemoveEnumPropValue("Tea|Sort", "black");
     EXPECT_THAT(GetItems(), testing::ElementsAre("Green", "White"));
+    // The selected index stays the same, although no item has this index now.
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 2);
     settings->RemoveEnumPropValue("Tea|Sort", "Green");
     EXPECT_THAT(GetItems(), testing::ElementsAre("White"));
+    // Removing the first item selects the new first item.
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
 
     settings->SetEnumProp("Tea|Sort", 2);
@@ -181,7 +195,7 @@ TEST_F(IOSettings, RemovesItems)
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
 }
 
-TEST_F(IOSettings, ShowsLabelsInTheCurrentLanguage)
+TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
 {
     settings->mCurrentLanguage = eLanguageJapanese;
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "All teas");
@@ -193,9 +207,10 @@ TEST_F(IOSettings, ShowsLabelsInTheCurrentLanguage)
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "\xE8\x8C\xB6");
 }
 
-TEST_F(IOSettings, HidesAGroupAloneOrWithAllBelowIt)
+TEST_F(IOSettings, SetPropVisibleCanIncludeDescendants)
 {
     const KZemProperty minutes = settings->GetProperty("Tea|Sort|Minutes");
+    // The flags are `recursive` and `visible`.
     settings->SetPropVisible(tea, false, false);
     EXPECT_TRUE(tea.GetFlag(kHidden));
     EXPECT_FALSE(sort.GetFlag(kHidden));
@@ -207,7 +222,7 @@ TEST_F(IOSettings, HidesAGroupAloneOrWithAllBelowIt)
     EXPECT_FALSE(minutes.GetFlag(kHidden));
 }
 
-TEST_F(IOSettings, ClonesOutliveTheirOriginal)
+TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
 {
     settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
     settings->SetFlag("Tea|Sort", ZemPropertyFlags::eFlagNotSaved, true);
@@ -216,6 +231,7 @@ TEST_F(IOSettings, ClonesOutliveTheirOriginal)
     KZemIOSettings* view = settings->TypedClone(nullptr, KZemObject::eReferenceClone);
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 
+    // The reference clone follows changes of the original, but not the reverse.
     settings->SetEnumProp("Tea|Sort", "Green");
     EXPECT_STREQ(copy->GetEnumProp("Tea|Sort", ""), "White");
     EXPECT_STREQ(view->GetEnumProp("Tea|Sort", ""), "Green");
@@ -232,7 +248,7 @@ TEST_F(IOSettings, ClonesOutliveTheirOriginal)
     EXPECT_TRUE(view->GetBoolProp("Tea|Sugar", false));
 }
 
-TEST_F(IOSettings, HoldTheDefaultsOfAllFormats)
+TEST_F(IOSettings, SharedSettingsContainDefaultOptions)
 {
     const KZemIOSettings& shared = KZemIOSettings::IOSettingsRef();
     EXPECT_STREQ(shared.GetName(), "IOSRoot");
@@ -246,7 +262,7 @@ TEST_F(IOSettings, HoldTheDefaultsOfAllFormats)
     EXPECT_FALSE(shared.GetProperty("Export|AdvOptGrp|AxisConvGrp").GetFlag(kHidden));
 }
 
-TEST_F(IOSettings, MotionOptionsNeedTheGroupOfTheFormats)
+TEST_F(IOSettings, MotionOptionsAreAddedOnlyIfFileFormatGroupExists)
 {
     manager->Fill_Motion_Base_WriterIOSettings(*settings);
     EXPECT_FALSE(settings->GetProperty("Export").IsValid());
@@ -256,18 +272,19 @@ TEST_F(IOSettings, MotionOptionsNeedTheGroupOfTheFormats)
     KTime::SetGlobalTimeMode(KTime::eRate25);
     manager->Fill_Motion_Base_WriterIOSettings(shared);
     KTime::SetGlobalTimeMode(mode);
+    // The default is the global frame rate.
     const char* rate = "Export|AdvOptGrp|FileFormat|Motion_Base|SOPT_MOTION_FRAME_RATE";
     EXPECT_EQ(shared.GetDoubleProp(rate, 0), 25);
 }
 
-// All managers share one tree, an object of the one that came first.
-TEST(SharedIOSettings, GoWithTheLastManager)
+TEST(SharedIOSettings, AreDestroyedWithLastSdkManager)
 {
     const char* camera = "Import|IncludeGrp|Camera";
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp(camera, false);
     KZemSdkManager* second = KZemSdkManager::Create();
+    // The settings belong to the first manager. When it is destroyed, they move to the second one.
     first->Destroy();
     ASSERT_EQ(&KZemIOSettings::IOSettingsRef(), &settings);
     EXPECT_EQ(settings.GetZemSdkManager(), second);
@@ -275,12 +292,13 @@ TEST(SharedIOSettings, GoWithTheLastManager)
     second->Destroy();
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
 
+    // The next manager creates new settings with default values.
     KZemSdkManager* next = KZemSdkManager::Create();
     EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(camera, false));
     next->Destroy();
 }
 
-TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
+TEST(SharedIOSettings, ExistUntilLastSdkManagerIsDestroyedEvenIfCreatedByHost)
 {
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
@@ -292,12 +310,12 @@ TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
 }
 
-TEST(SharedIOSettings, AreThereAgainAfterAHostHasFreedThem)
+TEST(SharedIOSettings, AreRecreatedWithDefaultsAfterHostFreesThem)
 {
     const char* const options[] = {"Import|IncludeGrp|Camera", "Export|AdvOptGrp|Collada|SingleMatrix"};
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
-    // There is no default manager then.
+    // The first manager is the default manager. Recreating the settings must work without it.
     first->Destroy();
     KZemIOSettings::IOSettingsRef().SetBoolProp(options[0], false);
     KZemIOSettings::IOSettingsRef().FreeIOSettings();
