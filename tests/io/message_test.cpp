@@ -27,14 +27,16 @@ struct OpenMessage : KZemMessage {
     using KZemMessage::Unserialize;
 };
 
+/// Replaces the time at the start of each line with "@".
 std::string WithoutTimes(const std::string& log)
 {
     return std::regex_replace(log, std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d: )"), "@");
 }
 
-TEST(Message, KeepsTheFirstValueOfANameAsText)
+TEST(Message, GetConvertsValuesToRequestedType)
 {
     OpenMessage message;
+    // The second "n" is ignored.
     message.Add("n", 5).Add("n", 6).Add("d", 0.5).Add("b", true).Add("t", "12 cm").Add("raw", "ab\0c", 4);
     const struct {
         const char* name;
@@ -56,6 +58,7 @@ TEST(Message, KeepsTheFirstValueOfANameAsText)
         EXPECT_EQ(std::tuple(std::string(text), whole, real, flag),
                   std::tuple(c.text, c.whole, c.real, c.flag));
     }
+    // Names are case-sensitive.
     EXPECT_FALSE(message.Get("N", text));
 
     void* data = nullptr;
@@ -64,7 +67,7 @@ TEST(Message, KeepsTheFirstValueOfANameAsText)
     ZemSdkFree(data);
 }
 
-TEST(Message, EncodesBytesAndSurvivesBrokenText)
+TEST(Message, SerializeWritesBase64AndUnserializeRejectsInvalidBase64)
 {
     EXPECT_STREQ(OpenMessage::Serialize("hi"), "aGkA");
     EXPECT_STREQ(OpenMessage::Serialize(1), "AQAAAA==");
@@ -84,7 +87,7 @@ TEST(Message, EncodesBytesAndSurvivesBrokenText)
     }
 }
 
-TEST(Message, IsOfEachPartOfItsClassName)
+TEST(Message, IsClassMatchesFullNameAndEachPartBetweenColons)
 {
     const OpenMessage message("Log:Warning:Loud");
     for (const char* name : {"Log:Warning:Loud", "Log", "Warning", "Loud"})
@@ -92,7 +95,7 @@ TEST(Message, IsOfEachPartOfItsClassName)
     for (const char* name : {"Log:Warning", "log", "Warn", ""}) EXPECT_FALSE(message.IsClass(name)) << name;
 }
 
-TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
+TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
 {
     const struct {
         const char* raw;
@@ -100,6 +103,7 @@ TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
         const char* text;
         bool fits;
     } cases[] = {
+        // The value of "a" is "{n}x". Placeholders in values aren't replaced.
         {"{a}.{n}", 32, "{n}x.7", true},
         {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
         {"{none} {} {a", 32, "{none} {} {a", true},
@@ -121,7 +125,7 @@ TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
     }
 }
 
-TEST_F(Messages, TextsAndTheirValuesAreTranslated)
+TEST_F(Messages, FormatTranslatesTextAndPlaceholderValues)
 {
     const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
     for (const auto& [id, target] :
@@ -147,7 +151,7 @@ TEST_F(Messages, TextsAndTheirValuesAreTranslated)
     }
 }
 
-TEST_F(Messages, TheConsoleSpeaksTheLanguageOfTheLog)
+TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff><file source-language='eng'><trans-unit id='missing'>"
@@ -161,11 +165,12 @@ TEST_F(Messages, TheConsoleSpeaksTheLanguageOfTheLog)
     emitter.AddListener(&console);
     testing::internal::CaptureStderr();
     emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("missing"));
+    // "@" replaces the time.
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), "@INFO: perdu\n");
     translations->ResetKnownLocales();
 }
 
-TEST_F(Messages, PrefixesComeAndGoWithTheClasses)
+TEST_F(Messages, LogMessagesHavePrefixThatIsRegisteredForTheirClass)
 {
     MessageLog log;
     KZemMessageEmitter emitter;
@@ -176,12 +181,13 @@ TEST_F(Messages, PrefixesComeAndGoWithTheClasses)
         KZemLogMsg::CreatePluginErrorLogMsg("{KZemLogMsgMessageCode} {KZemLogMsgID}", 3, "id"));
     KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
     emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
+    // The last manager removes all prefixes. Messages without a prefix have the prefix "LOG".
     std::exchange(manager, nullptr)->Destroy();
     emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("late"));
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
-TEST_F(Messages, ListenersMayLeaveDuringDelivery)
+TEST_F(Messages, ListenersCanBeRemovedDuringLogMessage)
 {
     struct Leaver : KZemMessageListener {
         void ReceiveLogMessage(KZemMessage*) override
@@ -194,6 +200,7 @@ TEST_F(Messages, ListenersMayLeaveDuringDelivery)
         std::unique_ptr<MessageLog> other = std::make_unique<MessageLog>();
     } leaver;
     MessageLog log;
+    // `log` is added twice, so it receives "a" twice.
     KZemMessageListener* listeners[] = {&leaver, &log, leaver.other.get(), &log};
     for (KZemMessageListener* listener : listeners) leaver.emitter.AddListener(listener);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
@@ -203,7 +210,7 @@ TEST_F(Messages, ListenersMayLeaveDuringDelivery)
     EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
 }
 
-TEST_F(Messages, FileAndConsoleTakeLogMessagesAndACallbackTakesAll)
+TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
 {
     const TemporaryFolder folder;
     KZemLogFile file;
@@ -224,16 +231,18 @@ TEST_F(Messages, FileAndConsoleTakeLogMessagesAndACallbackTakesAll)
     emitter.LogMessage(nullptr);
     emitter.LogMessage(&KZemMessage::Create("KZemLogMsg:Fatal")->Add("KZemLogMsgRawMessage", "plain"));
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg(std::string(1024, 'x').c_str()));
+    // "@" replaces the time. Texts are cut after 1023 bytes.
     const std::string lines = "@WARNING: 100%s\n@FATAL: plain\n@ERROR: " + std::string(1023, 'x') + "\n";
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), lines);
     EXPECT_EQ(WithoutTimes(folder.Read("log")), "old\n" + lines);
+    // The callback also receives the null pointer.
     EXPECT_EQ(calls, 5);
 
     file.SetFile((folder / "log").c_str(), true);
     EXPECT_EQ(folder.Read("log"), "");
 }
 
-TEST_F(Messages, ANewEmitterOfTheManagerTakesOverTheListeners)
+TEST_F(Messages, SetMessageEmitterKeepsListenersOfPreviousEmitter)
 {
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
