@@ -35,8 +35,9 @@ protected:
     MessageLog log;
 };
 
-TEST_F(Plugins, LiveFromLoadingToUnloadingAndTheirClassesLonger)
+TEST_F(Plugins, ReceiveEventsUntilUnloadedButObjectsOfTheirClassesRemain)
 {
+    // This library contains a file format, but no `KZemPlugin`.
     EXPECT_FALSE(manager->LoadPlugin(FORMAT_PLUGIN));
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
     EXPECT_EQ(manager->FindPlugin("Picky", "1"), nullptr);
@@ -58,20 +59,23 @@ TEST_F(Plugins, LiveFromLoadingToUnloadingAndTheirClassesLonger)
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
     EXPECT_TRUE(manager->UnloadPlugins());
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
+    // The plug-ins log "hears" for an event, "ends" for `SpecificTerminate` and "goes" for `Destroy`.
     EXPECT_EQ(TakeLog(), "Formats hears;Picky hears;Formats ends;Picky ends;Formats goes;Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 0);
     EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
 }
 
-TEST_F(Plugins, AFolderGivesThoseOfItsExtensionThatStart)
+TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
 {
     for (const char* name : {"a.so", "b.SO", "c.so.bak", ".\\a.so"})
         std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
     folder.Write("e.so", "no library");
+    // If the manager has a user notification, the plug-in "Picky" fails to initialize.
     KZemUserNotification::Create(manager, "", "");
 
     EXPECT_FALSE(manager->LoadPluginsDirectory((folder / "none").c_str(), "so"));
+    // Only "a.so" is loaded. Names with a backslash are ignored, and "d.so" and "e.so" contain no plug-ins.
     EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
     EXPECT_EQ(TakeLog(), "Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 1);
@@ -79,7 +83,7 @@ TEST_F(Plugins, AFolderGivesThoseOfItsExtensionThatStart)
     EXPECT_EQ(manager->GetPluginCount(), 2);
 }
 
-TEST_F(Plugins, AStrategyLoadsOnceIntoTheContainerThatItIsGiven)
+TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
 {
     KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
     strategy.Unload();
@@ -94,7 +98,7 @@ TEST_F(Plugins, AStrategyLoadsOnceIntoTheContainerThatItIsGiven)
     EXPECT_EQ(TakeLog(), "Formats ends;Picky ends;Formats goes;Picky goes;");
 }
 
-TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
+TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
 {
     struct Lasting : KZemPlugin {
         explicit Lasting(bool start) : KZemPlugin({"Lasting", "1"}, nullptr), starts(start) {}
@@ -102,6 +106,7 @@ TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
         bool SpecificInitialize() override { return starts; }
         bool SpecificTerminate() override { return !(story += 'T').empty(); }
         bool starts;
+        /// "D" for each call of `Destroy`, and "T" for each call of `SpecificTerminate`.
         std::string story;
     };
     struct Strategy : KZemLoadingStrategy {
@@ -119,7 +124,7 @@ TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
     }
 }
 
-TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
+TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
 {
     struct Writer : PlainWriter {
         using PlainWriter::PlainWriter;
@@ -166,6 +171,7 @@ TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
     EXPECT_EQ(CountLiving<KZemObject>(), objects);
 
     manager->UnloadPlugins();
+    // If the manager has a user notification, the plug-in "Picky" fails to initialize.
     const KZemUserNotification* notification = KZemUserNotification::Create(manager, "", "");
     manager->LoadPlugin(GENERAL_PLUGIN);
     TakeLog();
@@ -176,9 +182,10 @@ TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
                  "Plug-in Picky version 1.0 is missing, unexpected results might occur.");
 }
 
-TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
+TEST_F(Plugins, ParametersAreRestoredFromZem6Files)
 {
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    // The exporter writes ZEM 6 by default.
     const std::string name = folder / "scene.zem";
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
@@ -192,7 +199,7 @@ TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
               "Formats ReadEnd;Picky ReadEnd;");
 }
 
-TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
+TEST_F(Plugins, ChangesByPluginsDuringExportAndImportNotifyListenersImmediately)
 {
     struct Mover : KZemPlugin {
         explicit Mover(KZemNode& moved) : KZemPlugin({"Mover", "1"}, nullptr), node(moved)

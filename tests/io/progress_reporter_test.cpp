@@ -19,13 +19,14 @@ void Record(KZemProgressReporter::Message message, KZemProgressReporter::Operati
 
 }  // namespace
 
-TEST(ProgressReporter, ReportsWholeStepsOfEachLevel)
+TEST(ProgressReporter, ReportsMultiplesOfGranularityForNestedOperations)
 {
     Calls calls;
     {
         KZemProgressReporter reporter("export");
         reporter.SetProgressCallback(Record, &calls);
         EXPECT_FALSE(reporter.PopCurrentOperation());
+        // Operation 1 has a granularity of 0.25.
         reporter.PushOperation(1, 0.25, 0);
         for (const double completeness : {0.3, 0.45, 0.5}) reporter.SetOperationCompleteness(completeness);
         reporter.PushOperation(2, 0.1, 0.05);
