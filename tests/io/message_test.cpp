@@ -187,7 +187,7 @@ TEST_F(Messages, LogMessagesHavePrefixThatIsRegisteredForTheirClass)
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
-TEST_F(Messages, ListenersCanBeRemovedDuringLogMessage)
+TEST_F(Messages, ListenersCanRemoveThemselvesAndOthersWhileReceivingMessage)
 {
     struct Leaver : KZemMessageListener {
         void ReceiveLogMessage(KZemMessage*) override

@@ -32,7 +32,8 @@ protected:
         return nodes.back();
     }
 
-    /// A new tree whose few letters make namesakes, shared name spaces and parts of each other.
+    /// Creates a random tree. The names consist of a few similar words, so many names and name spaces are
+    /// equal, differ only in case or contain each other.
     void Grow(unsigned seed)
     {
         StartOver();
@@ -62,7 +63,7 @@ protected:
     std::vector<KZemNode*> nodes;
 };
 
-TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
+TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
     const std::string stem(31, 'x');
     const struct {
@@ -70,6 +71,7 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
         Names before;
         Names after;
     } cases[] = {
+        // eEncodeForExchange
         {3,
          {"Abc", "aBC", "ABC", "aBC"},
          {"Abc", "Abc_ncl2_ul1lu6", "Abc_ncl2_lu6", "Abc_ncl2_ul1lu6_ncl1_1"}},
@@ -78,20 +80,31 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
         {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
         {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
         {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
+        // eDecodeStrict
         {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
         {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},
+        // eEncodeStrict
         {1, {"n:a", "n:b"}, {"n:a", "n_NSclash1:b"}},
+        // eEncodeStrictSharedNameSpaces
         {2, {"n:a", "n:A"}, {"n:a", "n:a_ncl2_lu4"}},
+        // eEncodeUnique
         {4, {"a b", "A b", "a b"}, {"a b", "A b", "a b_ncl1_1"}},
+        // eEncodeFromDotted
         {10, {"a.b.c"}, {"a:b:c"}},
+        // eDecodeToDotted
         {11, {"a:b"}, {"a.b"}},
+        // eDecodeDuplicates
         {13,
          {"Box(2)_ncl1_1", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y_ncl1_1"},
          {"Box", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y"}},
         {13, {"ns_NSclash2:in_NSclash1:leg", "leg_NSclash1"}, {"ns:in:leg", "leg"}},
+        // eFromCollada
         {16, {"1 a", "1 A"}, {"1_a", "1_A"}},
+        // eToCollada
         {17, {"ns:leg 1", "12abc", "a_NSclash1:b"}, {"ns_leg_1", "_12abc", "a_b"}},
+        // eKeepNames
         {5, {"a b", "a b"}, {"a b", "a b"}},
+        // An unknown mode.
         {18, {"a b", "a b"}, {"a b", "a b"}},
     };
     for (const auto& c : cases) {
@@ -101,14 +114,15 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
     }
 }
 
-TEST_F(Renaming, OnlyDigitsGiveWayAtTheStartWhereSignsStay)
+TEST_F(Renaming, ResolveNameClashingInsertsUnderscoreOnlyBeforeDigits)
 {
     for (const char* name : {"-x", ".x", "2nd"}) Add(name);
+    // Keep special characters, but don't allow a digit at the start.
     KZemSceneRenamer(scene).ResolveNameClashing(false, true, false, true, ":", ":", false, false);
     EXPECT_EQ(GetNames(), (Names{"-x", ".x", "_2nd"}));
 }
 
-TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
+TEST_F(Renaming, RenameWithLettersForKeepsLettersOfAllScripts)
 {
     const struct {
         KZemSceneRenamer::ERenamingMode mode;
@@ -128,11 +142,12 @@ TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
     }
 }
 
-TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
+TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClassesUnlikeRenameFor)
 {
     Add("n:A");
     KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
     KZemObject* other = KZemObject::Create(scene, "n:A b");
+    // Mode 3 is eEncodeForExchange. It allows equal names for objects of different classes.
     EXPECT_EQ(RenameFor(3), Names{"n:A"});
     EXPECT_STREQ(material->GetName(), "n:A");
     EXPECT_STREQ(material->GetNameSpaceOnly(), "n");
@@ -144,25 +159,31 @@ TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
     EXPECT_STREQ(other->GetName(), "n:A b");
     EXPECT_TRUE(strategy.DecodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A");
+    // There is nothing left to decode.
     EXPECT_FALSE(strategy.DecodeScene(scene));
 
     KName name("n:A");
+    // Forget the names of the scene.
     strategy.CleanUp();
     EXPECT_FALSE(strategy.EncodeString(name));
 }
 
-TEST_F(Renaming, OnlyWholeComponentsOfASecondBranchAreReplaced)
+TEST_F(Renaming, RenameForReplacesNameSpaceThatOtherBranchAlreadyUses)
 {
     Add("ns:knee", Add("ns:hip"));
     KZemNode* hip = Add("ns:pelvis");
     Add("ns:foot", Add("transform", hip));
     Add("lens:ns:ns", hip);
+    // Mode 4 is eEncodeUnique. In "lens:ns:ns", only the second component changes: the last "ns" is the name
+    // of the node, and not a name space.
     EXPECT_EQ(RenameFor(4), (Names{"ns:hip", "ns:knee", "ns_NSclash1:pelvis", "transform", "ns_NSclash1:foot",
                                    "lens:ns_NSclash1:ns"}));
     EXPECT_STREQ(nodes.back()->GetNameSpaceOnly(), "lens:ns_NSclash1");
 }
 
-/// The rule for name spaces, node by node and from the operations that hosts have for it.
+/// Gives unrelated branches different name spaces, like `KZemRenamingStrategy::RenameUnparentNameSpace`. But
+/// this implementation is simpler and slower: for each node, it searches all ancestors and renames all
+/// descendants.
 void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::string, int>& met)
 {
     KArrayTemplate<KString*> above;
@@ -181,26 +202,30 @@ void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::stri
     for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
 }
 
-TEST_F(Renaming, OneWalkGivesWhatClimbingAndPropagatingGive)
+TEST_F(Renaming, NameSpacesOfRandomTreesMatchSimpleImplementation)
 {
     for (unsigned seed = 0; seed < 30; ++seed) {
         Grow(seed);
+        // eEncodeDuplicates doesn't change name spaces. The simple implementation in `Unparent` does.
         RenameFor(12);
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
         std::map<std::string, int> met;
         Unparent(strategy, scene->GetRootNode(), met);
         const Names expected = GetNames();
         Grow(seed);
+        // eEncodeUnique also changes name spaces.
         ASSERT_EQ(RenameFor(4), expected) << seed;
     }
 }
 
-TEST_F(Renaming, RandomTreesGetDistinctNamesAndTheirOwnBack)
+TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
 {
+    // eEncodeUnique with eDecodeDuplicates, and eEncodeForExchange with eDecodeStrict.
     for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
         for (unsigned seed = 0; seed < 30; ++seed) {
             Grow(seed);
             const Names before = GetNames();
+            // After eEncodeForExchange, names must differ in more than case.
             std::set<std::string> distinct;
             for (const std::string& name : RenameFor(encode)) {
                 distinct.insert(encode == 3 ? KString(name.c_str()).Lower().Buffer() : name.c_str());
@@ -211,10 +236,11 @@ TEST_F(Renaming, RandomTreesGetDistinctNamesAndTheirOwnBack)
     }
 }
 
-TEST_F(Renaming, AVeryDeepBranchClashesAtEveryLevel)
+TEST_F(Renaming, NameSpaceClashesInVeryDeepTreeAreResolvedAndUndone)
 {
     constexpr int kDepth = 100'000;
-    // From the leaf up, so that no new child has ancestors to check. Each takes its name space twice.
+    // Build the tree from the leaf up. Otherwise `AddChild` would have to check all ancestors. Each name
+    // space contains the same component twice, which counts as a clash.
     KZemNode* below = nullptr;
     for (int i = 0; i < kDepth; ++i) {
         const std::string component = "n" + std::to_string(i) + ":";
@@ -228,7 +254,7 @@ TEST_F(Renaming, AVeryDeepBranchClashesAtEveryLevel)
     EXPECT_TRUE(RenameFor(13) == before);
 }
 
-TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
+TEST(RenamingStrategy, RenameReplacesAllSeparatorsWithoutEndlessLoop)
 {
     const struct {
         const char* in;
@@ -236,8 +262,12 @@ TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
         const char* before;
         const char* after;
     } cases[] = {
-        {"::", ":", "a::::b", "a:b"}, {":", "::", "a:b:c", "a::b::c"}, {"", ":", "ab", "ab"},
-        {":", "", "a:b", "ab"},       {"ab", "bbaa", "aabb", nullptr},
+        {"::", ":", "a::::b", "a:b"},
+        {":", "::", "a:b:c", "a::b::c"},
+        {"", ":", "ab", "ab"},
+        {":", "", "a:b", "ab"},
+        // Each replacement creates another "ab", so the result isn't checked.
+        {"ab", "bbaa", "aabb", nullptr},
     };
     for (const auto& c : cases) {
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
@@ -252,7 +282,7 @@ TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
     }
 }
 
-TEST(RenamingStrategy, BothKindsOfClashAreResolvedUntilTheTypeChanges)
+TEST(RenamingStrategy, SetClashSoverTypeForgetsNamesOnlyIfTypeChanges)
 {
     KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
     const auto rename = [&](const char* text) {
@@ -262,13 +292,15 @@ TEST(RenamingStrategy, BothKindsOfClashAreResolvedUntilTheTypeChanges)
         return std::string(name.GetCurrentName());
     };
     EXPECT_EQ((Names{rename("a"), rename("A"), rename("a")}), (Names{"a", "a_ncl2_lu1", "a_ncl1_1"}));
+    // The same type as before.
     strategy.SetClashSoverType(KZemRenamingStrategy::eClashAll);
     EXPECT_EQ(rename("a"), "a_ncl1_2");
+    // A different type, so "a" counts as a new name.
     strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
     EXPECT_EQ((Names{rename("a"), rename("A")}), (Names{"a", "A"}));
 }
 
-TEST(FormatRenaming, MarkersAndCodesAreUndone)
+TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
 {
     const struct {
         bool (*decode)(KString&);
@@ -288,7 +320,9 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
         {Utilities::DecodeCaseInsensitive, "Arm", "Arm"},
         {Utilities::DecodeNonAlpha, "aZEMASC06", "a\6"},
         {Utilities::DecodeNonAlpha, "aZEMASC", "a"},
+        // The code 000 ends the name.
         {Utilities::DecodeNonAlpha, "aZEMASC000b", "a"},
+        // 090 is "Z", which completes another code: -01 is the byte 0xFF.
         {Utilities::DecodeNonAlpha, "ZEMASC090EMASC-011",
          "\xFF"
          "1"},
@@ -301,16 +335,17 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
     }
 }
 
-TEST(FormatRenaming, OnlyAnotherSpellingGetsACaseMarker)
+TEST(FormatRenaming, EncodeCaseInsensitiveMarksOnlyNamesThatDifferInCase)
 {
     KString name = "Abc";
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "abd"));
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "ab"));
     EXPECT_TRUE(Utilities::EncodeCaseInsensitive(name, "abC"));
+    // 1 and 4 are bit masks for the first and the third letter.
     EXPECT_STREQ(name, "abC_ncl2_ul1lu4");
 }
 
-TEST(FormatRenaming, CharactersTravelAsCodes)
+TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
 {
     KZemRenamingStrategyTovi tovi;
     KZemRenamingStrategyBrix brix;
@@ -321,6 +356,7 @@ TEST(FormatRenaming, CharactersTravelAsCodes)
         bool result;
     } cases[] = {
         {tovi, "my node", "myZEMASC032node", false},
+        // This name is already in use.
         {tovi, "my node", "myZEMASC032node_ncl1_1", true},
         {tovi, "1abc1", "ZEMASC049abc1", false},
         {tovi, "ns:a_b\xE9", "ns:a_bZEMASC233", false},

@@ -36,7 +36,7 @@ auto InOtherThread(Action action)
 
 }  // namespace
 
-TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
+TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
 {
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -45,6 +45,8 @@ TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     exporter->SetFileFormat(formats.FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
 
+    // The writer embeds media by default. If there are several managers, this applies only to a single
+    // thread.
     KZemStreamOptions* options = exporter->GetExportOptions();
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_TRUE(EmbedsMedia());
@@ -55,12 +57,13 @@ TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
                EmbedsMedia();
     }));
     EXPECT_NE(folder.Read("scene.zem").find("the image"), std::string::npos);
+    // The defaults now belong to the thread that has exported the scene.
     EXPECT_FALSE(EmbedsMedia());
     exporter->ReleaseExportOptions(options);
     second->Destroy();
 }
 
-TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreReleased)
+TEST_F(ThreadOptions, SettingsContainWriterDefaultsUntilExportOptionsAreReleased)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemProperty embedded = settings.GetProperty(kEmbedded);
@@ -68,6 +71,7 @@ TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreRele
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     for (const bool isSetByHost : {false, true}) {
+        // The writer embeds media by default.
         KZemStreamOptions* options = exporter->GetExportOptions();
         EXPECT_TRUE(KZemGet<bool>(embedded));
         EXPECT_TRUE(InOtherThread(EmbedsMedia));
@@ -77,7 +81,7 @@ TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreRele
     }
 }
 
-TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
+TEST_F(ThreadOptions, HostsCanChangeWriterListOfSkippedProperties)
 {
     using Names = std::set<std::string>;
     const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kZemSkippedProperties);
@@ -92,6 +96,7 @@ TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     KZemStreamOptions* options = exporter->GetExportOptions();
+    // By default, the writer doesn't embed the files of these properties.
     EXPECT_EQ(getSkipped(), (Names{"thumbnail", "DescAbsoluteURL", "DescRelativeURL"}));
     EXPECT_EQ(InOtherThread(getSkipped), Names());
     ASSERT_EQ(KZemGet<KString>(list.GetChild()), "thumbnail");
@@ -102,7 +107,7 @@ TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
     EXPECT_EQ(getSkipped(), Names{"mine"});
 }
 
-TEST_F(ThreadOptions, AnOptionThatTheHostSetsReplacesTheValueOfTheThread)
+TEST_F(ThreadOptions, OptionSetByHostReplacesValueOfThread)
 {
     constexpr const char* kSkipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
     KZemThreadOptions outer;

@@ -41,15 +41,17 @@ struct Params : KZemUserParams {
 
 }  // namespace
 
-TEST(UserParams, ValuesAreTexts)
+TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
 {
     Params params;
     EXPECT_TRUE(params.GetBoolParam(4));
     EXPECT_EQ(params.GetResamplingRate(false), 30);
     params.SetMasterScale(6.213e-6, true);
     EXPECT_STREQ(params.GetStringParam(34), "0.000006");
+    // Only "true" in lower case counts as true.
     params.SetStringParam(4, "True");
     EXPECT_FALSE(params.GetBoolParam(4));
+    // There is no parameter with this id.
     params.SetBoolParam(59, true);
     EXPECT_STREQ(params.GetStringParam(59), "");
 
@@ -59,7 +61,7 @@ TEST(UserParams, ValuesAreTexts)
     EXPECT_STREQ(Params::QuaternionModeModeToString(Params::EQuaternionMode(3)), "");
 }
 
-TEST(UserParams, EachResetHasItsOwnParameters)
+TEST(UserParams, ResetExportAndResetImportChangeOnlyTheirParameters)
 {
     Params params;
     params.SetAll("x");
@@ -67,6 +69,7 @@ TEST(UserParams, EachResetHasItsOwnParameters)
     EXPECT_EQ(params.GetMasterScale(false), 1);
     EXPECT_STREQ(params.GetStringParam(Params::kImportMasterScale), "x");
     params.ResetImport();
+    // Neither function changes these parameters, such as the descriptions of units.
     EXPECT_EQ(params.Find("x"), (Ids{0, 1, 2, 3, 33}));
 
     KZemUserParamEntry own("Own", KZemUserParamEntry::eDouble, "1.5", 100);
@@ -80,7 +83,7 @@ TEST(UserParams, EachResetHasItsOwnParameters)
     EXPECT_EQ(params.Find("x"), Ids());
 }
 
-TEST(UserParams, ScaleAndRateFollowTheHost)
+TEST(UserParams, MasterScaleAndFrameRateFollowDetectedValues)
 {
     const struct {
         int unit;
@@ -89,9 +92,11 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
         const char* description;
         double scale;
     } cases[] = {
+        // An inch has 2.54 centimeters, and the host has an additional factor of 2.
         {1, false, false, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 5.08},
         {1, false, true, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 7},
         {7, true, false, "Detected destination world unit = Meter\n1 centimeter = 0.01 meter", 0.01},
+        // Unknown units.
         {9, false, false, "7", 2},
         {-1, true, false, "7", 1},
     };
@@ -105,8 +110,10 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
         EXPECT_EQ(params.GetMasterScale(!c.forImport), 7);
     }
 
+    // An unknown frame rate.
     params.detected = 12;
     params.ComputeMasterFrameRate(true);
+    // Exports have no parameter for the frame rate.
     params.detected = 7;
     params.ComputeMasterFrameRate(false);
     EXPECT_STREQ(params.GetMasterFrameRateStr(), "7");
@@ -114,7 +121,7 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
     EXPECT_STREQ(params.GetMasterFrameRateStr(), "Detected destination frame rate = PAL (25 fps)");
 }
 
-TEST(UserParams, ASettingsFileKeepsTheSavedOnes)
+TEST(UserParams, LoadRestoresParametersThatSaveStores)
 {
     const TemporaryFolder folder;
     KConfigFile file("params.txt", folder.Path().c_str());
@@ -124,10 +131,12 @@ TEST(UserParams, ASettingsFileKeepsTheSavedOnes)
     loaded.Load(file, "Other");
     EXPECT_EQ(loaded.Find("x").size(), 59u);
     loaded.Load(file, "Plugin");
+    // `Save` leaves out these parameters.
     EXPECT_EQ(loaded.Find("x"), (Ids{3, 17, 20, 43, 46}));
     EXPECT_STREQ(loaded.GetMasterUnitStr(false), "Detected source world unit = Unit");
     EXPECT_EQ(loaded.GetDoubleParam(Params::kImportCstKeyRedTPrec), 0.00009);
 
+    // A file can't be created inside another file.
     KConfigFile blocked("params.txt", (folder / "params.txt").c_str());
     EXPECT_FALSE(saved.Save(blocked, "Plugin"));
 }
