@@ -65,7 +65,7 @@ protected:
 TEST_F(IOSettingsXml, OptionsAreWrittenAsElementsWithTypeValueAndLimits)
 {
     const KString secret = "secret";
-    // An option that isn't savable.
+    // This option isn't savable, so it is left out of the file. The fixture has created the other options.
     settings->AddProperty(tea, "Password", DTString, "", &secret, eZemString, true, false);
     settings->AddProperty(sort, "Unit", DTUnits, "", nullptr, eZemNone);
     settings->SetFlag("Tea|Milk", ZemPropertyFlags::eFlagUIBG, true);
@@ -85,7 +85,7 @@ TEST_F(IOSettingsXml, OptionsAreWrittenAsElementsWithTypeValueAndLimits)
 )");
 }
 
-TEST_F(IOSettingsXml, ReadXMLFileRestoresSharedOptionsInNewManager)
+TEST_F(IOSettingsXml, ReadXMLFileRestoresSavedValuesAndLabelsInNewManager)
 {
     const char* const animation = "Import|IncludeGrp|Animation";
     const char* const password = "Import|AdvOptGrp|FileFormat|Zem|Password";
@@ -95,6 +95,7 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresSharedOptionsInNewManager)
     before.SetLanguageLabel(before.GetProperty(animation), "Motion");
     before.SetStringProp(password, "secret");
     ASSERT_TRUE(before.WriteXMLFile((folder / "before.xml").c_str()));
+    // Passwords aren't saved.
     EXPECT_THAT(folder.Read("before.xml"), Not(HasSubstr("secret")));
 
     manager->Destroy();
@@ -107,6 +108,7 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresSharedOptionsInNewManager)
     EXPECT_STREQ(after.GetLanguageLabel(after.GetProperty(animation)), "Motion");
     // The file doesn't change the label of the property itself.
     EXPECT_STRNE(after.GetProperty(animation).GetLabel(), "Motion");
+    // All options are the same as before, so saving them again creates the same file.
     ASSERT_TRUE(after.WriteXMLFile((folder / "after.xml").c_str()));
     EXPECT_EQ(folder.Read("after.xml"), folder.Read("before.xml"));
 }
@@ -170,10 +172,12 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
         {"a:b", "x", true},
         {"xml:b", "x", true},
         {"Long", std::string(10'000'001, 'x'), true},
+        // XML doesn't allow these names. The last one isn't valid UTF-8.
         {"Two words", "x", false},
         {"1st", "x", false},
         {"a><b", "x", false},
         {"Gr\xFCn", "x", false},
+        // XML doesn't allow these values: a control character, and two texts that aren't valid UTF-8.
         {"Bell", "a\x07", false},
         {"Latin", "caf\xE9", false},
         {"Surrogate", "\xED\xA0\x80", false},
@@ -181,6 +185,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         KZemProperty option = AddText(c.name, c.text.c_str());
+        // The function returns false if it has left out an option. The file is valid XML anyway.
         EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
         EXPECT_EQ(std::system(("xmllint --huge --noout 2>/dev/null '" + file + "'").c_str()), 0);
         AddText(c.name, "old");
@@ -202,6 +207,7 @@ TEST_F(IOSettingsXml, FailedWriteKeepsExistingFile)
     EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Coffee"));
     EXPECT_FALSE(settings->WriteXmlPropToFile(nullptr, "Tea|Note"));
     {
+        // The disk is full after 50 bytes.
         const DiskLimit limit(50);
         EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Note"));
     }
@@ -217,17 +223,18 @@ TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
         {"", false},
         {"<?xml version='1.0'?>", false},
         {"<Tea><Note v='cold'/>", false},
-        // "Note" is an option of the group "Tea".
+        // The option "Note" is in the group "Tea", and names are case-sensitive.
         {"<Note v='cold'/>", true},
         {"<Coffee><Tea><Note v='cold'/></Tea></Coffee>", true},
         {"<IOSRoot><tea><Note v='cold'/></tea><Note v='cold'/></IOSRoot>", true},
-        // Options of the type "Units" have no value.
+        // Options of the type "Units" have no value, and the second element has no attribute "v".
         {"<Tea><Note dt='Units' v='cold'/><Note dt='KString'/></Tea>", true},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.answer) << c.text;
         EXPECT_EQ(GetText("Note"), "hot") << c.text;
     }
+    // A missing file, and a folder.
     EXPECT_FALSE(settings->ReadXMLFile(file.c_str()));
     EXPECT_FALSE(settings->ReadXMLFile(folder.Path().c_str()));
 }
@@ -252,7 +259,7 @@ TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
 {
     ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
                       "<Minutes v='2.5'/>"));
-    // Only "1" means true.
+    // "true" doesn't count as true, only "1" does.
     EXPECT_FALSE(settings->GetBoolProp("Tea|Milk", true));
     EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUID));
     // The file doesn't contain this flag, so it is still set.
@@ -261,6 +268,7 @@ TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
     EXPECT_EQ(settings->GetIntProp("Tea|Cups", 0), 2147483647);
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMaxLimit(), 8);
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMinLimit(), -2);
+    // The element doesn't contain the type of this option, but its value is read anyway.
     EXPECT_EQ(settings->GetDoubleProp("Tea|Minutes", 0), 2.5);
 }
 
@@ -271,12 +279,14 @@ TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
         int index;
         int count;
     } steps[] = {
-        // Without the attribute "v", nothing changes.
+        // The items are "Green" and "Black", and "Black" is selected. Without the attribute "v", nothing
+        // changes.
         {"enumSelected='Green' enumItem_0='Red'", 1, 2},
         // The name of the selected item is case-sensitive, so the index counts.
         {"v='0' enumSelected='BLACK' enumItem_0='GREEN'", 0, 2},
         // "White" is added, but not "Red", because enumItem_1 is missing.
         {"v='0' enumSelected='White' enumItem_0='White' enumItem_2='Red'", 2, 3},
+        // Negative indices mean that no item is selected.
         {"v='-5'", -1, 3},
     };
     for (const auto& step : steps) {
@@ -286,8 +296,9 @@ TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
     }
 }
 
-TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotRootLabel)
+TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotLabelOfSavedGroup)
 {
+    // Nothing has been saved yet, and there is no option "Coffee".
     EXPECT_FALSE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Coffee", "Software\\Shop"));
     EXPECT_TRUE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
@@ -321,6 +332,7 @@ TEST_F(IOSettingsXml, OptionsAreSavedToAndReadFromDocumentsFolder)
 
 TEST_F(IOSettingsXml, BrixRuntimeLanguageIsFirstLanguageWithRegistryKey)
 {
+    // Without any key, the language is English.
     EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), eLanguageEnglish);
     // German comes before French in `ZEMUILANGUAGE`, and Chinese after both.
     const std::pair<const char*, ZEMUILANGUAGE> steps[] = {

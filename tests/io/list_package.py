@@ -1,4 +1,4 @@
-"""Checks a package without using the library. Then prints the name, the compression and the date of each entry."""
+"""Checks a ZIP package without using the library. Then prints the name, compression and date of each entry."""
 import sys
 import zipfile
 

@@ -38,6 +38,7 @@ TEST(Message, GetConvertsValuesToRequestedType)
     OpenMessage message;
     // The second "n" is ignored.
     message.Add("n", 5).Add("n", 6).Add("d", 0.5).Add("b", true).Add("t", "12 cm").Add("raw", "ab\0c", 4);
+    // Each case: the name of the value, and the value as a string, int, double and bool.
     const struct {
         const char* name;
         const char* text;
@@ -61,6 +62,7 @@ TEST(Message, GetConvertsValuesToRequestedType)
     // Names are case-sensitive.
     EXPECT_FALSE(message.Get("N", text));
 
+    // Binary data is returned completely, including bytes that are 0.
     void* data = nullptr;
     ASSERT_TRUE(message.Get("raw", data, whole));
     EXPECT_EQ(std::string(static_cast<char*>(data), whole), std::string("ab\0c", 4));
@@ -75,6 +77,7 @@ TEST(Message, SerializeWritesBase64AndUnserializeRejectsInvalidBase64)
     OpenMessage::Unserialize(OpenMessage::Serialize(0.1), real);
     EXPECT_EQ(real, 0.1);
 
+    // Invalid Base64 results in empty values, and in a size of -1.
     for (const char* broken : {"aGk", "aGkAaG!A"}) {
         KString text = "old";
         void* data = nullptr;
@@ -105,14 +108,17 @@ TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
     } cases[] = {
         // The value of "a" is "{n}x". Placeholders in values aren't replaced.
         {"{a}.{n}", 32, "{n}x.7", true},
+        // A backslash before "{" keeps the placeholder, and is removed.
         {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
         {"{none} {} {a", 32, "{none} {} {a", true},
         {"{{a}}", 32, "{{a}}", true},
+        // The buffer has `size` bytes, including the null character at the end.
         {"abc", 4, "abc", true},
         {"abcd", 4, "abc", false},
         {"a{a}", 4, "a{n", false},
         {"abc{empty}", 4, "abc", true},
         {"a", 1, "", false},
+        // An empty message fits, but `Format` returns false anyway.
         {"", 4, "", false},
     };
     for (const auto& c : cases) {
@@ -136,6 +142,7 @@ TEST_F(Messages, FormatTranslatesTextAndPlaceholderValues)
     const struct {
         const char *text, *id, *file, *line;
     } cases[] = {
+        // The translation is found by the id of the message, or else by its text.
         {"{file} is missing", "id", "wood", "bois manque"},
         {"{file} is missing", "other id", "wood", "perdu: bois"},
         {"{file} is there", nullptr, "oak", "oak is there"},
@@ -170,7 +177,7 @@ TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
     translations->ResetKnownLocales();
 }
 
-TEST_F(Messages, LogMessagesHavePrefixThatIsRegisteredForTheirClass)
+TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
 {
     MessageLog log;
     KZemMessageEmitter emitter;
@@ -181,9 +188,10 @@ TEST_F(Messages, LogMessagesHavePrefixThatIsRegisteredForTheirClass)
         KZemLogMsg::CreatePluginErrorLogMsg("{KZemLogMsgMessageCode} {KZemLogMsgID}", 3, "id"));
     KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
     emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
-    // The last manager removes all prefixes. Messages without a prefix have the prefix "LOG".
+    // Destroying the last manager removes all prefixes.
     std::exchange(manager, nullptr)->Destroy();
     emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("late"));
+    // If no prefix is registered for a class, such as that of plug-in errors, the messages start with "LOG".
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
@@ -204,6 +212,7 @@ TEST_F(Messages, ListenersCanRemoveThemselvesAndOthersWhileReceivingMessage)
     KZemMessageListener* listeners[] = {&leaver, &log, leaver.other.get(), &log};
     for (KZemMessageListener* listener : listeners) leaver.emitter.AddListener(listener);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
+    // This removes `log` only once.
     leaver.emitter.RemoveListener(&log);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
     EXPECT_EQ(log.Take(), Lines({"INFO: a", "INFO: a", "INFO: b"}));
@@ -238,6 +247,7 @@ TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
     // The callback also receives the null pointer.
     EXPECT_EQ(calls, 5);
 
+    // The second argument means to overwrite the file.
     file.SetFile((folder / "log").c_str(), true);
     EXPECT_EQ(folder.Read("log"), "");
 }
@@ -246,6 +256,7 @@ TEST_F(Messages, SetMessageEmitterKeepsListenersOfPreviousEmitter)
 {
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
+    // Set a new emitter, then the same one again, and then null, which makes the manager create an emitter.
     auto* own = new KZemMessageEmitter;
     for (KZemMessageEmitter* emitter : {own, own, static_cast<KZemMessageEmitter*>(nullptr)}) {
         EXPECT_TRUE(manager->SetMessageEmitter(emitter));

@@ -123,13 +123,16 @@ TEST_F(NamedPipe, ConnectsUnderAnyNameAndRemovesSocketFile)
 {
     for (const std::string& name : {std::string("log"), std::string("../a/b\\c%"), std::string(300, 'n')}) {
         ASSERT_TRUE(Connect(name)) << name;
+        // The previous connection hasn't read all bytes. They don't appear in the new connection.
         EXPECT_FALSE(server.IsDataAvailable(0)) << "the connection before has left its bytes";
         ASSERT_TRUE(Write(client, "0123456789"));
         EXPECT_TRUE(server.IsDataAvailable(-1));
         ASSERT_TRUE(Write(client, "abc"));
+        // `Read` can return parts of several writes.
         EXPECT_EQ(Read(server, 4), "0123");
         EXPECT_EQ(Read(server, 7), "456789a");
         EXPECT_TRUE(server.IsDataAvailable(0));
+        // The socket file has been deleted.
         EXPECT_TRUE(std::filesystem::is_empty(sockets));
     }
 }
@@ -176,13 +179,14 @@ int OpenAsStranger(const std::string& path, bool listens)
 
 TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 {
-    // A server of another user.
+    // The client doesn't connect to a server of another user.
     const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + "log.1.0", true) : -1;
     if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
     EXPECT_FALSE(client.Open("log", KZemNamedPipe::eClient));
     close(falseServer);
     std::filesystem::remove(sockets + "log.1.0");
 
+    // Connect to the server as another user, as soon as the server waits for a client.
     auto served = Serve(server, "log");
     int falseClient = -1;
     while (falseClient < 0 && served.wait_for(5ms) == std::future_status::timeout) {
@@ -193,6 +197,7 @@ TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
     // The server has rejected this client, and waits for a client of its own user.
     ASSERT_TRUE(Join(client, "log") && served.get() && Write(server, "x"));
     EXPECT_EQ(Read(client, 1), "x");
+    // 0 means that the server has closed the connection of the other user.
     char byte;
     EXPECT_EQ(recv(falseClient, &byte, 1, MSG_DONTWAIT), 0);
     close(falseClient);
@@ -205,6 +210,7 @@ TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
         ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
     std::ofstream(sockets + "log.0.1") << "a file";
 
+    // Two servers wait under the name "log", and each of them gets one of the clients.
     KZemNamedPipe secondServer, secondClient;
     auto served = Serve(secondServer, "log");
     auto alsoServed = Serve(server, "log");
@@ -213,6 +219,7 @@ TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
     const std::string heard = Read(client, 1) + Read(secondClient, 1);
     EXPECT_TRUE(heard == "12" || heard == "21") << heard;
 
+    // The clients have deleted the unused socket of the name "log".
     EXPECT_FALSE(std::filesystem::exists(sockets + "log.0.0"));
     // This socket belongs to the name "log.0".
     EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.0.0"));
@@ -236,6 +243,7 @@ TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
 {
     ASSERT_TRUE(Connect());
     EXPECT_FALSE(server.IsDataAvailable(10));
+    // The client closes the pipe while the server writes. The server can still read the client's last bytes.
     ASSERT_TRUE(Write(client, "bye"));
     auto leaving = std::async(std::launch::async, [&] {
         Read(client, 1);
@@ -246,6 +254,7 @@ TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
     EXPECT_EQ(Read(server, 10), "bye");
     EXPECT_FALSE(server.IsValid());
 
+    // The client closes the pipe without writing anything.
     ASSERT_TRUE(Connect());
     client.Close();
     EXPECT_FALSE(server.IsConnected());
@@ -261,6 +270,7 @@ TEST_F(NamedPipe, ForwardedMessagesReachListenersOfReceivingManager)
     emitter.AddListener(&forwarder);
     emitter.LogMessage(&KZemLogMsg::CreateWarningLogMsg("{a::b} is missing")->Add("a::b", "sail.tif"));
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("second"));
+    // After `Close`, messages aren't forwarded, but the pipe is still open.
     forwarder.Close();
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("stays here"));
 
@@ -273,6 +283,7 @@ TEST_F(NamedPipe, ForwardedMessagesReachListenersOfReceivingManager)
     EXPECT_TRUE(retransmitter.IsValid());
     manager->GetMessageEmitter().RemoveListener(&log);
 
+    // A large message arrives completely too.
     const std::string text(500'000, 't');
     const Message large(&KZemMessage::Create("Large")->Add("text", text.c_str()));
     auto sent = std::async(std::launch::async, KZemPipeForwarder::WriteOneMessage, &client, large.get());
@@ -309,6 +320,7 @@ TEST_F(NamedPipe, ReadsAnswerOfOtherProcessButNotItsIncompleteMessage)
         EXPECT_FALSE(KZemPipeRetransmitter::ReadOneMessage(&pipe, -1));
         EXPECT_FALSE(KZemPipeForwarder::WriteOneMessage(&pipe, sent.get()) || pipe.IsValid());
 
+        // The other process has printed the message that it has received.
         EXPECT_EQ(peer.get(), 0);
         EXPECT_EQ(runtime.Read("said"), R"(ClassName KZemLogMsg b''
 Property KZemMessageClass b'Wind\x00'
@@ -318,8 +330,10 @@ Property progress b'7\x00'
     }
 }
 
-TEST(MessageSerializer, RecordClassNameDeterminesClassOfDeserializedMessage)
+TEST(MessageSerializer, ClassNameRecordDeterminesClassOfDeserializedMessage)
 {
+    // Each case: the class in the record "ClassName", and the class of the message. Without the record, the
+    // message is null.
     const struct {
         const char* record;
         const char* made;
@@ -346,7 +360,7 @@ TEST(MessageSerializer, RecordClassNameDeterminesClassOfDeserializedMessage)
     }
 }
 
-TEST(MessageSerializer, TruncatedBytesAreReadAsCompleteMessageOrNull)
+TEST(MessageSerializer, TruncatedMessageIsReadCompletelyOrNotAtAll)
 {
     void* block = nullptr;
     int size = 0;

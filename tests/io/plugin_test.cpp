@@ -35,19 +35,22 @@ protected:
     MessageLog log;
 };
 
-TEST_F(Plugins, ReceiveEventsUntilUnloadedButObjectsOfTheirClassesRemain)
+TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
 {
     // This library contains a file format, but no `KZemPlugin`.
     EXPECT_FALSE(manager->LoadPlugin(FORMAT_PLUGIN));
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    // `FindPlugin` expects the exact version.
     EXPECT_EQ(manager->FindPlugin("Picky", "1"), nullptr);
     const KZemPlugin* picky = manager->FindPlugin("Picky", "1.0");
     ASSERT_EQ(manager->GetPluginCount(), 2);
     ASSERT_EQ(manager->GetPlugins()[1], picky);
+    // Each plug-in has an object for its settings, which the host can destroy.
     EXPECT_STREQ(picky->GetPluginSettings()->GetName(), "PluginSettings");
     picky->GetPluginSettings()->Destroy();
     EXPECT_EQ(picky->GetPluginSettings(), nullptr);
 
+    // The plug-in "Formats" has registered a file format and the class "Gadget".
     EXPECT_GE(manager->GetIOPluginRegistry()->FindWriterIDByExtension("gadget"), 0);
     const int format = manager->GetIOPluginRegistry()->FindReaderIDByExtension("gadget");
     KZemImporter* importer = KZemImporter::Create(manager, "");
@@ -59,9 +62,11 @@ TEST_F(Plugins, ReceiveEventsUntilUnloadedButObjectsOfTheirClassesRemain)
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
     EXPECT_TRUE(manager->UnloadPlugins());
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
-    // The plug-ins log "hears" for an event, "ends" for `SpecificTerminate` and "goes" for `Destroy`.
+    // The plug-ins log "hears" for an event, "ends" for `SpecificTerminate` and "goes" for `Destroy`. They
+    // haven't received the second event.
     EXPECT_EQ(TakeLog(), "Formats hears;Picky hears;Formats ends;Picky ends;Formats goes;Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 0);
+    // Objects of the plug-in's class still exist.
     EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
 }
 
@@ -75,10 +80,12 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
     KZemUserNotification::Create(manager, "", "");
 
     EXPECT_FALSE(manager->LoadPluginsDirectory((folder / "none").c_str(), "so"));
-    // Only "a.so" is loaded. Names with a backslash are ignored, and "d.so" and "e.so" contain no plug-ins.
+    // Only "a.so" is loaded: the extension is case-sensitive, names with a backslash are ignored, and "d.so"
+    // and "e.so" contain no plug-ins. From "a.so", "Picky" is destroyed, and "Formats" remains.
     EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
     EXPECT_EQ(TakeLog(), "Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 1);
+    // `LoadPlugin` returns false because "Picky" fails again, but it loads "Formats" a second time.
     EXPECT_FALSE(manager->LoadPlugin((folder / "a.so").c_str()));
     EXPECT_EQ(manager->GetPluginCount(), 2);
 }
@@ -86,6 +93,7 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
 TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
 {
     KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
+    // Nothing is loaded yet, so this has no effect.
     strategy.Unload();
     auto container = std::make_unique<KZemPluginContainer>();
     for (int i = 0; i < 2; ++i) {
@@ -93,8 +101,10 @@ TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
     }
     EXPECT_TRUE(strategy.GetPlugins().IsEmpty());
     strategy.Unload();
+    // The strategy doesn't access the container anymore.
     container.reset();
     strategy.Unload();
+    // The plug-ins log "ends" for `SpecificTerminate` and "goes" for `Destroy`.
     EXPECT_EQ(TakeLog(), "Formats ends;Picky ends;Formats goes;Picky goes;");
 }
 
@@ -168,6 +178,7 @@ TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
     const int objects = CountLiving<KZemObject>();
     Writer(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats WriteBegin;Picky WriteBegin;Formats WriteEnd;Picky WriteEnd;");
+    // The objects that contained the parameters have been destroyed.
     EXPECT_EQ(CountLiving<KZemObject>(), objects);
 
     manager->UnloadPlugins();
@@ -175,6 +186,8 @@ TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
     const KZemUserNotification* notification = KZemUserNotification::Create(manager, "", "");
     manager->LoadPlugin(GENERAL_PLUGIN);
     TakeLog();
+    // "Formats" logs the name of the object with its parameters. It had changed this name to "saved Formats
+    // Parameters" before the object was saved.
     Reader(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats ReadBegin;Formats saved Formats Parameters;Formats ReadEnd;");
     ASSERT_EQ(notification->GetEntry(6)->GetDetailsCount(), 1);
@@ -194,6 +207,8 @@ TEST_F(Plugins, ParametersAreRestoredFromZem6Files)
     ASSERT_TRUE(importer->Initialize(name.c_str()));
     TakeLog();
     EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+    // Each plug-in logs the name of the object with its parameters, and the value of the parameter "Copies",
+    // which was saved as 3.
     EXPECT_EQ(TakeLog(),
               "Formats ReadBegin;Picky ReadBegin;Formats Formats Parameters 3;Picky Picky Parameters 3;"
               "Formats ReadEnd;Picky ReadEnd;");
@@ -219,6 +234,8 @@ TEST_F(Plugins, ChangesByPluginsDuringExportAndImportNotifyListenersImmediately)
             story += step;
         }
         KZemNode& node;
+        /// Contains the steps in which the plug-in has moved the node. "heard in " before a step means that a
+        /// listener was notified while the node was being moved.
         std::string story;
     };
     struct Strategy : KZemLoadingStrategy {

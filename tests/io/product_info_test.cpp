@@ -96,9 +96,11 @@ protected:
 
 TEST_F(ProductInfo, FillArrayFindsNewerVersionsWithMessagesInGivenLanguage)
 {
-    // The installed version is 2. Existing items stay, and are sorted with the new ones.
+    // The installed version is 2. Existing items are kept, and sorted together with the new ones.
     found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
     ASSERT_TRUE(Fetch("list.xml", "DEU"));
+    // Each string: version, package version, operating system, build number, URL and message. If an entry of
+    // the list omits a value, the value of the previous entry applies.
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 30 http://shop/4?a&b", "3.5 FRA Salut",
                                         "4 P4 Linux 40 http://shop/4?a&b Kocht"));
     KDeleteArrayElements(found);
@@ -118,6 +120,7 @@ TEST_F(ProductInfo, FillArrayAddsNothingIfListIsInvalidOrUnreachable)
                               "</zemplugin></os></list>");
     EXPECT_FALSE(Fetch("cut.xml", "ENU"));
     EXPECT_FALSE(Fetch("empty.xml", "ENU"));
+    // This file is valid XML, but its root element isn't "zeminfo".
     EXPECT_TRUE(Fetch("other.xml", "ENU"));
     // There is no server at this port.
     port = 0;

@@ -44,6 +44,7 @@ TEST_F(ReaderAndWriter, ReaderCopiesStreamInMemoryToTemporaryPrivateFile)
             EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == content) << size;
             EXPECT_EQ(fs::status(copy).permissions(), fs::perms::owner_read | fs::perms::owner_write);
         }
+        // The copy is deleted together with the reader.
         EXPECT_FALSE(fs::exists(copy));
         EXPECT_TRUE(stream.IsOpened());
     }
@@ -78,13 +79,14 @@ TEST_F(ReaderAndWriter, FileOpenUsesOriginalFileIfStreamIsOnDisk)
         PlainReader reader(*manager, 0);
         EXPECT_TRUE(reader.FileOpen(&stream));
         EXPECT_EQ(reader.opened, path);
+        // By default, readers ignore the flags.
         EXPECT_TRUE(reader.FileOpen("b.obj", KZemReader::eParseForStatistics));
         EXPECT_EQ(reader.opened, "b.obj");
     }
     EXPECT_EQ(folder.Read("a.obj"), "v");
 }
 
-TEST_F(ReaderAndWriter, SetDefaultRenderResolutionKeepsFirstValues)
+TEST_F(ReaderAndWriter, SecondCallOfSetDefaultRenderResolutionIsIgnored)
 {
     PlainReader reader(*manager, 0);
     KString camera = "mine", mode;
@@ -121,6 +123,7 @@ TEST_F(ReaderAndWriter, NameChecksListDuplicateNamesAndNamesWithSpaces)
     KZemNode* first = AddNode(root, "B");
     AddNode(first, "A");
     AddNode(first, "a");
+    // Names are case-sensitive, so "A" and "a" are different. The branch of "B" has no names with spaces.
     KString message = "Names:";
     EXPECT_TRUE(reader.CheckDuplicateNodeNames(root, message));
     EXPECT_TRUE(writer.CheckSpaceInNodeNameRecursive(first, message));
@@ -128,6 +131,8 @@ TEST_F(ReaderAndWriter, NameChecksListDuplicateNamesAndNamesWithSpaces)
 
     AddNode(AddNode(first, "A"), "x\ty");
     for (const char* name : {"B", "A", "z\n"}) AddNode(root, name);
+    // The functions append the names to the message, in the order of the tree. A tab and a line break count
+    // as spaces too.
     EXPECT_FALSE(reader.CheckDuplicateNodeNames(root, message));
     EXPECT_STREQ(message, "Names:\n    A\n    B");
     message = "";

@@ -65,6 +65,9 @@ protected:
 
 TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
+    // "_ncl1_1" marks a duplicate. "_ncl2_" marks a name that differs from an earlier name only in case. The
+    // letters to restore follow: those after "ul" were lower case, and those after "lu" upper case. They are
+    // stored as bits, so 1 is the first letter, and 6 the second and the third.
     const std::string stem(31, 'x');
     const struct {
         int mode;
@@ -79,6 +82,8 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
         {3, {"X_ncl1_1", "X", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_2", "X_ncl1_3"}},
         {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
         {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
+        // The bit of the 32nd letter makes the number negative, and "-" becomes "_". There is no bit for the
+        // 33rd letter.
         {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
         // eDecodeStrict
         {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
@@ -156,6 +161,7 @@ TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClassesUnlikeRenameFor)
     EXPECT_TRUE(strategy.EncodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A_ncl1_1");
     EXPECT_STREQ(material->GetInitialName(), "n:A");
+    // Plain objects aren't renamed.
     EXPECT_STREQ(other->GetName(), "n:A b");
     EXPECT_TRUE(strategy.DecodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A");
@@ -202,18 +208,19 @@ void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::stri
     for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
 }
 
-TEST_F(Renaming, NameSpacesOfRandomTreesMatchSimpleImplementation)
+TEST_F(Renaming, RenameForChangesNameSpacesLikeSimplerAlgorithm)
 {
     for (unsigned seed = 0; seed < 30; ++seed) {
         Grow(seed);
-        // eEncodeDuplicates doesn't change name spaces. The simple implementation in `Unparent` does.
+        // eEncodeDuplicates doesn't change name spaces. `Unparent` does, with a simpler algorithm than the
+        // library.
         RenameFor(12);
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
         std::map<std::string, int> met;
         Unparent(strategy, scene->GetRootNode(), met);
         const Names expected = GetNames();
         Grow(seed);
-        // eEncodeUnique also changes name spaces.
+        // eEncodeUnique changes both names and name spaces.
         ASSERT_EQ(RenameFor(4), expected) << seed;
     }
 }
@@ -250,12 +257,14 @@ TEST_F(Renaming, NameSpaceClashesInVeryDeepTreeAreResolvedAndUndone)
     }
     scene->GetRootNode()->AddChild(below);
     const Names before = GetNames();
+    // Mode 4 is eEncodeUnique, and mode 13 is eDecodeDuplicates.
     EXPECT_EQ(RenameFor(4).front(), "n0_NSclash1:n0:a");
     EXPECT_TRUE(RenameFor(13) == before);
 }
 
 TEST(RenamingStrategy, RenameReplacesAllSeparatorsWithoutEndlessLoop)
 {
+    // Replaces the separator `in` with `out`.
     const struct {
         const char* in;
         const char* out;
@@ -291,6 +300,7 @@ TEST(RenamingStrategy, SetClashSoverTypeForgetsNamesOnlyIfTypeChanges)
         EXPECT_EQ(clashed, !name.IsRenamed());
         return std::string(name.GetCurrentName());
     };
+    // By default, a name gets a suffix if it equals an earlier one, or differs from it only in case.
     EXPECT_EQ((Names{rename("a"), rename("A"), rename("a")}), (Names{"a", "a_ncl2_lu1", "a_ncl1_1"}));
     // The same type as before.
     strategy.SetClashSoverType(KZemRenamingStrategy::eClashAll);
@@ -341,12 +351,15 @@ TEST(FormatRenaming, EncodeCaseInsensitiveMarksOnlyNamesThatDifferInCase)
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "abd"));
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "ab"));
     EXPECT_TRUE(Utilities::EncodeCaseInsensitive(name, "abC"));
-    // 1 and 4 are bit masks for the first and the third letter.
+    // The numbers are bit masks of the letters that differ: 1 is the first letter, and 4 the third.
     EXPECT_STREQ(name, "abC_ncl2_ul1lu4");
 }
 
 TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
 {
+    // Special characters become "ZEMASC" with their decimal code. The strategy for Tovi also encodes a digit
+    // at the start. For Tovi, the functions return whether the name is a duplicate. For Brix, they always
+    // return true.
     KZemRenamingStrategyTovi tovi;
     KZemRenamingStrategyBrix brix;
     const struct {

@@ -198,6 +198,7 @@ TEST_F(RoundTrip, ListenersCanDestroyObjectsDuringExport)
         // The export changes the video, and the listener then destroys the victim.
         const Destroyer destroyer(*flag, *watched.Get());
         EXPECT_TRUE(Export(kAscii7));
+        // The file contains the victim anyway.
         EXPECT_NE(folder.Read("a.zem").find(victim), std::string::npos);
         EXPECT_EQ(watched.Get(), nullptr) << victim;
     }
@@ -215,6 +216,7 @@ TEST_F(RoundTrip, ListenersCanDestroyObjectsWhileHostCallsWriter)
         ASSERT_TRUE(writer->FileCreate(name.c_str()));
         EXPECT_TRUE(writer->Write(scene, writer->GetWriteOptions()));
         EXPECT_TRUE(writer->FileClose());
+        // The file contains the video anyway.
         EXPECT_NE(folder.Read("a.zem").find("Video::Flag"), std::string::npos);
         EXPECT_EQ(watched.Get(), nullptr);
     }
@@ -334,6 +336,8 @@ TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
         // The length of an ASCII file depends on the digits of the current time, so the next file can be
         // shorter.
         const size_t end = old.size() - (format == kAscii7 ? 16 : 0);
+        // The disk becomes full at each byte of a binary file. For the other formats, only every 37th byte
+        // and the last 200 are tested.
         for (size_t size = 0; size < end; size += format == kBinary7 || size + 200 > end ? 1 : 37) {
             const bool exports = (DiskLimit(size), Export(format));
             ASSERT_FALSE(exports) << format << ", " << size;
@@ -459,11 +463,11 @@ TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     const int updateId = settings.GetUpdateId();
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
-    // The export changes only a single setting, which tells whether the scene is a template.
+    // The export changes only a single setting: whether the scene is a template.
     EXPECT_EQ(settings.GetUpdateId(), updateId + 1);
     EXPECT_EQ(folder.Read("a.zem").find("Vertices"), std::string::npos);
 
-    // The next export includes geometry again.
+    // The host's own settings are unchanged, and the next export includes geometry again.
     EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", true));
     ASSERT_TRUE(Export(kBinary7));
     EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
@@ -560,6 +564,7 @@ protected:
 
 TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 {
+    // Both files have the same takes, but a different current take.
     EXPECT_EQ(importer->GetCurrentTakeName(), "Walk");
     EXPECT_EQ(neighbour->GetCurrentTakeName(), "Run");
     EXPECT_EQ(Open(*importer), "Walk");
@@ -569,14 +574,16 @@ TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 
 TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
 {
-    // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`.
+    // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`. The host
+    // chooses another take after reading the takes of the first file, so the choice applies to this file.
     importer->GetTakeCount();
     Choose("Jump");
     neighbour->GetTakeCount();
     EXPECT_EQ(Open(*importer), "Jump");
     EXPECT_EQ(Open(*neighbour), "Run");
 
-    // This is a choice too, although the setting already has this value.
+    // Now each choice applies to the file that is imported next. "Run" is a choice too, although the setting
+    // already has this value.
     Choose("Run");
     EXPECT_EQ(Open(*importer), "Run");
     Choose("Jump");

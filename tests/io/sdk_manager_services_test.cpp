@@ -119,7 +119,8 @@ TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOthe
 TEST_F(SdkManagerServices, SettingsExistUntilLastManagerHasUnloadedItsPlugins)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
-    // The first manager owns the settings until it is destroyed. Test each manager as the last one.
+    // The first manager owns the settings until it is destroyed. Test each manager as the last one. While it
+    // unloads its plug-ins, the other manager is destroyed.
     for (const bool isSecondLast : {false, true}) {
         KZemSdkManager* last = isSecondLast ? second : manager;
         KZemSdkManager* other = isSecondLast ? manager : second;

@@ -94,6 +94,7 @@ TEST_F(StreamOptions, CopyFromStopsAtFirstDifferentOption)
         EXPECT_THAT(c.values, testing::ElementsAre(Get<int>(options, "a"), Get<int>(options, "b"),
                                                    Get<int>(options, "c")));
     }
+    // Options of another type are different too. If the destination has no options, there is no difference.
     KZemStreamOptions* otherType = Make("", 0);
     Add(otherType->GetRootProperty(), "a", DTDouble, 1.0);
     EXPECT_FALSE(Make("a", 1)->CopyFrom(otherType));
@@ -138,6 +139,7 @@ TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
     PackOptions::ClassId = manager->Internal_RegisterZemClass(
         "PackOptions", KZemStreamOptions::ClassId, &KZemObjectBinding<PackOptions>::CreateFunction);
     PackOptions* options = PackOptions::Create(manager, "pack");
+    // In new options of native formats, all booleans are true.
     EXPECT_TRUE(Get<bool>(options, "Packed"));
     Add(options->GetRootProperty(), "Level", DTInteger, 9);
     for (const char* name : {"walk", "run"}) {
@@ -147,6 +149,7 @@ TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
     options->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     options->GetDocumentInfo()->mTitle = "Title";
 
+    // Options of native formats have no reference clones.
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
     options->mOpeningTake = std::make_shared<KString>("Walk");
     PackOptions* clone = options->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -163,6 +166,7 @@ TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
 
 TEST_F(StreamOptions, OptionsDestroyTheirDocumentInfoUnlessTheyWereReset)
 {
+    // Before the options are destroyed, do nothing, destroy the document info or reset the options.
     for (const std::string before : {"nothing", "destroy", "reset"}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
         // As long as `info` exists, it is a source of this object.

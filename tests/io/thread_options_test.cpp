@@ -52,6 +52,7 @@ TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
     EXPECT_TRUE(EmbedsMedia());
     EXPECT_FALSE(InOtherThread(EmbedsMedia));
 
+    // Another thread exports the scene with these options.
     EXPECT_TRUE(InOtherThread([&] {
         return exporter->Initialize((folder / "scene.zem").c_str()) && exporter->Export(scene, options) &&
                EmbedsMedia();
@@ -77,11 +78,12 @@ TEST_F(ThreadOptions, SettingsContainWriterDefaultsUntilExportOptionsAreReleased
         EXPECT_TRUE(InOtherThread(EmbedsMedia));
         if (isSetByHost) settings.SetBoolProp(kEmbedded, true);
         exporter->ReleaseExportOptions(options);
+        // The host's value is restored: false by default, or true if the host has set the option meanwhile.
         EXPECT_EQ(KZemGet<bool>(embedded), isSetByHost);
     }
 }
 
-TEST_F(ThreadOptions, HostsCanChangeWriterListOfSkippedProperties)
+TEST_F(ThreadOptions, HostCanChangeListOfPropertiesWhoseFilesAreNotEmbedded)
 {
     using Names = std::set<std::string>;
     const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kZemSkippedProperties);
@@ -96,18 +98,21 @@ TEST_F(ThreadOptions, HostsCanChangeWriterListOfSkippedProperties)
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     KZemStreamOptions* options = exporter->GetExportOptions();
-    // By default, the writer doesn't embed the files of these properties.
+    // By default, the writer doesn't embed the files of these properties. Other threads use the host's list,
+    // which is empty.
     EXPECT_EQ(getSkipped(), (Names{"thumbnail", "DescAbsoluteURL", "DescRelativeURL"}));
     EXPECT_EQ(InOtherThread(getSkipped), Names());
+    // Remove "thumbnail" from the list, and add "mine".
     ASSERT_EQ(KZemGet<KString>(list.GetChild()), "thumbnail");
     list.GetChild().Set("", eZemString);
     KZemProperty::Create(list, "#3", DTString).Set("mine", eZemString);
     EXPECT_EQ(getSkipped(), (Names{"mine", "DescAbsoluteURL", "DescRelativeURL"}));
     exporter->ReleaseExportOptions(options);
+    // Only the host's own name is still in the list.
     EXPECT_EQ(getSkipped(), Names{"mine"});
 }
 
-TEST_F(ThreadOptions, OptionSetByHostReplacesValueOfThread)
+TEST_F(ThreadOptions, OptionSetByHostOverridesEarlierValuesOfThread)
 {
     constexpr const char* kSkipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
     KZemThreadOptions outer;
@@ -116,12 +121,14 @@ TEST_F(ThreadOptions, OptionSetByHostReplacesValueOfThread)
         KZemThreadOptions inner;
         inner.Set(kEmbedded, false);
         inner.SkipOnly({"thumbnail"});
+        // The values of the newest `KZemThreadOptions` object count.
         EXPECT_FALSE(EmbedsMedia());
         EXPECT_TRUE(KZemThreadOptions::FindSkipped());
         KZemIOSettings::IOSettingsRef().SetStringProp(kSkipped, "mine");
         EXPECT_FALSE(KZemThreadOptions::FindSkipped());
     }
     EXPECT_TRUE(EmbedsMedia());
+    // The value that the host sets now replaces the one in `outer`.
     KZemIOSettings::IOSettingsRef().SetBoolProp(kEmbedded, false);
     EXPECT_FALSE(EmbedsMedia());
 }

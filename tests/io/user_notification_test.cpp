@@ -74,11 +74,14 @@ TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
 {
     // The fixture has called `AddDetail` four times: for entry 9 with "a", for 8 without a detail, and for 9
     // with "A" and again with "a".
+    // The ids 8 and 9 are in use, and 7 is unknown. There are 7 predefined entries.
     EXPECT_EQ(window->AddEntry(9, "other", "", AccumulatorEntry::eError), 9);
     EXPECT_EQ(window->AddDetail(7, "x"), -1);
     EXPECT_EQ(window->GetNbEntries(), 9);
     EXPECT_EQ(window->GetEntryAt(7), window->GetEntry(9));
     EXPECT_EQ(window->GetEntry(9)->GetDetailsCount(), 2);
+    // The occurrences in the order in which they were added. If an occurrence has added no new detail, its
+    // index is -1. The last row is for the position after the last occurrence: no entry has the id 99.
     const struct {
         int id, detailIndex;
     } sequence[] = {{9, 0}, {8, -1}, {9, 1}, {9, -1}, {99, -2}};
@@ -116,6 +119,7 @@ TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
     expect("", {});
     EXPECT_FALSE(window->OutputById(Notification::AEid(9), Notification::eDetailSequence, false));
     expect("W0 W1 W-1 ", {kWarning + " a A"});
+    // An entry that is both a warning and an information message is logged as an error.
     EXPECT_TRUE(window->Output("N", "n", AccumulatorEntry::AEClass(6), false));
     expect("N-1 ", {"ERROR: [WARNING] N - n"});
 
@@ -124,6 +128,7 @@ TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
     KZemUserNotificationFilteredIterator bare(*window, 7, Notification::eEntries, true);
     EXPECT_TRUE(window->Output(bare, false));
     expect("W-1 I-1 ", {kWarning, kInfo});
+    // Only the warnings, with the detail of each occurrence.
     KZemUserNotificationFilteredIterator warnings(*window, 2, Notification::eDetailSequence, true);
     EXPECT_FALSE(window->Output(warnings, false));
     expect("W-1 W-1 W-1 ", {kWarning + " a", kWarning + " A", kWarning});
@@ -133,6 +138,7 @@ TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
 {
     // The fixture has added details to two entries.
     KZemUserNotificationFilteredIterator items(*window, 7);
+    // `Next` returns null until `First` has been called.
     EXPECT_EQ(items.Next(), nullptr);
     const AccumulatorEntry* first = items.First();
     const AccumulatorEntry* second = items.Next();
@@ -145,11 +151,13 @@ TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
     EXPECT_EQ(items.Next(), nullptr);
 }
 
-TEST_F(UserNotification, LogFileReceivesMessagesOfManagerUntilDestroyed)
+TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 {
     EXPECT_THAT(folder.Read("sub/import.log"), testing::EndsWith(": INFO: Hello\n"));
+    // The manager already has a notification, so `Create` returns this one.
     EXPECT_EQ(Notification::Create(manager, "other.log", ""), window);
     window->InitAccumulator();
+    // The manager creates a new emitter, and the log file receives the messages of this emitter too.
     manager->SetMessageEmitter(nullptr);
     window->Output("N", "n", AccumulatorEntry::eError);
     // `InitAccumulator` was called twice, and each call has written "Hello".
@@ -161,7 +169,7 @@ TEST_F(UserNotification, LogFileReceivesMessagesOfManagerUntilDestroyed)
     EXPECT_EQ(CountLines(), 3);
     Notification::Destroy(manager);
     EXPECT_EQ(manager->GetUserNotification(), nullptr);
-    // Only the listener of the fixture is left.
+    // The log file no longer listens to the manager. Only the listener of the fixture is left.
     EXPECT_EQ(manager->GetMessageEmitter().GetListenerCount(), 1);
 }
 

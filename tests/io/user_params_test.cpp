@@ -44,6 +44,7 @@ struct Params : KZemUserParams {
 TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
 {
     Params params;
+    // Parameter 4 is `kShowWarnings`, and parameter 34 is `kImportMasterScale`.
     EXPECT_TRUE(params.GetBoolParam(4));
     EXPECT_EQ(params.GetResamplingRate(false), 30);
     params.SetMasterScale(6.213e-6, true);
@@ -55,6 +56,8 @@ TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
     params.SetBoolParam(59, true);
     EXPECT_STREQ(params.GetStringParam(59), "");
 
+    // The names of modes are case-sensitive. Unknown names are converted to a default mode, and unknown modes
+    // to an empty string.
     EXPECT_EQ(Params::StringToLoadMode(Params::LoadModeToString(Params::kCreate)), Params::kCreate);
     EXPECT_EQ(Params::StringToLoadMode("KCREATE"), Params::kMerge);
     EXPECT_EQ(Params::StringToQuaternionMode("euler"), Params::kQuaternion);
@@ -72,6 +75,7 @@ TEST(UserParams, ResetExportAndResetImportChangeOnlyTheirParameters)
     // Neither function changes these parameters, such as the descriptions of units.
     EXPECT_EQ(params.Find("x"), (Ids{0, 1, 2, 3, 33}));
 
+    // `AddUserParams` copies the host's parameters, and `Reset` removes them.
     KZemUserParamEntry own("Own", KZemUserParamEntry::eDouble, "1.5", 100);
     KArrayTemplate<KZemUserParamEntry*> added;
     added.Add(&own);
@@ -96,7 +100,7 @@ TEST(UserParams, MasterScaleAndFrameRateFollowDetectedValues)
         {1, false, false, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 5.08},
         {1, false, true, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 7},
         {7, true, false, "Detected destination world unit = Meter\n1 centimeter = 0.01 meter", 0.01},
-        // Unknown units.
+        // For unknown units, the description isn't changed. All parameters were set to "7" before.
         {9, false, false, "7", 2},
         {-1, true, false, "7", 1},
     };
@@ -128,11 +132,13 @@ TEST(UserParams, LoadRestoresParametersThatSaveStores)
     Params saved, loaded;
     ASSERT_TRUE(saved.Save(file, "Plugin"));
     loaded.SetAll("x");
+    // The file has no section "Other", so no parameter changes.
     loaded.Load(file, "Other");
     EXPECT_EQ(loaded.Find("x").size(), 59u);
     loaded.Load(file, "Plugin");
     // `Save` leaves out these parameters.
     EXPECT_EQ(loaded.Find("x"), (Ids{3, 17, 20, 43, 46}));
+    // `Save` stores only the first line of this description.
     EXPECT_STREQ(loaded.GetMasterUnitStr(false), "Detected source world unit = Unit");
     EXPECT_EQ(loaded.GetDoubleParam(Params::kImportCstKeyRedTPrec), 0.00009);
 

@@ -21,6 +21,7 @@ static Eigen::Vector4d Column(const KZemVector4& v)
 TEST(AffineMatrix, ScalesThenRotatesThenTranslates)
 {
     const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 2, 2});
+    // (1, 0, 0) is scaled to (2, 0, 0), rotated to (0, 2, 0) and moved to (1, 4, 3).
     EXPECT_CLOSE(Column(m.MultT({1, 0, 0})), Eigen::Vector4d(1, 4, 3, 0), 1e-15);
 }
 
@@ -46,7 +47,7 @@ TEST(AffineMatrix, ProductAndInverseMatchEigen)
         const Eigen::Matrix4d inverse = Eigen::Affine3d(Mapped(a)).inverse().matrix();
         EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-11 * inverse.norm());
     }
-    // With a scale factor of 0, there is no inverse.
+    // With a scale factor of 0, there is no inverse, and the function returns the identity matrix.
     EXPECT_EQ(KZemXMatrix({1, 2, 3}, {10, 20, 30}, {1, 0, 1}).Inverse(), KZemXMatrix());
 }
 
@@ -80,7 +81,7 @@ TEST(AffineMatrix, CanBeSplitIntoTranslationRotationAndScale)
     EXPECT_EQ(mirror.GetR(), KZemVector4(-180, 0, 0));
 }
 
-TEST(AffineMatrix, SetTAndSetSWorkIfScaleFactorsAreZero)
+TEST(AffineMatrix, SetTKeepsScaleOfZeroAndSetSReplacesIt)
 {
     for (const KZemVector4& scale : {KZemVector4(0, 0, 0), KZemVector4(2, 0, 3), KZemVector4(0, 0, 3)}) {
         KZemXMatrix m({1, 2, 3}, {10, 20, 30}, scale);
@@ -88,7 +89,7 @@ TEST(AffineMatrix, SetTAndSetSWorkIfScaleFactorsAreZero)
         EXPECT_EQ(m.GetS(), scale);
         m.SetS({2, 2, 2});
         EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "shown again";
-        // This removes the scale of 2.
+        // Without the scale of 2, the matrix is a rotation.
         ExpectRotation(Block(m * 0.5));
         // With a single factor of 0, the angles are still known.
         if (scale.x != 0) {
@@ -105,6 +106,7 @@ TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
     };
     using Four = std::vector<double>;
     KZemXMatrix m({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
+    // The fourth column becomes (5, 6, 7, 8). Transforms don't use its first three elements.
     for (int r = 0; r < 4; ++r) m[r][3] = r + 5;
 
     // Results that are new matrices don't contain 5, 6 and 7.
@@ -124,6 +126,7 @@ TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
     EXPECT_EQ(column(target), (Four{9, 0, 0, 8}));
     m.SetTRS({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
     EXPECT_EQ(column(m), (Four{5, 6, 7, 1}));
+    // `Transpose` moves the fourth column to the fourth row.
     EXPECT_EQ(m.Transpose().GetRow(3), KZemVector4(5, 6, 7));
     EXPECT_EQ(column(m.Transpose()), (Four{1, 2, 3, 1}));
 }
@@ -153,20 +156,21 @@ TEST(AffineMatrix, RotationCanBeSetByAnglesOrQuaternion)
 {
     const KZemXMatrix expected({1, 2, 3}, {10, 20, 30}, {4, 5, 6});
     KZemXMatrix m({7, 8, 9}, {40, 50, 60}, {2, 2, 2});
+    // This function keeps the translation, but removes the scale.
     m.CreateKZemXMatrixRotation(10, 20, 30);
     EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
     m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
     EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
 }
 
-TEST(AffineMatrix, M2VReturnsAnglesOfV2MInEveryRotationOrder)
+TEST(AffineMatrix, V2MConvertsAnglesToMatrixAndM2VConvertsThemBack)
 {
     for (int order = eEulerXYZ; order <= eSphericXYZ; ++order) {
         const KZemVector4 angles(10, 20, 30);
         KZemXMatrix m({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
         KZemXMatrix::V2M(m, angles, static_cast<ERotationOrder>(order));
         EXPECT_EQ(m.GetT(), KZemVector4(0, 0, 0));
-        // M2V doesn't change the w of 42.
+        // M2V ignores the scale of 3, and doesn't change the fourth element, 42.
         KZemVector4 back(0, 0, 0, 42);
         KZemXMatrix::M2V(back, m * 3, static_cast<ERotationOrder>(order));
         EXPECT_EQ(back, angles) << order;

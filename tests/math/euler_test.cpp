@@ -46,7 +46,8 @@ TEST(Euler, PositiveAnglesRotateCounterclockwise)
 
 TEST(Euler, ZAngleIsZeroInGimbalLock)
 {
-    // If the Y angle is 90 or -90 degrees, X and Z rotate about the same line. So X gets both angles.
+    // If the Y angle is 90 or -90 degrees, X and Z rotate about the same line. So the difference or the sum
+    // of both angles is returned as the X angle.
     const struct {
         KgeRVector in, out;
     } cases[] = {{{10, 90, 20}, {-10, 90, 0}}, {{10, -90, 20}, {30, -90, 0}}};
@@ -56,13 +57,14 @@ TEST(Euler, ZAngleIsZeroInGimbalLock)
     }
 }
 
-TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForHalfTurns)
+TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForReversedAxes)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRVector angles = values.Angles();
         KgeSVector scale = values.Scale();
         const Eigen::Matrix3d expected = XYZ(angles);
+        // Every third matrix has a scale factor of 0.
         const bool hidden = round % 3 == 0;
         if (hidden) {
             scale[values.Below(3)] = 0;
@@ -77,6 +79,7 @@ TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForHalfTurns)
             EXPECT_CLOSE(XYZ(back), expected, 0.0015);
         }
     }
+    // If all scale factors are 0, the angles are 0 too.
     KgeAMatrix nothing{KgeSVector(0.0)};
     KgeRVector angles(1, 2, 3);
     KgeMatrixToEulerXYZScaled(angles, nothing);
@@ -91,7 +94,8 @@ TEST(Euler, SphericAnglesFromMatrixDescribeSameRotation)
         KgeRMatrix m;
         KgeAnglesToMatrix(m, angles, eKgeSphericXYZ);
         ExpectRotation(Block(m));
-        // If the X axis is reversed, other rotations have the same angles.
+        // Skip rotations that reverse the X axis. They all have the same angles, so the angles don't
+        // determine the rotation.
         if (m.m[0][0] <= -0.9999999) {
             continue;
         }
@@ -125,6 +129,7 @@ TEST(Euler, SphericAnglesAreFiniteIfXAxisIsAlmostReversed)
 
 TEST(Euler, EachAngleRotatesAboutItsAxisInEveryOrder)
 {
+    // Odd values are skipped: they are orders such as XYX, in which two angles share an axis.
     for (int order = 0; order <= eKgeSphericXYZ; order += 2) {
         for (int axis = 0; axis < 3; ++axis) {
             KgeRVector angles;
@@ -154,7 +159,7 @@ TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
 
-TEST(Euler, AngleNearestAddsMultiplesOf360Degrees)
+TEST(Euler, AngleNearestAddsMultiplesOf360DegreesToGetCloseToReference)
 {
     const struct {
         double angle, reference, nearest;
@@ -169,6 +174,7 @@ TEST(Euler, AnglesFromMatrixDescribeSameRotationCloseToGimbalLock)
     for (const double lean : {0.0, 1e-7, 1e-4, 0.01, 0.05, 0.0801, 0.1}) {
         for (int order = 0; order < 12; ++order) {
             SCOPED_TRACE(order);
+            // Gimbal lock occurs at a second angle of 0 degrees in orders such as XYX, and otherwise at 90.
             const double locked = order & eKgeOrderRepeats ? 0 : 90;
             KgeRMatrix m, again;
             KgeEulerToMatrix(m, values.Number(-170, 170), locked - lean, values.Number(-170, 170), order);
@@ -193,6 +199,7 @@ TEST(Euler, MatrixToEulerDetectsGimbalLockInSinglePrecision)
 {
     for (int order = 0; order < 12; ++order) {
         SCOPED_TRACE(order);
+        // Gimbal lock occurs at a second angle of 0 degrees in orders such as XYX, and otherwise at 90.
         const double angle = order & eKgeOrderRepeats ? 0 : 90;
         KgeRMatrix m;
         // If pi / 2 is stored as a float, the angle is slightly larger than 90 degrees.
@@ -206,10 +213,11 @@ TEST(Euler, MatrixToEulerDetectsGimbalLockInSinglePrecision)
     }
 }
 
-TEST(Euler, SelectNearestReturnsAnglesOfSameRotation)
+TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
+        // Odd values are skipped: they are orders such as XYX.
         for (int order = 0; order < 12; order += 2) {
             SCOPED_TRACE(order);
             const KgeRVector angles = values.Angles();
@@ -232,7 +240,7 @@ TEST(Euler, SelectNearestReturnsAnglesOfSameRotation)
     EXPECT_EQ(out.x, 180);
     EXPECT_FALSE(KgeEulerSelectNearest(out, KgeRVector(1, 2, 3), KgeRVector(), KmEulerAxis[0]));
     EXPECT_EQ(out.x, 1);
-    // In gimbal lock, the rotation stays the same if X and Z change by the same angle.
+    // If the Y angle is 90 degrees, the rotation stays the same if X and Z change by the same angle.
     KgeEulerSelectNearest(out, KgeRVector(0, 90, 0), KgeRVector(20, 90, 20), KmEulerAxis[0]);
     EXPECT_EQ(out.x, 20);
     EXPECT_EQ(out.z, 20);
