@@ -62,13 +62,15 @@ protected:
 
 }  // namespace
 
-TEST_F(IOSettingsXml, WritesEachTypeWithItsAttributes)
+TEST_F(IOSettingsXml, OptionsAreWrittenAsElementsWithTypeValueAndLimits)
 {
     const KString secret = "secret";
+    // This option isn't savable, so it is left out of the file. The fixture has created the other options.
     settings->AddProperty(tea, "Password", DTString, "", &secret, eZemString, true, false);
     settings->AddProperty(sort, "Unit", DTUnits, "", nullptr, eZemNone);
     settings->SetFlag("Tea|Milk", ZemPropertyFlags::eFlagUIBG, true);
     ASSERT_TRUE(settings->WriteXmlPropToFile(file.c_str(), "Tea"));
+    // "Cups" is an integer, so its limits of -2.7 and 3.9 are truncated.
     EXPECT_EQ(folder.Read("a%20b.xml"), R"(<?xml version="1.0" encoding="utf-8"?>
 <Tea UIH="0" UID="0" UIG="1" UIX="0" UIP="0" lbENU="All teas">
   <Milk UIH="1" UID="0" UIG="0" UIBG="1" UIX="0" lbENU="Milk" dt="Bool" v="0"/>
@@ -83,7 +85,7 @@ TEST_F(IOSettingsXml, WritesEachTypeWithItsAttributes)
 )");
 }
 
-TEST_F(IOSettingsXml, TheSharedTreeSurvivesARestart)
+TEST_F(IOSettingsXml, ReadXMLFileRestoresSavedValuesAndLabelsInNewManager)
 {
     const char* const animation = "Import|IncludeGrp|Animation";
     const char* const password = "Import|AdvOptGrp|FileFormat|Zem|Password";
@@ -93,23 +95,28 @@ TEST_F(IOSettingsXml, TheSharedTreeSurvivesARestart)
     before.SetLanguageLabel(before.GetProperty(animation), "Motion");
     before.SetStringProp(password, "secret");
     ASSERT_TRUE(before.WriteXMLFile((folder / "before.xml").c_str()));
+    // Passwords aren't saved.
     EXPECT_THAT(folder.Read("before.xml"), Not(HasSubstr("secret")));
 
     manager->Destroy();
     manager = KZemSdkManager::Create();
     KZemIOSettings& after = KZemIOSettings::IOSettingsRef();
+    // The new manager starts with the default.
     ASSERT_TRUE(after.GetBoolProp(animation, false));
     ASSERT_TRUE(after.ReadXMLFile((folder / "before.xml").c_str()));
     EXPECT_FALSE(after.GetBoolProp(animation, true));
     EXPECT_STREQ(after.GetLanguageLabel(after.GetProperty(animation)), "Motion");
+    // The file doesn't change the label of the property itself.
     EXPECT_STRNE(after.GetProperty(animation).GetLabel(), "Motion");
+    // All options are the same as before, so saving them again creates the same file.
     ASSERT_TRUE(after.WriteXMLFile((folder / "after.xml").c_str()));
     EXPECT_EQ(folder.Read("after.xml"), folder.Read("before.xml"));
 }
 
-TEST_F(IOSettingsXml, TimesComeBackInWholeFrames)
+TEST_F(IOSettingsXml, SavingTruncatesTimesToWholeFrames)
 {
     settings->AddProperty(tea, "At", DTTime, "", nullptr, eZemNone);
+    // A second has 46186158000 ticks and 30 frames.
     const int64_t frame = 46186158000 / 30;
     const int64_t cases[][2] = {
         {100 * frame, 100 * frame}, {-7 * frame, -7 * frame}, {5 * frame + 9, 5 * frame}};
@@ -122,7 +129,7 @@ TEST_F(IOSettingsXml, TimesComeBackInWholeFrames)
     }
 }
 
-TEST_F(IOSettingsXml, ValuesOfAHostsOwnTypesComeBackWithAllTheirDigits)
+TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
 {
     const struct {
         const KZemDataType& type;
@@ -147,11 +154,12 @@ TEST_F(IOSettingsXml, ValuesOfAHostsOwnTypesComeBackWithAllTheirDigits)
         ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_EQ(get(option, c.numbers.size()), c.numbers) << c.type.GetName();
     }
+    // Binary data can't be written.
     settings->AddProperty(tea, "Bytes", DTBlob, "", nullptr, eZemNone);
     EXPECT_FALSE(settings->WriteXMLFile(file.c_str()));
 }
 
-TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)
+TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
 {
     const struct {
         const char* name;
@@ -164,10 +172,12 @@ TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)
         {"a:b", "x", true},
         {"xml:b", "x", true},
         {"Long", std::string(10'000'001, 'x'), true},
+        // XML doesn't allow these names. The last one isn't valid UTF-8.
         {"Two words", "x", false},
         {"1st", "x", false},
         {"a><b", "x", false},
         {"Gr\xFCn", "x", false},
+        // XML doesn't allow these values: a control character, and two texts that aren't valid UTF-8.
         {"Bell", "a\x07", false},
         {"Latin", "caf\xE9", false},
         {"Surrogate", "\xED\xA0\x80", false},
@@ -175,6 +185,7 @@ TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         KZemProperty option = AddText(c.name, c.text.c_str());
+        // The function returns false if it has left out an option. The file is valid XML anyway.
         EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
         EXPECT_EQ(std::system(("xmllint --huge --noout 2>/dev/null '" + file + "'").c_str()), 0);
         AddText(c.name, "old");
@@ -182,25 +193,28 @@ TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)
         EXPECT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_TRUE(GetText(c.name) == (c.comesBack ? c.text : "old"));
         EXPECT_EQ(GetText("Note"), "hot");
+        // Leave this option out of the files of the next cases.
         option.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
     }
 }
 
-TEST_F(IOSettingsXml, AFailedSaveLeavesTheOldFile)
+TEST_F(IOSettingsXml, FailedWriteKeepsExistingFile)
 {
     folder.Write("a%20b.xml", "old");
+    // XML doesn't allow names with spaces.
     AddText("Two words", "x");
     EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Two words"));
     EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Coffee"));
     EXPECT_FALSE(settings->WriteXmlPropToFile(nullptr, "Tea|Note"));
     {
+        // The disk is full after 50 bytes.
         const DiskLimit limit(50);
         EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Note"));
     }
     EXPECT_EQ(folder.Read("a%20b.xml"), "old");
 }
 
-TEST_F(IOSettingsXml, OnlyAWholeDocumentAboutTheseOptionsChangesThem)
+TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
 {
     const struct {
         const char* text;
@@ -209,20 +223,23 @@ TEST_F(IOSettingsXml, OnlyAWholeDocumentAboutTheseOptionsChangesThem)
         {"", false},
         {"<?xml version='1.0'?>", false},
         {"<Tea><Note v='cold'/>", false},
+        // The option "Note" is in the group "Tea", and names are case-sensitive.
         {"<Note v='cold'/>", true},
         {"<Coffee><Tea><Note v='cold'/></Tea></Coffee>", true},
         {"<IOSRoot><tea><Note v='cold'/></tea><Note v='cold'/></IOSRoot>", true},
+        // Options of the type "Units" have no value, and the second element has no attribute "v".
         {"<Tea><Note dt='Units' v='cold'/><Note dt='KString'/></Tea>", true},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.answer) << c.text;
         EXPECT_EQ(GetText("Note"), "hot") << c.text;
     }
+    // A missing file, and a folder.
     EXPECT_FALSE(settings->ReadXMLFile(file.c_str()));
     EXPECT_FALSE(settings->ReadXMLFile(folder.Path().c_str()));
 }
 
-TEST_F(IOSettingsXml, EntitiesAreReadUnlessTheyBlowTheTextUp)
+TEST_F(IOSettingsXml, ReadXMLFileRejectsEntitiesThatExpandToHugeText)
 {
     const auto read = [&](size_t size, int count, const std::string& before, const std::string& after) {
         std::string text =
@@ -234,32 +251,42 @@ TEST_F(IOSettingsXml, EntitiesAreReadUnlessTheyBlowTheTextUp)
     EXPECT_TRUE(read(2, 2, "<Note v='", "'/>"));
     EXPECT_FALSE(read(50'000, 20, "<Note v='", "'/>"));
     EXPECT_FALSE(read(50'000, 20, "<Note>", "</Note>"));
+    // The first file has two references to an entity of four characters.
     EXPECT_EQ(GetText("Note"), "xxxxxxxx");
 }
 
-TEST_F(IOSettingsXml, ValuesAreReadByTheTypeThatTheFileNames)
+TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
 {
     ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
                       "<Minutes v='2.5'/>"));
+    // "true" doesn't count as true, only "1" does.
     EXPECT_FALSE(settings->GetBoolProp("Tea|Milk", true));
     EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUID));
+    // The file doesn't contain this flag, so it is still set.
     EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUIH));
+    // The value in the file is too large for an integer.
     EXPECT_EQ(settings->GetIntProp("Tea|Cups", 0), 2147483647);
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMaxLimit(), 8);
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMinLimit(), -2);
+    // The element doesn't contain the type of this option, but its value is read anyway.
     EXPECT_EQ(settings->GetDoubleProp("Tea|Minutes", 0), 2.5);
 }
 
-TEST_F(IOSettingsXml, AnEnumerationGoesByTheTextOfItsItemFirst)
+TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
 {
     const struct {
         const char* attributes;
         int index;
         int count;
     } steps[] = {
+        // The items are "Green" and "Black", and "Black" is selected. Without the attribute "v", nothing
+        // changes.
         {"enumSelected='Green' enumItem_0='Red'", 1, 2},
+        // The name of the selected item is case-sensitive, so the index counts.
         {"v='0' enumSelected='BLACK' enumItem_0='GREEN'", 0, 2},
+        // "White" is added, but not "Red", because enumItem_1 is missing.
         {"v='0' enumSelected='White' enumItem_0='White' enumItem_2='Red'", 2, 3},
+        // Negative indices mean that no item is selected.
         {"v='-5'", -1, 3},
     };
     for (const auto& step : steps) {
@@ -269,12 +296,14 @@ TEST_F(IOSettingsXml, AnEnumerationGoesByTheTextOfItsItemFirst)
     }
 }
 
-TEST_F(IOSettingsXml, TheRegistryKeepsAllButTheLabelOfTheRoot)
+TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotLabelOfSavedGroup)
 {
+    // Nothing has been saved yet, and there is no option "Coffee".
     EXPECT_FALSE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Coffee", "Software\\Shop"));
     EXPECT_TRUE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
     AddText("Note", "warm");
+    // XML can't represent this character. The other options are saved anyway.
     AddText("Bell", "\x07");
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
 
@@ -285,7 +314,7 @@ TEST_F(IOSettingsXml, TheRegistryKeepsAllButTheLabelOfTheRoot)
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "Some teas");
 }
 
-TEST_F(IOSettingsXml, FilesGoIntoTheDocumentsFolder)
+TEST_F(IOSettingsXml, OptionsAreSavedToAndReadFromDocumentsFolder)
 {
     const char* old = std::getenv("XDG_CONFIG_HOME");
     const auto kept = old ? std::optional<std::string>(old) : std::nullopt;
@@ -301,9 +330,11 @@ TEST_F(IOSettingsXml, FilesGoIntoTheDocumentsFolder)
     kept ? setenv("XDG_CONFIG_HOME", kept->c_str(), 1) : unsetenv("XDG_CONFIG_HOME");
 }
 
-TEST_F(IOSettingsXml, TheFirstInstalledLanguageWins)
+TEST_F(IOSettingsXml, BrixRuntimeLanguageIsFirstLanguageWithRegistryKey)
 {
+    // Without any key, the language is English.
     EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), eLanguageEnglish);
+    // German comes before French in `ZEMUILANGUAGE`, and Chinese after both.
     const std::pair<const char*, ZEMUILANGUAGE> steps[] = {
         {"BRIX-1:40C", eLanguageFrench}, {"BRIX-1:804", eLanguageFrench}, {"BRIX-1:407", eLanguageGerman}};
     for (const auto& [key, language] : steps) {

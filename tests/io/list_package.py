@@ -1,4 +1,4 @@
-"""Another program's view of a package: its entries, a line for each, once all of them have been read and checked."""
+"""Checks a ZIP package without using the library. Then prints the name, compression and date of each entry."""
 import sys
 import zipfile
 

@@ -6,7 +6,7 @@
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/message_emitter.h"
 
-/// Keeps "PREFIX: text" of each log message.
+/// Stores each log message as a line, such as "WARNING: wood.tif is missing".
 class MessageLog : public zemsdk_vq_infra::KZemMessageListener {
 public:
     using Lines = std::vector<std::string>;
@@ -19,7 +19,7 @@ public:
         mLines.push_back(std::string(logMessage.GetMessagePrefix()) + ": " + text);
     }
 
-    /// Those since the last call.
+    /// Returns the lines that were stored since the last call.
     Lines Take() { return std::move(mLines); }
 
 private:

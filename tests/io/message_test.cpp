@@ -27,15 +27,18 @@ struct OpenMessage : KZemMessage {
     using KZemMessage::Unserialize;
 };
 
+/// Replaces the time at the start of each line with "@".
 std::string WithoutTimes(const std::string& log)
 {
     return std::regex_replace(log, std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d: )"), "@");
 }
 
-TEST(Message, KeepsTheFirstValueOfANameAsText)
+TEST(Message, GetConvertsValuesToRequestedType)
 {
     OpenMessage message;
+    // The second "n" is ignored.
     message.Add("n", 5).Add("n", 6).Add("d", 0.5).Add("b", true).Add("t", "12 cm").Add("raw", "ab\0c", 4);
+    // Each case: the name of the value, and the value as a string, int, double and bool.
     const struct {
         const char* name;
         const char* text;
@@ -56,15 +59,17 @@ TEST(Message, KeepsTheFirstValueOfANameAsText)
         EXPECT_EQ(std::tuple(std::string(text), whole, real, flag),
                   std::tuple(c.text, c.whole, c.real, c.flag));
     }
+    // Names are case-sensitive.
     EXPECT_FALSE(message.Get("N", text));
 
+    // Binary data is returned completely, including bytes that are 0.
     void* data = nullptr;
     ASSERT_TRUE(message.Get("raw", data, whole));
     EXPECT_EQ(std::string(static_cast<char*>(data), whole), std::string("ab\0c", 4));
     ZemSdkFree(data);
 }
 
-TEST(Message, EncodesBytesAndSurvivesBrokenText)
+TEST(Message, SerializeWritesBase64AndUnserializeRejectsInvalidBase64)
 {
     EXPECT_STREQ(OpenMessage::Serialize("hi"), "aGkA");
     EXPECT_STREQ(OpenMessage::Serialize(1), "AQAAAA==");
@@ -72,6 +77,7 @@ TEST(Message, EncodesBytesAndSurvivesBrokenText)
     OpenMessage::Unserialize(OpenMessage::Serialize(0.1), real);
     EXPECT_EQ(real, 0.1);
 
+    // Invalid Base64 results in empty values, and in a size of -1.
     for (const char* broken : {"aGk", "aGkAaG!A"}) {
         KString text = "old";
         void* data = nullptr;
@@ -84,7 +90,7 @@ TEST(Message, EncodesBytesAndSurvivesBrokenText)
     }
 }
 
-TEST(Message, IsOfEachPartOfItsClassName)
+TEST(Message, IsClassMatchesFullNameAndEachPartBetweenColons)
 {
     const OpenMessage message("Log:Warning:Loud");
     for (const char* name : {"Log:Warning:Loud", "Log", "Warning", "Loud"})
@@ -92,7 +98,7 @@ TEST(Message, IsOfEachPartOfItsClassName)
     for (const char* name : {"Log:Warning", "log", "Warn", ""}) EXPECT_FALSE(message.IsClass(name)) << name;
 }
 
-TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
+TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
 {
     const struct {
         const char* raw;
@@ -100,15 +106,19 @@ TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
         const char* text;
         bool fits;
     } cases[] = {
+        // The value of "a" is "{n}x". Placeholders in values aren't replaced.
         {"{a}.{n}", 32, "{n}x.7", true},
+        // A backslash before "{" keeps the placeholder, and is removed.
         {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
         {"{none} {} {a", 32, "{none} {} {a", true},
         {"{{a}}", 32, "{{a}}", true},
+        // The buffer has `size` bytes, including the null character at the end.
         {"abc", 4, "abc", true},
         {"abcd", 4, "abc", false},
         {"a{a}", 4, "a{n", false},
         {"abc{empty}", 4, "abc", true},
         {"a", 1, "", false},
+        // An empty message fits, but `Format` returns false anyway.
         {"", 4, "", false},
     };
     for (const auto& c : cases) {
@@ -121,7 +131,7 @@ TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
     }
 }
 
-TEST_F(Messages, TextsAndTheirValuesAreTranslated)
+TEST_F(Messages, FormatTranslatesTextAndPlaceholderValues)
 {
     const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
     for (const auto& [id, target] :
@@ -132,6 +142,7 @@ TEST_F(Messages, TextsAndTheirValuesAreTranslated)
     const struct {
         const char *text, *id, *file, *line;
     } cases[] = {
+        // The translation is found by the id of the message, or else by its text.
         {"{file} is missing", "id", "wood", "bois manque"},
         {"{file} is missing", "other id", "wood", "perdu: bois"},
         {"{file} is there", nullptr, "oak", "oak is there"},
@@ -147,7 +158,7 @@ TEST_F(Messages, TextsAndTheirValuesAreTranslated)
     }
 }
 
-TEST_F(Messages, TheConsoleSpeaksTheLanguageOfTheLog)
+TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff><file source-language='eng'><trans-unit id='missing'>"
@@ -161,11 +172,12 @@ TEST_F(Messages, TheConsoleSpeaksTheLanguageOfTheLog)
     emitter.AddListener(&console);
     testing::internal::CaptureStderr();
     emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("missing"));
+    // "@" replaces the time.
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), "@INFO: perdu\n");
     translations->ResetKnownLocales();
 }
 
-TEST_F(Messages, PrefixesComeAndGoWithTheClasses)
+TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
 {
     MessageLog log;
     KZemMessageEmitter emitter;
@@ -176,12 +188,14 @@ TEST_F(Messages, PrefixesComeAndGoWithTheClasses)
         KZemLogMsg::CreatePluginErrorLogMsg("{KZemLogMsgMessageCode} {KZemLogMsgID}", 3, "id"));
     KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
     emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
+    // Destroying the last manager removes all prefixes.
     std::exchange(manager, nullptr)->Destroy();
     emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("late"));
+    // If no prefix is registered for a class, such as that of plug-in errors, the messages start with "LOG".
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
-TEST_F(Messages, ListenersMayLeaveDuringDelivery)
+TEST_F(Messages, ListenersCanRemoveThemselvesAndOthersWhileReceivingMessage)
 {
     struct Leaver : KZemMessageListener {
         void ReceiveLogMessage(KZemMessage*) override
@@ -194,16 +208,18 @@ TEST_F(Messages, ListenersMayLeaveDuringDelivery)
         std::unique_ptr<MessageLog> other = std::make_unique<MessageLog>();
     } leaver;
     MessageLog log;
+    // `log` is added twice, so it receives "a" twice.
     KZemMessageListener* listeners[] = {&leaver, &log, leaver.other.get(), &log};
     for (KZemMessageListener* listener : listeners) leaver.emitter.AddListener(listener);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
+    // This removes `log` only once.
     leaver.emitter.RemoveListener(&log);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
     EXPECT_EQ(log.Take(), Lines({"INFO: a", "INFO: a", "INFO: b"}));
     EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
 }
 
-TEST_F(Messages, FileAndConsoleTakeLogMessagesAndACallbackTakesAll)
+TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
 {
     const TemporaryFolder folder;
     KZemLogFile file;
@@ -224,19 +240,23 @@ TEST_F(Messages, FileAndConsoleTakeLogMessagesAndACallbackTakesAll)
     emitter.LogMessage(nullptr);
     emitter.LogMessage(&KZemMessage::Create("KZemLogMsg:Fatal")->Add("KZemLogMsgRawMessage", "plain"));
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg(std::string(1024, 'x').c_str()));
+    // "@" replaces the time. Texts are cut after 1023 bytes.
     const std::string lines = "@WARNING: 100%s\n@FATAL: plain\n@ERROR: " + std::string(1023, 'x') + "\n";
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), lines);
     EXPECT_EQ(WithoutTimes(folder.Read("log")), "old\n" + lines);
+    // The callback also receives the null pointer.
     EXPECT_EQ(calls, 5);
 
+    // The second argument means to overwrite the file.
     file.SetFile((folder / "log").c_str(), true);
     EXPECT_EQ(folder.Read("log"), "");
 }
 
-TEST_F(Messages, ANewEmitterOfTheManagerTakesOverTheListeners)
+TEST_F(Messages, SetMessageEmitterKeepsListenersOfPreviousEmitter)
 {
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
+    // Set a new emitter, then the same one again, and then null, which makes the manager create an emitter.
     auto* own = new KZemMessageEmitter;
     for (KZemMessageEmitter* emitter : {own, own, static_cast<KZemMessageEmitter*>(nullptr)}) {
         EXPECT_TRUE(manager->SetMessageEmitter(emitter));

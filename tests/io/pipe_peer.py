@@ -1,7 +1,10 @@
 #!/usr/bin/env python3
-"""The other process at a message pipe: pipe_peer.py client|server FOLDER NAME. Knows only what is on the wire.
+"""Acts as the other process of a message pipe, without using the library.
 
-It prints the message that it gets, sends it back with "north" for "south", and dies in the middle of another.
+Usage: pipe_peer.py client|server FOLDER NAME
+
+Prints the first message that it receives, and sends it back with "south" replaced by "north". Then exits after sending
+only half of another message.
 """
 import base64
 import glob
@@ -31,13 +34,14 @@ stream = pipe.makefile('rb')
 length, = struct.unpack('=I', stream.read(4))
 message = stream.read(length)
 walker = os.path.join(os.path.dirname(__file__), '..', 'fileio', 'walk_records.py')
-python = sys.executable or 'python3'  # empty where there is no PATH
+python = sys.executable or 'python3'  # sys.executable is empty if PATH isn't set.
 records = subprocess.run([python, walker, '/dev/stdin'], input=message, stdout=subprocess.PIPE, check=True)
 for record, value, text in re.findall(r"^(ClassName|Property): S b'(.*?)'(?:, S b'(.*)')?$",
                                       records.stdout.decode(), re.MULTILINE):
     print(record, value, base64.b64decode(text, validate=True), flush=True)
 
 answer = struct.pack('=I', length) + message.replace(base64.b64encode(b'south\0'), base64.b64encode(b'north\0'))
+# Send the first bytes separately, so that the other process has to wait for the rest.
 for byte in answer[:6]:
     pipe.sendall(bytes([byte]))
     time.sleep(0.005)

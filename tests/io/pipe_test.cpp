@@ -1,4 +1,4 @@
-// The pipe, and the messages that travel through it.
+// Tests for `KZemNamedPipe`, and for the messages that are sent through it.
 
 #include <gtest/gtest.h>
 
@@ -82,7 +82,7 @@ protected:
                           [&pipe, name] { return pipe.Open(name.c_str(), KZemNamedPipe::eServer); });
     }
 
-    /// Gives a server the time to come up.
+    /// Connects to a server. Tries again if the server isn't waiting yet.
     static bool Join(KZemNamedPipe& pipe, const std::string& name)
     {
         for (int i = 0; i < 5000 && !pipe.Open(name.c_str(), KZemNamedPipe::eClient); ++i)
@@ -105,11 +105,12 @@ private:
     std::optional<std::string> mRuntimeBefore;
 };
 
-TEST_F(NamedPipe, WithoutAPeerEverythingFailsAtOnce)
+TEST_F(NamedPipe, FunctionsFailImmediatelyIfPipeIsNotConnected)
 {
     EXPECT_FALSE(client.Open(nullptr, KZemNamedPipe::eServer));
     EXPECT_FALSE(client.Open("", KZemNamedPipe::eServer));
     EXPECT_FALSE(client.Open("nobody", KZemNamedPipe::eClient));
+    // -1 means to wait forever.
     EXPECT_FALSE(client.IsValid() || client.IsConnected() || client.IsDataAvailable(-1));
     EXPECT_FALSE(Write(client, "x"));
     EXPECT_EQ(Read(client, 1), "");
@@ -118,23 +119,27 @@ TEST_F(NamedPipe, WithoutAPeerEverythingFailsAtOnce)
     EXPECT_FALSE(KZemPipeRetransmitter().RetransmitPipeMessage(manager, -1));
 }
 
-TEST_F(NamedPipe, AnyNameConnectsAndLeavesNothingBehind)
+TEST_F(NamedPipe, ConnectsUnderAnyNameAndRemovesSocketFile)
 {
     for (const std::string& name : {std::string("log"), std::string("../a/b\\c%"), std::string(300, 'n')}) {
         ASSERT_TRUE(Connect(name)) << name;
+        // The previous connection hasn't read all bytes. They don't appear in the new connection.
         EXPECT_FALSE(server.IsDataAvailable(0)) << "the connection before has left its bytes";
         ASSERT_TRUE(Write(client, "0123456789"));
         EXPECT_TRUE(server.IsDataAvailable(-1));
         ASSERT_TRUE(Write(client, "abc"));
+        // `Read` can return parts of several writes.
         EXPECT_EQ(Read(server, 4), "0123");
         EXPECT_EQ(Read(server, 7), "456789a");
         EXPECT_TRUE(server.IsDataAvailable(0));
+        // The socket file has been deleted.
         EXPECT_TRUE(std::filesystem::is_empty(sockets));
     }
 }
 
-TEST_F(NamedPipe, TheFolderMayBeLongerThanASocketsAddress)
+TEST_F(NamedPipe, ConnectsIfFolderPathIsTooLongForSocketAddress)
 {
+    // The path in a socket's address is limited to 107 bytes.
     const std::string deep = runtime / std::string(150, 'd');
     std::filesystem::create_directory(deep);
     setenv("XDG_RUNTIME_DIR", deep.c_str(), 1);
@@ -143,7 +148,7 @@ TEST_F(NamedPipe, TheFolderMayBeLongerThanASocketsAddress)
     EXPECT_EQ(Read(server, 1), "x");
 }
 
-TEST_F(NamedPipe, AServerThatNobodyJoinsGivesUp)
+TEST_F(NamedPipe, ServeTimesOutIfNoClientConnects)
 {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(platform::Pipe().Serve("log", 50));
@@ -151,7 +156,8 @@ TEST_F(NamedPipe, AServerThatNobodyJoinsGivesUp)
     EXPECT_TRUE(std::filesystem::is_empty(sockets));
 }
 
-/// A socket that another user has connected to the path, or made listen there; -1 when that failed.
+/// Opens a socket as another user. The socket listens at `path` if `listens` is true, otherwise it connects
+/// to `path`. Returns -1 on failure.
 int OpenAsStranger(const std::string& path, bool listens)
 {
     sockaddr_un address{AF_UNIX, {}};
@@ -161,7 +167,7 @@ int OpenAsStranger(const std::string& path, bool listens)
     const pid_t child = fork();
     if (child == 0) {
         if (seteuid(65534) != 0) _exit(1);
-        setfsuid(0);  // Past the folder, which alone would keep a stranger out.
+        setfsuid(0);  // Keep access to the folder, which is closed to other users.
         _exit(listens ? bind(opened, place, sizeof address) || listen(opened, 1)
                       : connect(opened, place, sizeof address));
     }
@@ -171,14 +177,16 @@ int OpenAsStranger(const std::string& path, bool listens)
     return -1;
 }
 
-TEST_F(NamedPipe, PeersOfAnotherUserAreRefused)
+TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 {
+    // The client doesn't connect to a server of another user.
     const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + "log.1.0", true) : -1;
     if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
     EXPECT_FALSE(client.Open("log", KZemNamedPipe::eClient));
     close(falseServer);
     std::filesystem::remove(sockets + "log.1.0");
 
+    // Connect to the server as another user, as soon as the server waits for a client.
     auto served = Serve(server, "log");
     int falseClient = -1;
     while (falseClient < 0 && served.wait_for(5ms) == std::future_status::timeout) {
@@ -186,20 +194,23 @@ TEST_F(NamedPipe, PeersOfAnotherUserAreRefused)
             if (falseClient < 0) falseClient = OpenAsStranger(entry.path(), false);
     }
     ASSERT_GE(falseClient, 0);
-    // The server goes on waiting for its own user.
+    // The server has rejected this client, and waits for a client of its own user.
     ASSERT_TRUE(Join(client, "log") && served.get() && Write(server, "x"));
     EXPECT_EQ(Read(client, 1), "x");
+    // 0 means that the server has closed the connection of the other user.
     char byte;
     EXPECT_EQ(recv(falseClient, &byte, 1, MSG_DONTWAIT), 0);
     close(falseClient);
 }
 
-TEST_F(NamedPipe, ServersShareANameAndOnlyItsDeadOnesAreRemoved)
+TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
 {
+    // Sockets without a server.
     for (const char* dead : {"log.0.0", "log.0.0.0"})
         ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
     std::ofstream(sockets + "log.0.1") << "a file";
 
+    // Two servers wait under the name "log", and each of them gets one of the clients.
     KZemNamedPipe secondServer, secondClient;
     auto served = Serve(secondServer, "log");
     auto alsoServed = Serve(server, "log");
@@ -208,12 +219,15 @@ TEST_F(NamedPipe, ServersShareANameAndOnlyItsDeadOnesAreRemoved)
     const std::string heard = Read(client, 1) + Read(secondClient, 1);
     EXPECT_TRUE(heard == "12" || heard == "21") << heard;
 
+    // The clients have deleted the unused socket of the name "log".
     EXPECT_FALSE(std::filesystem::exists(sockets + "log.0.0"));
+    // This socket belongs to the name "log.0".
     EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.0.0"));
+    // This file isn't a socket.
     EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.1"));
 }
 
-TEST_F(NamedPipe, BothSidesWriteAtOnce)
+TEST_F(NamedPipe, BothSidesCanWriteLargeDataBeforeReading)
 {
     ASSERT_TRUE(Connect());
     std::string up, down;
@@ -225,10 +239,11 @@ TEST_F(NamedPipe, BothSidesWriteAtOnce)
     EXPECT_TRUE(other.get());
 }
 
-TEST_F(NamedPipe, APeerThatClosesEndsThePipeAfterItsLastBytes)
+TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
 {
     ASSERT_TRUE(Connect());
     EXPECT_FALSE(server.IsDataAvailable(10));
+    // The client closes the pipe while the server writes. The server can still read the client's last bytes.
     ASSERT_TRUE(Write(client, "bye"));
     auto leaving = std::async(std::launch::async, [&] {
         Read(client, 1);
@@ -239,6 +254,7 @@ TEST_F(NamedPipe, APeerThatClosesEndsThePipeAfterItsLastBytes)
     EXPECT_EQ(Read(server, 10), "bye");
     EXPECT_FALSE(server.IsValid());
 
+    // The client closes the pipe without writing anything.
     ASSERT_TRUE(Connect());
     client.Close();
     EXPECT_FALSE(server.IsConnected());
@@ -246,7 +262,7 @@ TEST_F(NamedPipe, APeerThatClosesEndsThePipeAfterItsLastBytes)
     EXPECT_FALSE(server.IsValid());
 }
 
-TEST_F(NamedPipe, MessagesReachTheListenersOfTheOtherSide)
+TEST_F(NamedPipe, ForwardedMessagesReachListenersOfReceivingManager)
 {
     ASSERT_TRUE(Connect());
     KZemPipeForwarder forwarder(&client);
@@ -254,6 +270,7 @@ TEST_F(NamedPipe, MessagesReachTheListenersOfTheOtherSide)
     emitter.AddListener(&forwarder);
     emitter.LogMessage(&KZemLogMsg::CreateWarningLogMsg("{a::b} is missing")->Add("a::b", "sail.tif"));
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("second"));
+    // After `Close`, messages aren't forwarded, but the pipe is still open.
     forwarder.Close();
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("stays here"));
 
@@ -266,6 +283,7 @@ TEST_F(NamedPipe, MessagesReachTheListenersOfTheOtherSide)
     EXPECT_TRUE(retransmitter.IsValid());
     manager->GetMessageEmitter().RemoveListener(&log);
 
+    // A large message arrives completely too.
     const std::string text(500'000, 't');
     const Message large(&KZemMessage::Create("Large")->Add("text", text.c_str()));
     auto sent = std::async(std::launch::async, KZemPipeForwarder::WriteOneMessage, &client, large.get());
@@ -273,8 +291,9 @@ TEST_F(NamedPipe, MessagesReachTheListenersOfTheOtherSide)
     EXPECT_TRUE(sent.get() && read && TextOf(*read, "text") == text);
 }
 
-TEST_F(NamedPipe, ALengthIsOnlyAClaim)
+TEST_F(NamedPipe, ReadOneMessageRejectsInvalidSizeOrContent)
 {
+    // A message starts with its size. "abc" isn't a message, even if the size is right.
     for (const uint32_t length : {0u, 3u, 4u, uint32_t(INT_MAX), UINT32_MAX}) {
         ASSERT_TRUE(Connect());
         ASSERT_TRUE(client.Write(&length, 4) == 4 && Write(client, "abc"));
@@ -283,7 +302,7 @@ TEST_F(NamedPipe, ALengthIsOnlyAClaim)
     }
 }
 
-TEST_F(NamedPipe, AnotherProgramAnswersAndDiesInMidMessage)
+TEST_F(NamedPipe, ReadsAnswerOfOtherProcessButNotItsIncompleteMessage)
 {
     for (const std::string role : {"client", "server"}) {
         const std::string command =
@@ -296,10 +315,12 @@ TEST_F(NamedPipe, AnotherProgramAnswersAndDiesInMidMessage)
         ASSERT_TRUE(KZemPipeForwarder::WriteOneMessage(&pipe, sent.get()));
         const Message answer(KZemPipeRetransmitter::ReadOneMessage(&pipe, -1));
         ASSERT_TRUE(answer) << role;
+        // The other process replaces "south" with "north". It ends after half of another message.
         EXPECT_EQ(TextOf(*answer, "from"), "north");
         EXPECT_FALSE(KZemPipeRetransmitter::ReadOneMessage(&pipe, -1));
         EXPECT_FALSE(KZemPipeForwarder::WriteOneMessage(&pipe, sent.get()) || pipe.IsValid());
 
+        // The other process has printed the message that it has received.
         EXPECT_EQ(peer.get(), 0);
         EXPECT_EQ(runtime.Read("said"), R"(ClassName KZemLogMsg b''
 Property KZemMessageClass b'Wind\x00'
@@ -309,8 +330,10 @@ Property progress b'7\x00'
     }
 }
 
-TEST(MessageSerializer, TheClassRecordPicksTheClassAndTheFirstValueStays)
+TEST(MessageSerializer, ClassNameRecordDeterminesClassOfDeserializedMessage)
 {
+    // Each case: the class in the record "ClassName", and the class of the message. Without the record, the
+    // message is null.
     const struct {
         const char* record;
         const char* made;
@@ -319,6 +342,7 @@ TEST(MessageSerializer, TheClassRecordPicksTheClassAndTheFirstValueStays)
         KZem file;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         if (c.record) file.FieldWriteS("ClassName", c.record);
+        // "A" and "B" in Base64. The second value is ignored.
         for (const char* text : {"QQA=", "QgA="}) {
             file.FieldWriteBegin("Property");
             file.FieldWriteS("KZemMessageClass");
@@ -336,7 +360,7 @@ TEST(MessageSerializer, TheClassRecordPicksTheClassAndTheFirstValueStays)
     }
 }
 
-TEST(MessageSerializer, BytesThatAreCutGiveTheWholeMessageOrNone)
+TEST(MessageSerializer, TruncatedMessageIsReadCompletelyOrNotAtAll)
 {
     void* block = nullptr;
     int size = 0;

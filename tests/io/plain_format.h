@@ -6,7 +6,8 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 
-/// A reader that has only what every format must have, and remembers what it was asked to open.
+/// Implements only the functions that every reader needs. `opened` is the name that was last passed to
+/// `FileOpen`.
 class PlainReader : public zemsdk_vq_infra::KZemReader {
 public:
     using KZemReader::FileOpen;
@@ -26,6 +27,7 @@ public:
     std::string opened;
 };
 
+/// Implements only the functions that every writer needs. They write nothing.
 class PlainWriter : public zemsdk_vq_infra::KZemWriter {
 public:
     using KZemWriter::KZemWriter;

@@ -35,18 +35,22 @@ protected:
     MessageLog log;
 };
 
-TEST_F(Plugins, LiveFromLoadingToUnloadingAndTheirClassesLonger)
+TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
 {
+    // This library contains a file format, but no `KZemPlugin`.
     EXPECT_FALSE(manager->LoadPlugin(FORMAT_PLUGIN));
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    // `FindPlugin` expects the exact version.
     EXPECT_EQ(manager->FindPlugin("Picky", "1"), nullptr);
     const KZemPlugin* picky = manager->FindPlugin("Picky", "1.0");
     ASSERT_EQ(manager->GetPluginCount(), 2);
     ASSERT_EQ(manager->GetPlugins()[1], picky);
+    // Each plug-in has an object for its settings, which the host can destroy.
     EXPECT_STREQ(picky->GetPluginSettings()->GetName(), "PluginSettings");
     picky->GetPluginSettings()->Destroy();
     EXPECT_EQ(picky->GetPluginSettings(), nullptr);
 
+    // The plug-in "Formats" has registered a file format and the class "Gadget".
     EXPECT_GE(manager->GetIOPluginRegistry()->FindWriterIDByExtension("gadget"), 0);
     const int format = manager->GetIOPluginRegistry()->FindReaderIDByExtension("gadget");
     KZemImporter* importer = KZemImporter::Create(manager, "");
@@ -58,30 +62,38 @@ TEST_F(Plugins, LiveFromLoadingToUnloadingAndTheirClassesLonger)
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
     EXPECT_TRUE(manager->UnloadPlugins());
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
+    // The plug-ins log "hears" for an event, "ends" for `SpecificTerminate` and "goes" for `Destroy`. They
+    // haven't received the second event.
     EXPECT_EQ(TakeLog(), "Formats hears;Picky hears;Formats ends;Picky ends;Formats goes;Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 0);
+    // Objects of the plug-in's class still exist.
     EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
 }
 
-TEST_F(Plugins, AFolderGivesThoseOfItsExtensionThatStart)
+TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
 {
     for (const char* name : {"a.so", "b.SO", "c.so.bak", ".\\a.so"})
         std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
     folder.Write("e.so", "no library");
+    // If the manager has a user notification, the plug-in "Picky" fails to initialize.
     KZemUserNotification::Create(manager, "", "");
 
     EXPECT_FALSE(manager->LoadPluginsDirectory((folder / "none").c_str(), "so"));
+    // Only "a.so" is loaded: the extension is case-sensitive, names with a backslash are ignored, and "d.so"
+    // and "e.so" contain no plug-ins. From "a.so", "Picky" is destroyed, and "Formats" remains.
     EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
     EXPECT_EQ(TakeLog(), "Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 1);
+    // `LoadPlugin` returns false because "Picky" fails again, but it loads "Formats" a second time.
     EXPECT_FALSE(manager->LoadPlugin((folder / "a.so").c_str()));
     EXPECT_EQ(manager->GetPluginCount(), 2);
 }
 
-TEST_F(Plugins, AStrategyLoadsOnceIntoTheContainerThatItIsGiven)
+TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
 {
     KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
+    // Nothing is loaded yet, so this has no effect.
     strategy.Unload();
     auto container = std::make_unique<KZemPluginContainer>();
     for (int i = 0; i < 2; ++i) {
@@ -89,12 +101,14 @@ TEST_F(Plugins, AStrategyLoadsOnceIntoTheContainerThatItIsGiven)
     }
     EXPECT_TRUE(strategy.GetPlugins().IsEmpty());
     strategy.Unload();
+    // The strategy doesn't access the container anymore.
     container.reset();
     strategy.Unload();
+    // The plug-ins log "ends" for `SpecificTerminate` and "goes" for `Destroy`.
     EXPECT_EQ(TakeLog(), "Formats ends;Picky ends;Formats goes;Picky goes;");
 }
 
-TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
+TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
 {
     struct Lasting : KZemPlugin {
         explicit Lasting(bool start) : KZemPlugin({"Lasting", "1"}, nullptr), starts(start) {}
@@ -102,6 +116,7 @@ TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
         bool SpecificInitialize() override { return starts; }
         bool SpecificTerminate() override { return !(story += 'T').empty(); }
         bool starts;
+        /// "D" for each call of `Destroy`, and "T" for each call of `SpecificTerminate`.
         std::string story;
     };
     struct Strategy : KZemLoadingStrategy {
@@ -119,7 +134,7 @@ TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
     }
 }
 
-TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
+TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
 {
     struct Writer : PlainWriter {
         using PlainWriter::PlainWriter;
@@ -163,12 +178,16 @@ TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
     const int objects = CountLiving<KZemObject>();
     Writer(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats WriteBegin;Picky WriteBegin;Formats WriteEnd;Picky WriteEnd;");
+    // The objects that contained the parameters have been destroyed.
     EXPECT_EQ(CountLiving<KZemObject>(), objects);
 
     manager->UnloadPlugins();
+    // If the manager has a user notification, the plug-in "Picky" fails to initialize.
     const KZemUserNotification* notification = KZemUserNotification::Create(manager, "", "");
     manager->LoadPlugin(GENERAL_PLUGIN);
     TakeLog();
+    // "Formats" logs the name of the object with its parameters. It had changed this name to "saved Formats
+    // Parameters" before the object was saved.
     Reader(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats ReadBegin;Formats saved Formats Parameters;Formats ReadEnd;");
     ASSERT_EQ(notification->GetEntry(6)->GetDetailsCount(), 1);
@@ -176,9 +195,10 @@ TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
                  "Plug-in Picky version 1.0 is missing, unexpected results might occur.");
 }
 
-TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
+TEST_F(Plugins, ParametersAreRestoredFromZem6Files)
 {
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    // The exporter writes ZEM 6 by default.
     const std::string name = folder / "scene.zem";
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
@@ -187,12 +207,14 @@ TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
     ASSERT_TRUE(importer->Initialize(name.c_str()));
     TakeLog();
     EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+    // Each plug-in logs the name of the object with its parameters, and the value of the parameter "Copies",
+    // which was saved as 3.
     EXPECT_EQ(TakeLog(),
               "Formats ReadBegin;Picky ReadBegin;Formats Formats Parameters 3;Picky Picky Parameters 3;"
               "Formats ReadEnd;Picky ReadEnd;");
 }
 
-TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
+TEST_F(Plugins, ChangesByPluginsDuringExportAndImportNotifyListenersImmediately)
 {
     struct Mover : KZemPlugin {
         explicit Mover(KZemNode& moved) : KZemPlugin({"Mover", "1"}, nullptr), node(moved)
@@ -212,6 +234,8 @@ TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
             story += step;
         }
         KZemNode& node;
+        /// Contains the steps in which the plug-in has moved the node. "heard in " before a step means that a
+        /// listener was notified while the node was being moved.
         std::string story;
     };
     struct Strategy : KZemLoadingStrategy {

@@ -43,7 +43,7 @@ int CompareVersions(const void* a, const void* b)
                        (*static_cast<const KZemProductInfo* const*>(b))->GetVersion());
 }
 
-/// Python's web server on a folder of the test's own.
+/// Runs Python's web server, which serves the files in a temporary folder.
 class ProductInfo : public testing::Test {
 protected:
     void SetUp() override
@@ -94,21 +94,25 @@ protected:
 
 }  // namespace
 
-TEST_F(ProductInfo, GivesTheLaterVersionsInOrderAndInTheLanguage)
+TEST_F(ProductInfo, FillArrayFindsNewerVersionsWithMessagesInGivenLanguage)
 {
+    // The installed version is 2. Existing items are kept, and sorted together with the new ones.
     found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
     ASSERT_TRUE(Fetch("list.xml", "DEU"));
+    // Each string: version, package version, operating system, build number, URL and message. If an entry of
+    // the list omits a value, the value of the previous entry applies.
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 30 http://shop/4?a&b", "3.5 FRA Salut",
                                         "4 P4 Linux 40 http://shop/4?a&b Kocht"));
     KDeleteArrayElements(found);
 
-    // The plain message ends its entry, whose build number is then that of the one before.
+    // In English, reading an entry ends at its element "message". So the build number 30 of version 3 isn't
+    // read, and the previous one is used.
     ASSERT_TRUE(Fetch("list.xml", "ENU"));
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 40 http://shop/4?a&b Newer",
                                         "4 P4 Linux 40 http://shop/4?a&b Boils"));
 }
 
-TEST_F(ProductInfo, AnythingElseAddsNothing)
+TEST_F(ProductInfo, FillArrayAddsNothingIfListIsInvalidOrUnreachable)
 {
     folder.Write("cut.xml", std::string(kList, sizeof kList - 5));
     folder.Write("empty.xml");
@@ -116,7 +120,9 @@ TEST_F(ProductInfo, AnythingElseAddsNothing)
                               "</zemplugin></os></list>");
     EXPECT_FALSE(Fetch("cut.xml", "ENU"));
     EXPECT_FALSE(Fetch("empty.xml", "ENU"));
+    // This file is valid XML, but its root element isn't "zeminfo".
     EXPECT_TRUE(Fetch("other.xml", "ENU"));
+    // There is no server at this port.
     port = 0;
     EXPECT_FALSE(Fetch("list.xml", "ENU"));
     EXPECT_EQ(found.GetCount(), 0);

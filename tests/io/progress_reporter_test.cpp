@@ -19,26 +19,31 @@ void Record(KZemProgressReporter::Message message, KZemProgressReporter::Operati
 
 }  // namespace
 
-TEST(ProgressReporter, ReportsWholeStepsOfEachLevel)
+TEST(ProgressReporter, ReportsMultiplesOfGranularityForNestedOperations)
 {
     Calls calls;
     {
         KZemProgressReporter reporter("export");
         reporter.SetProgressCallback(Record, &calls);
+        // No operation has been started yet.
         EXPECT_FALSE(reporter.PopCurrentOperation());
+        // Operation 1 has a granularity of 0.25, so it reports 0.3 as 0.25, and doesn't report 0.45.
         reporter.PushOperation(1, 0.25, 0);
         for (const double completeness : {0.3, 0.45, 0.5}) reporter.SetOperationCompleteness(completeness);
         reporter.PushOperation(2, 0.1, 0.05);
         for (const double completeness : {0.2999, 0.3, 0.35}) reporter.SetOperationCompleteness(completeness);
         EXPECT_TRUE(reporter.PopCurrentOperation());
 
+        // Operation 1 is the current one again.
         KZemProgressReporter::Operation operation = 0;
         double completeness = 0;
         reporter.GetCurrentStatus(operation, completeness);
         EXPECT_EQ(operation, 1);
         EXPECT_EQ(completeness, 0.5);
+        // With a granularity of 0, the exact value is reported.
         reporter.PushOperation(3, 0, 0.123);
     }
+    // Each string: event, operation and completeness.
     EXPECT_THAT(calls, ElementsAre("begin 1 0", "at 1 0.25", "at 1 0.5", "begin 2 0", "at 2 0.2", "at 2 0.3",
                                    "end 2 0.3", "begin 3 0.123"));
 }

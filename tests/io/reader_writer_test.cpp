@@ -26,7 +26,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ReaderAndWriter, AStreamInMemoryIsReadFromAPrivateCopyThatGoesWithTheReader)
+TEST_F(ReaderAndWriter, ReaderCopiesStreamInMemoryToTemporaryPrivateFile)
 {
     for (const size_t size : {0, 1, 32768, 100000}) {
         std::string content(size, 0);
@@ -44,14 +44,15 @@ TEST_F(ReaderAndWriter, AStreamInMemoryIsReadFromAPrivateCopyThatGoesWithTheRead
             EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == content) << size;
             EXPECT_EQ(fs::status(copy).permissions(), fs::perms::owner_read | fs::perms::owner_write);
         }
+        // The copy is deleted together with the reader.
         EXPECT_FALSE(fs::exists(copy));
         EXPECT_TRUE(stream.IsOpened());
     }
 }
 
-TEST_F(ReaderAndWriter, ACopyThatIsCutShortIsNotOpened)
+TEST_F(ReaderAndWriter, FileOpenFailsIfDiskIsTooFullToCopyStream)
 {
-    // The smaller one fails only when the copy is closed.
+    // Writes are buffered: with 100 bytes, only closing the copy fails.
     for (const size_t size : {100, 100000}) {
         std::string content(size, 'x');
         KMemoryFile stream;
@@ -68,7 +69,7 @@ TEST_F(ReaderAndWriter, ACopyThatIsCutShortIsNotOpened)
     EXPECT_FALSE(PlainReader(*manager, 0).FileOpen(static_cast<KFile*>(nullptr)));
 }
 
-TEST_F(ReaderAndWriter, AStreamOnDiskIsOpenedByItsNameAndStays)
+TEST_F(ReaderAndWriter, FileOpenUsesOriginalFileIfStreamIsOnDisk)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("a.obj", "v");
@@ -78,13 +79,14 @@ TEST_F(ReaderAndWriter, AStreamOnDiskIsOpenedByItsNameAndStays)
         PlainReader reader(*manager, 0);
         EXPECT_TRUE(reader.FileOpen(&stream));
         EXPECT_EQ(reader.opened, path);
+        // By default, readers ignore the flags.
         EXPECT_TRUE(reader.FileOpen("b.obj", KZemReader::eParseForStatistics));
         EXPECT_EQ(reader.opened, "b.obj");
     }
     EXPECT_EQ(folder.Read("a.obj"), "v");
 }
 
-TEST_F(ReaderAndWriter, TheFirstRenderResolutionCounts)
+TEST_F(ReaderAndWriter, SecondCallOfSetDefaultRenderResolutionIsIgnored)
 {
     PlainReader reader(*manager, 0);
     KString camera = "mine", mode;
@@ -98,10 +100,11 @@ TEST_F(ReaderAndWriter, TheFirstRenderResolutionCounts)
     EXPECT_EQ(std::make_pair(w, h), std::make_pair(1920.0, 1080.0));
 }
 
-TEST_F(ReaderAndWriter, OnlyFilesOfPlugInsAreMarkedAsSuch)
+TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesOfPluginWriters)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "a.zem";
+    // Writer 3 belongs to the library, and writer 10 doesn't.
     for (const int id : {3, 10}) {
         PlainWriter writer(*manager, id);
         KZem file;
@@ -112,7 +115,7 @@ TEST_F(ReaderAndWriter, OnlyFilesOfPlugInsAreMarkedAsSuch)
     }
 }
 
-TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
+TEST_F(ReaderAndWriter, NameChecksListDuplicateNamesAndNamesWithSpaces)
 {
     KZemNode* root = AddNode(nullptr, "the root");
     PlainReader reader(*manager, 0);
@@ -120,6 +123,7 @@ TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
     KZemNode* first = AddNode(root, "B");
     AddNode(first, "A");
     AddNode(first, "a");
+    // Names are case-sensitive, so "A" and "a" are different. The branch of "B" has no names with spaces.
     KString message = "Names:";
     EXPECT_TRUE(reader.CheckDuplicateNodeNames(root, message));
     EXPECT_TRUE(writer.CheckSpaceInNodeNameRecursive(first, message));
@@ -127,6 +131,8 @@ TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
 
     AddNode(AddNode(first, "A"), "x\ty");
     for (const char* name : {"B", "A", "z\n"}) AddNode(root, name);
+    // The functions append the names to the message, in the order of the tree. A tab and a line break count
+    // as spaces too.
     EXPECT_FALSE(reader.CheckDuplicateNodeNames(root, message));
     EXPECT_STREQ(message, "Names:\n    A\n    B");
     message = "";
@@ -134,7 +140,7 @@ TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
     EXPECT_STREQ(message, "\n    the root\n    x\ty\n    z\n");
 }
 
-TEST_F(ReaderAndWriter, TheRootToExportIsTheFirstSelectedNodeBeforeTheTreeBranches)
+TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* root = scene->GetRootNode();
@@ -142,16 +148,18 @@ TEST_F(ReaderAndWriter, TheRootToExportIsTheFirstSelectedNodeBeforeTheTreeBranch
     root->SetSelected(true);
     KZemNode* a = AddNode(root, "A");
     KZemNode* b = AddNode(a, "B");
+    // The root node of the scene doesn't count.
     EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
     b->SetSelected(true);
     EXPECT_EQ(writer.FindRootNode(*scene), b);
     a->SetSelected(true);
     EXPECT_EQ(writer.FindRootNode(*scene), a);
+    // Now the tree branches at the root node.
     AddNode(root, "C");
     EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
 }
 
-TEST(IOEvents, EachIsKnownByItsOwnName)
+TEST(IOEvents, EventTypesHaveSameIdOnlyIfTheirNamesAreEqual)
 {
     std::map<std::string, int> ids;
     const auto add = [&](const kzemevents::KZemEventBase& event) {
@@ -168,14 +176,14 @@ TEST(IOEvents, EachIsKnownByItsOwnName)
     add(KZemEventMapAssetFileToAssetObject(""));
     EXPECT_EQ(ids.size(), 9u);
 
-    // As a plug-in would declare it for itself.
+    // A plug-in can declare its own type for an event of the library.
     struct Twin : kzemevents::KZemEvent<Twin> {
         static const char* ZemEventName() { return "KZemEventPostExport"; }
     };
     for (const auto& [name, id] : ids) EXPECT_EQ(id == Twin::GetStaticTypeId(), name == Twin::ZemEventName());
 }
 
-TEST(RenamingStrategy, NoPrefixNameCutsAtTheFirstSeparator)
+TEST(RenamingStrategy, NoPrefixNameReturnsPartAfterFirstDoubleColon)
 {
     const std::string longName(1000, 'n');
     const std::pair<std::string, std::string> cases[] = {
@@ -183,5 +191,6 @@ TEST(RenamingStrategy, NoPrefixNameCutsAtTheFirstSeparator)
         {"a:b", "a:b"},          {"a::", ""},      {"a::" + longName, longName},
     };
     for (const auto& [name, bare] : cases) EXPECT_EQ(KZemRenamingStrategy::NoPrefixName(name.c_str()), bare);
+    // The argument can be the result of an earlier call.
     EXPECT_STREQ(KZemRenamingStrategy::NoPrefixName(KZemRenamingStrategy::NoPrefixName("a::b::c")), "c");
 }

@@ -32,7 +32,8 @@ protected:
         return nodes.back();
     }
 
-    /// A new tree whose few letters make namesakes, shared name spaces and parts of each other.
+    /// Creates a random tree. The names consist of a few similar words, so many names and name spaces are
+    /// equal, differ only in case or contain each other.
     void Grow(unsigned seed)
     {
         StartOver();
@@ -62,14 +63,18 @@ protected:
     std::vector<KZemNode*> nodes;
 };
 
-TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
+TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
+    // "_ncl1_1" marks a duplicate. "_ncl2_" marks a name that differs from an earlier name only in case. The
+    // letters to restore follow: those after "ul" were lower case, and those after "lu" upper case. They are
+    // stored as bits, so 1 is the first letter, and 6 the second and the third.
     const std::string stem(31, 'x');
     const struct {
         int mode;
         Names before;
         Names after;
     } cases[] = {
+        // eEncodeForExchange
         {3,
          {"Abc", "aBC", "ABC", "aBC"},
          {"Abc", "Abc_ncl2_ul1lu6", "Abc_ncl2_lu6", "Abc_ncl2_ul1lu6_ncl1_1"}},
@@ -77,21 +82,34 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
         {3, {"X_ncl1_1", "X", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_2", "X_ncl1_3"}},
         {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
         {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
+        // The bit of the 32nd letter makes the number negative, and "-" becomes "_". There is no bit for the
+        // 33rd letter.
         {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
+        // eDecodeStrict
         {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
         {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},
+        // eEncodeStrict
         {1, {"n:a", "n:b"}, {"n:a", "n_NSclash1:b"}},
+        // eEncodeStrictSharedNameSpaces
         {2, {"n:a", "n:A"}, {"n:a", "n:a_ncl2_lu4"}},
+        // eEncodeUnique
         {4, {"a b", "A b", "a b"}, {"a b", "A b", "a b_ncl1_1"}},
+        // eEncodeFromDotted
         {10, {"a.b.c"}, {"a:b:c"}},
+        // eDecodeToDotted
         {11, {"a:b"}, {"a.b"}},
+        // eDecodeDuplicates
         {13,
          {"Box(2)_ncl1_1", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y_ncl1_1"},
          {"Box", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y"}},
         {13, {"ns_NSclash2:in_NSclash1:leg", "leg_NSclash1"}, {"ns:in:leg", "leg"}},
+        // eFromCollada
         {16, {"1 a", "1 A"}, {"1_a", "1_A"}},
+        // eToCollada
         {17, {"ns:leg 1", "12abc", "a_NSclash1:b"}, {"ns_leg_1", "_12abc", "a_b"}},
+        // eKeepNames
         {5, {"a b", "a b"}, {"a b", "a b"}},
+        // An unknown mode.
         {18, {"a b", "a b"}, {"a b", "a b"}},
     };
     for (const auto& c : cases) {
@@ -101,14 +119,15 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
     }
 }
 
-TEST_F(Renaming, OnlyDigitsGiveWayAtTheStartWhereSignsStay)
+TEST_F(Renaming, ResolveNameClashingInsertsUnderscoreOnlyBeforeDigits)
 {
     for (const char* name : {"-x", ".x", "2nd"}) Add(name);
+    // Keep special characters, but don't allow a digit at the start.
     KZemSceneRenamer(scene).ResolveNameClashing(false, true, false, true, ":", ":", false, false);
     EXPECT_EQ(GetNames(), (Names{"-x", ".x", "_2nd"}));
 }
 
-TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
+TEST_F(Renaming, RenameWithLettersForKeepsLettersOfAllScripts)
 {
     const struct {
         KZemSceneRenamer::ERenamingMode mode;
@@ -128,11 +147,12 @@ TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
     }
 }
 
-TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
+TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClassesUnlikeRenameFor)
 {
     Add("n:A");
     KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
     KZemObject* other = KZemObject::Create(scene, "n:A b");
+    // Mode 3 is eEncodeForExchange. It allows equal names for objects of different classes.
     EXPECT_EQ(RenameFor(3), Names{"n:A"});
     EXPECT_STREQ(material->GetName(), "n:A");
     EXPECT_STREQ(material->GetNameSpaceOnly(), "n");
@@ -141,28 +161,35 @@ TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
     EXPECT_TRUE(strategy.EncodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A_ncl1_1");
     EXPECT_STREQ(material->GetInitialName(), "n:A");
+    // Plain objects aren't renamed.
     EXPECT_STREQ(other->GetName(), "n:A b");
     EXPECT_TRUE(strategy.DecodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A");
+    // There is nothing left to decode.
     EXPECT_FALSE(strategy.DecodeScene(scene));
 
     KName name("n:A");
+    // Forget the names of the scene.
     strategy.CleanUp();
     EXPECT_FALSE(strategy.EncodeString(name));
 }
 
-TEST_F(Renaming, OnlyWholeComponentsOfASecondBranchAreReplaced)
+TEST_F(Renaming, RenameForReplacesNameSpaceThatOtherBranchAlreadyUses)
 {
     Add("ns:knee", Add("ns:hip"));
     KZemNode* hip = Add("ns:pelvis");
     Add("ns:foot", Add("transform", hip));
     Add("lens:ns:ns", hip);
+    // Mode 4 is eEncodeUnique. In "lens:ns:ns", only the second component changes: the last "ns" is the name
+    // of the node, and not a name space.
     EXPECT_EQ(RenameFor(4), (Names{"ns:hip", "ns:knee", "ns_NSclash1:pelvis", "transform", "ns_NSclash1:foot",
                                    "lens:ns_NSclash1:ns"}));
     EXPECT_STREQ(nodes.back()->GetNameSpaceOnly(), "lens:ns_NSclash1");
 }
 
-/// The rule for name spaces, node by node and from the operations that hosts have for it.
+/// Gives unrelated branches different name spaces, like `KZemRenamingStrategy::RenameUnparentNameSpace`. But
+/// this implementation is simpler and slower: for each node, it searches all ancestors and renames all
+/// descendants.
 void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::string, int>& met)
 {
     KArrayTemplate<KString*> above;
@@ -181,26 +208,31 @@ void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::stri
     for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
 }
 
-TEST_F(Renaming, OneWalkGivesWhatClimbingAndPropagatingGive)
+TEST_F(Renaming, RenameForChangesNameSpacesLikeSimplerAlgorithm)
 {
     for (unsigned seed = 0; seed < 30; ++seed) {
         Grow(seed);
+        // eEncodeDuplicates doesn't change name spaces. `Unparent` does, with a simpler algorithm than the
+        // library.
         RenameFor(12);
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
         std::map<std::string, int> met;
         Unparent(strategy, scene->GetRootNode(), met);
         const Names expected = GetNames();
         Grow(seed);
+        // eEncodeUnique changes both names and name spaces.
         ASSERT_EQ(RenameFor(4), expected) << seed;
     }
 }
 
-TEST_F(Renaming, RandomTreesGetDistinctNamesAndTheirOwnBack)
+TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
 {
+    // eEncodeUnique with eDecodeDuplicates, and eEncodeForExchange with eDecodeStrict.
     for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
         for (unsigned seed = 0; seed < 30; ++seed) {
             Grow(seed);
             const Names before = GetNames();
+            // After eEncodeForExchange, names must differ in more than case.
             std::set<std::string> distinct;
             for (const std::string& name : RenameFor(encode)) {
                 distinct.insert(encode == 3 ? KString(name.c_str()).Lower().Buffer() : name.c_str());
@@ -211,10 +243,11 @@ TEST_F(Renaming, RandomTreesGetDistinctNamesAndTheirOwnBack)
     }
 }
 
-TEST_F(Renaming, AVeryDeepBranchClashesAtEveryLevel)
+TEST_F(Renaming, NameSpaceClashesInVeryDeepTreeAreResolvedAndUndone)
 {
     constexpr int kDepth = 100'000;
-    // From the leaf up, so that no new child has ancestors to check. Each takes its name space twice.
+    // Build the tree from the leaf up. Otherwise `AddChild` would have to check all ancestors. Each name
+    // space contains the same component twice, which counts as a clash.
     KZemNode* below = nullptr;
     for (int i = 0; i < kDepth; ++i) {
         const std::string component = "n" + std::to_string(i) + ":";
@@ -224,20 +257,26 @@ TEST_F(Renaming, AVeryDeepBranchClashesAtEveryLevel)
     }
     scene->GetRootNode()->AddChild(below);
     const Names before = GetNames();
+    // Mode 4 is eEncodeUnique, and mode 13 is eDecodeDuplicates.
     EXPECT_EQ(RenameFor(4).front(), "n0_NSclash1:n0:a");
     EXPECT_TRUE(RenameFor(13) == before);
 }
 
-TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
+TEST(RenamingStrategy, RenameReplacesAllSeparatorsWithoutEndlessLoop)
 {
+    // Replaces the separator `in` with `out`.
     const struct {
         const char* in;
         const char* out;
         const char* before;
         const char* after;
     } cases[] = {
-        {"::", ":", "a::::b", "a:b"}, {":", "::", "a:b:c", "a::b::c"}, {"", ":", "ab", "ab"},
-        {":", "", "a:b", "ab"},       {"ab", "bbaa", "aabb", nullptr},
+        {"::", ":", "a::::b", "a:b"},
+        {":", "::", "a:b:c", "a::b::c"},
+        {"", ":", "ab", "ab"},
+        {":", "", "a:b", "ab"},
+        // Each replacement creates another "ab", so the result isn't checked.
+        {"ab", "bbaa", "aabb", nullptr},
     };
     for (const auto& c : cases) {
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
@@ -252,7 +291,7 @@ TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
     }
 }
 
-TEST(RenamingStrategy, BothKindsOfClashAreResolvedUntilTheTypeChanges)
+TEST(RenamingStrategy, SetClashSoverTypeForgetsNamesOnlyIfTypeChanges)
 {
     KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
     const auto rename = [&](const char* text) {
@@ -261,14 +300,17 @@ TEST(RenamingStrategy, BothKindsOfClashAreResolvedUntilTheTypeChanges)
         EXPECT_EQ(clashed, !name.IsRenamed());
         return std::string(name.GetCurrentName());
     };
+    // By default, a name gets a suffix if it equals an earlier one, or differs from it only in case.
     EXPECT_EQ((Names{rename("a"), rename("A"), rename("a")}), (Names{"a", "a_ncl2_lu1", "a_ncl1_1"}));
+    // The same type as before.
     strategy.SetClashSoverType(KZemRenamingStrategy::eClashAll);
     EXPECT_EQ(rename("a"), "a_ncl1_2");
+    // A different type, so "a" counts as a new name.
     strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
     EXPECT_EQ((Names{rename("a"), rename("A")}), (Names{"a", "A"}));
 }
 
-TEST(FormatRenaming, MarkersAndCodesAreUndone)
+TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
 {
     const struct {
         bool (*decode)(KString&);
@@ -288,7 +330,9 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
         {Utilities::DecodeCaseInsensitive, "Arm", "Arm"},
         {Utilities::DecodeNonAlpha, "aZEMASC06", "a\6"},
         {Utilities::DecodeNonAlpha, "aZEMASC", "a"},
+        // The code 000 ends the name.
         {Utilities::DecodeNonAlpha, "aZEMASC000b", "a"},
+        // 090 is "Z", which completes another code: -01 is the byte 0xFF.
         {Utilities::DecodeNonAlpha, "ZEMASC090EMASC-011",
          "\xFF"
          "1"},
@@ -301,17 +345,21 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
     }
 }
 
-TEST(FormatRenaming, OnlyAnotherSpellingGetsACaseMarker)
+TEST(FormatRenaming, EncodeCaseInsensitiveMarksOnlyNamesThatDifferInCase)
 {
     KString name = "Abc";
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "abd"));
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "ab"));
     EXPECT_TRUE(Utilities::EncodeCaseInsensitive(name, "abC"));
+    // The numbers are bit masks of the letters that differ: 1 is the first letter, and 4 the third.
     EXPECT_STREQ(name, "abC_ncl2_ul1lu4");
 }
 
-TEST(FormatRenaming, CharactersTravelAsCodes)
+TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
 {
+    // Special characters become "ZEMASC" with their decimal code. The strategy for Tovi also encodes a digit
+    // at the start. For Tovi, the functions return whether the name is a duplicate. For Brix, they always
+    // return true.
     KZemRenamingStrategyTovi tovi;
     KZemRenamingStrategyBrix brix;
     const struct {
@@ -321,6 +369,7 @@ TEST(FormatRenaming, CharactersTravelAsCodes)
         bool result;
     } cases[] = {
         {tovi, "my node", "myZEMASC032node", false},
+        // This name is already in use.
         {tovi, "my node", "myZEMASC032node_ncl1_1", true},
         {tovi, "1abc1", "ZEMASC049abc1", false},
         {tovi, "ns:a_b\xE9", "ns:a_bZEMASC233", false},

@@ -1,4 +1,4 @@
-// Importer and exporter together with the library's own format.
+// Exports scenes and imports them again, mostly in the native format.
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -103,7 +103,7 @@ void ExpectSameChildren(KZemNode& written, KZemNode& read)
     }
 }
 
-/// Destroys an object as soon as another one changes.
+/// Destroys `victim` as soon as a property of `changed` changes.
 class Destroyer : public kzemevents::KZemListener {
 public:
     Destroyer(KZemObject& changed, KZemObject& victim) : mVictim(&victim)
@@ -119,7 +119,8 @@ private:
     KZemObject* mVictim;
 };
 
-/// Creates a video that has only a relative file name. Native writers set the other one.
+/// Creates a video with a relative file name only. An export to a native file changes this video, because it
+/// also sets the other file name.
 KZemVideo* CreateVideoThatASaveChanges(KZemScene& scene, const char* name)
 {
     KZemVideo* video = KZemVideo::Create(&scene, name);
@@ -127,7 +128,8 @@ KZemVideo* CreateVideoThatASaveChanges(KZemScene& scene, const char* name)
     return video;
 }
 
-/// Moves a node when a save begins, as a plug-in may, and has a second one follow each change of the first.
+/// Moves the node `first` at the start of an export, like a plug-in. Then moves `second`, like a listener of
+/// `first`.
 class Mover : public kzemevents::KZemListener {
 public:
     Mover(KZemSdkManager& manager, KZemNode& first, KZemNode& second)
@@ -148,7 +150,7 @@ private:
     KZemNode& mSecond;
 };
 
-/// Destroys a scene when a plug-in hears that a save or a read begins.
+/// Destroys a scene at the start of an export or import, like a plug-in.
 class Ender : public kzemevents::KZemListener {
 public:
     Ender(KZemSdkManager& manager, KZemScene& scene)
@@ -170,13 +172,14 @@ private:
 
 }  // namespace
 
-TEST_F(RoundTrip, ASceneThatIsGoneWhenASaveOrAReadBeginsFailsIt)
+TEST_F(RoundTrip, ExportAndImportFailIfPluginDestroysSceneAtStart)
 {
     for (const int format : {kAscii6, kAscii7}) {
         SCOPED_TRACE(format);
         scene = KZemScene::Create(manager, "");
         ASSERT_TRUE(Export(format) && importer->Initialize(name.c_str()));
         {
+            // Destroys the scene at the start of the export.
             const Ender ender(*manager, *scene);
             EXPECT_FALSE(Export(format));
         }
@@ -186,54 +189,60 @@ TEST_F(RoundTrip, ASceneThatIsGoneWhenASaveOrAReadBeginsFailsIt)
     }
 }
 
-TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
+TEST_F(RoundTrip, ListenersCanDestroyObjectsDuringExport)
 {
     for (const char* victim : {"Video::Flag", "Model::Mast"}) {
         KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
         KZemObject* mast = scene->GetRootNode()->FindChild("Mast", false);
         const KZemWeakPointer<KZemObject> watched(victim == std::string("Model::Mast") ? mast : flag);
+        // The export changes the video, and the listener then destroys the victim.
         const Destroyer destroyer(*flag, *watched.Get());
         EXPECT_TRUE(Export(kAscii7));
+        // The file contains the victim anyway.
         EXPECT_NE(folder.Read("a.zem").find(victim), std::string::npos);
         EXPECT_EQ(watched.Get(), nullptr) << victim;
     }
 }
 
-TEST_F(RoundTrip, AListenerMayDestroyWhatAWriterWritesForAHost)
+TEST_F(RoundTrip, ListenersCanDestroyObjectsWhileHostCallsWriter)
 {
     for (const int format : {kAscii6, kAscii7}) {
         KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
         const KZemWeakPointer<KZemObject> watched(flag);
+        // The writer changes the video, and the listener then destroys it.
         const Destroyer destroyer(*flag, *flag);
         const std::unique_ptr<KZemWriter> writer(
             manager->GetIOPluginRegistry()->CreateWriter(*manager, *exporter, format));
         ASSERT_TRUE(writer->FileCreate(name.c_str()));
         EXPECT_TRUE(writer->Write(scene, writer->GetWriteOptions()));
         EXPECT_TRUE(writer->FileClose());
+        // The file contains the video anyway.
         EXPECT_NE(folder.Read("a.zem").find("Video::Flag"), std::string::npos);
         EXPECT_EQ(watched.Get(), nullptr);
     }
 }
 
-TEST_F(RoundTrip, WhatListenersAnswerToAPluginIsSavedToo)
+TEST_F(RoundTrip, ChangesByListenersAtStartOfExportAreSaved)
 {
     KZemNode* mast = scene->GetRootNode()->GetChild(0);
+    // Moves the mast at the start of the export. A listener then moves its child to 8.25.
     const Mover mover(*manager, *mast, *mast->GetChild(0));
     EXPECT_TRUE(Export(kAscii7));
     EXPECT_NE(folder.Read("a.zem").find("8.25"), std::string::npos);
 }
 
-TEST_F(RoundTrip, AListenerMayDestroyTheSceneThatIsRead)
+TEST_F(RoundTrip, ListenersCanDestroySceneDuringImport)
 {
     const std::string file = folder.Write("a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
     const KZemWeakPointer<KZemObject> watched(scene);
+    // The import changes the document info, and the listener then destroys the scene.
     const Destroyer destroyer(*scene->GetDocumentInfo(), *scene);
     EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(scene));
     EXPECT_EQ(watched.Get(), nullptr);
 }
 
-TEST_F(RoundTrip, AListenerMayDestroyWhatAReaderReadsForAHost)
+TEST_F(RoundTrip, ListenersCanDestroySceneWhileHostCallsReader)
 {
     KZemProperty::Create(scene, "Harbour", DTString).ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
@@ -244,6 +253,7 @@ TEST_F(RoundTrip, AListenerMayDestroyWhatAReaderReadsForAHost)
         KZemScene* target = KZemScene::Create(manager, "");
         KZemProperty::Create(target, "Harbour", DTString);
         const KZemWeakPointer<KZemObject> watched(target);
+        // The reader changes the scene or its settings, and the listeners then destroy the scene.
         const Destroyer destroyer(*target, *target);
         const Destroyer other(target->GetGlobalSettings(), *target);
 
@@ -257,7 +267,7 @@ TEST_F(RoundTrip, AListenerMayDestroyWhatAReaderReadsForAHost)
     }
 }
 
-TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
+TEST_F(RoundTrip, SecondManagerImportsIdenticalSceneFromEachZem7Format)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {
         SCOPED_TRACE(format);
@@ -270,6 +280,7 @@ TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
         KZemAxisSystem axes = KZemAxisSystem::DirectX;
         KZemSystemUnit unit = KZemSystemUnit::km;
         EXPECT_TRUE(in->GetAxisInfo(&axes, &unit) && axes == KZemAxisSystem::ToviZUp);
+        // A meter has 100 centimeters.
         EXPECT_EQ(unit.GetScaleFactor(), 100);
 
         ASSERT_TRUE(in->Import(read));
@@ -279,13 +290,14 @@ TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
         ExpectSameProperties(scene->GetGlobalSettings(), read->GetGlobalSettings());
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
 
+        // If the values in the file aren't read, the defaults are returned.
         in->ParseForGlobalSettings(false);
         EXPECT_TRUE(in->Initialize(name.c_str()) && in->GetAxisInfo(&axes, &unit));
         EXPECT_TRUE(axes == KZemAxisSystem::ToviYUp && unit == KZemSystemUnit::cm);
     }
 }
 
-TEST_F(RoundTrip, TheMessageTellsWhyHalfAFileIsNotRead)
+TEST_F(RoundTrip, ImportOfTruncatedFileFailsWithMessage)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     for (const int format : {formats.GetNativeWriterFormat(), kBinary7, kAscii7, kEncrypted7,
@@ -301,7 +313,7 @@ TEST_F(RoundTrip, TheMessageTellsWhyHalfAFileIsNotRead)
     }
 }
 
-TEST_F(RoundTrip, TheMessageIsSilentOnOptionsThatTheLibrarySetsAndTheHostHasTakenOut)
+TEST_F(RoundTrip, MessagesDoNotMentionOptionsThatHostHasRemoved)
 {
     for (const char* group : {"Import|AdvOptGrp|FileFormat", "Export|AdvOptGrp"})
         KZemIOSettings::IOSettingsRef().GetProperty(group).Destroy();
@@ -316,13 +328,16 @@ TEST_F(RoundTrip, TheMessageIsSilentOnOptionsThatTheLibrarySetsAndTheHostHasTake
     }
 }
 
-TEST_F(RoundTrip, TheOldSceneSurvivesADiskThatFillsAtAnyByte)
+TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {
         ASSERT_TRUE(Export(format));
         const std::string old = folder.Read("a.zem");
-        // The digits of the time of day make a text vary in length.
+        // The length of an ASCII file depends on the digits of the current time, so the next file can be
+        // shorter.
         const size_t end = old.size() - (format == kAscii7 ? 16 : 0);
+        // The disk becomes full at each byte of a binary file. For the other formats, only every 37th byte
+        // and the last 200 are tested.
         for (size_t size = 0; size < end; size += format == kBinary7 || size + 200 > end ? 1 : 37) {
             const bool exports = (DiskLimit(size), Export(format));
             ASSERT_FALSE(exports) << format << ", " << size;
@@ -331,12 +346,13 @@ TEST_F(RoundTrip, TheOldSceneSurvivesADiskThatFillsAtAnyByte)
     }
 }
 
-TEST_F(RoundTrip, ANameThatLeavesALinkedFolderMeansOneFileThroughout)
+TEST_F(RoundTrip, ExportAndImportResolveDotDotWithoutFollowingLinks)
 {
     folder.Write("store/a.zem", "another scene");
     std::filesystem::create_directory(folder / "store/inner");
     std::filesystem::create_directory_symlink("store/inner", folder / "link");
     exporter->SetFileFormat(kBinary7);
+    // Both paths lead to "a.zem". If links were followed, the first one would lead to "store/a.zem".
     for (const char* way : {"link/../a.zem", "missing/../a.zem"}) {
         SCOPED_TRACE(way);
         folder.Write("a.zem", "old");
@@ -349,7 +365,7 @@ TEST_F(RoundTrip, ANameThatLeavesALinkedFolderMeansOneFileThroughout)
     }
 }
 
-TEST_F(RoundTrip, APipeGetsTheWholeFile)
+TEST_F(RoundTrip, ExportWritesCompleteFileToNamedPipe)
 {
     const std::string pipe = folder / "pipe.zem";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
@@ -366,6 +382,8 @@ TEST_F(RoundTrip, APipeGetsTheWholeFile)
     }
     close(end);
 
+    // If an export fails, the process at the other end of the pipe reads the end of the file, instead of
+    // waiting forever.
     const pid_t reader = fork();
     if (reader == 0) {
         alarm(10);
@@ -379,7 +397,7 @@ TEST_F(RoundTrip, APipeGetsTheWholeFile)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
 }
 
-TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
+TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)
 {
     struct Stream : KFile {
         explicit Stream(int calls) : mCalls(calls) {}
@@ -407,6 +425,7 @@ TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
         exporter->SetFileFormat(registry.FindWriterIDByExtension(extension));
         ASSERT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
         importer->SetFileFormat(registry.FindReaderIDByExtension(extension));
+        // The stream throws an exception at the first call, then at the second call and so on.
         int calls = 0;
         for (bool isRead = false; !isRead && calls < kMaxCalls; ++calls) {
             Stream* stream = new Stream(calls);
@@ -418,7 +437,7 @@ TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
     }
 }
 
-TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)
+TEST_F(RoundTrip, ImportKeepsImporterAndOptionsThatBelongToScene)
 {
     ASSERT_TRUE(Export(kBinary7));
     for (const bool belongToANode : {false, true}) {
@@ -433,27 +452,28 @@ TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)
     }
 }
 
-TEST_F(RoundTrip, MotionOptionsTurnAllButAnimationOffAndThoseOfOtherFormatsAreRefused)
+TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
 {
     exporter->SetFileFormat(kBinary7);
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
+    // Native writers reject the options of other formats.
     EXPECT_FALSE(exporter->Export(scene, KZemStreamOptionswxsWriter::Create(manager, "")));
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     const int updateId = settings.GetUpdateId();
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
-    // A write only tells whether the scene is a template.
+    // The export changes only a single setting: whether the scene is a template.
     EXPECT_EQ(settings.GetUpdateId(), updateId + 1);
     EXPECT_EQ(folder.Read("a.zem").find("Vertices"), std::string::npos);
 
-    // The next export is an ordinary one again.
+    // The host's own settings are unchanged, and the next export includes geometry again.
     EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", true));
     ASSERT_TRUE(Export(kBinary7));
     EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
 }
 
-TEST_F(RoundTrip, EveryFormatIsReadAsOftenAsTheHostAsks)
+TEST_F(RoundTrip, ImportCanBeRepeatedForEveryFormat)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     for (int format = 0; format < firstWriter; ++format) {
@@ -476,10 +496,10 @@ TEST_F(RoundTrip, EveryFormatIsReadAsOftenAsTheHostAsks)
     }
 }
 
-TEST_F(RoundTrip, AnotherFormatOpensTheFileAnew)
+TEST_F(RoundTrip, ImportUsesFormatThatIsSetAfterInitialize)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
-    // Streams are read up to version 6.
+    // Write ZEM 6, since ZEM 7 can't be read from a stream.
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
     for (const bool isStream : {false, true}) {
         importer->SetFileFormat(formats.FindReaderIDByExtension("obj"));
@@ -494,7 +514,7 @@ TEST_F(RoundTrip, AnotherFormatOpensTheFileAnew)
     }
 }
 
-TEST_F(RoundTrip, AFormatThatIsChangedBackStillHasItsStream)
+TEST_F(RoundTrip, ImportReadsStreamAfterFormatIsChangedAndRestored)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
@@ -507,7 +527,8 @@ TEST_F(RoundTrip, AFormatThatIsChangedBackStillHasItsStream)
     EXPECT_TRUE(read->FindNodeByName("Sail"));
 }
 
-/// Two files with the same takes, of which each has its own as the current one.
+/// Opens two files with the same takes. The current take is "Walk" in the file of `importer`, and "Run" in
+/// the file of `neighbour`.
 class OpeningTakes : public RoundTrip {
 protected:
     OpeningTakes()
@@ -541,8 +562,9 @@ protected:
     KZemImporter* neighbour = KZemImporter::Create(manager, "");
 };
 
-TEST_F(OpeningTakes, BelongToTheirFileWhateverIsOpenedInBetween)
+TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 {
+    // Both files have the same takes, but a different current take.
     EXPECT_EQ(importer->GetCurrentTakeName(), "Walk");
     EXPECT_EQ(neighbour->GetCurrentTakeName(), "Run");
     EXPECT_EQ(Open(*importer), "Walk");
@@ -550,15 +572,18 @@ TEST_F(OpeningTakes, BelongToTheirFileWhateverIsOpenedInBetween)
     EXPECT_EQ(Open(*importer), "Walk");
 }
 
-TEST_F(OpeningTakes, AreChosenByTheHostForOneFile)
+TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
 {
+    // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`. The host
+    // chooses another take after reading the takes of the first file, so the choice applies to this file.
     importer->GetTakeCount();
     Choose("Jump");
     neighbour->GetTakeCount();
     EXPECT_EQ(Open(*importer), "Jump");
     EXPECT_EQ(Open(*neighbour), "Run");
 
-    // Also when the setting shows that name already.
+    // Now each choice applies to the file that is imported next. "Run" is a choice too, although the setting
+    // already has this value.
     Choose("Run");
     EXPECT_EQ(Open(*importer), "Run");
     Choose("Jump");
@@ -566,7 +591,7 @@ TEST_F(OpeningTakes, AreChosenByTheHostForOneFile)
     EXPECT_EQ(Open(*importer), "Run");
 }
 
-TEST_F(OpeningTakes, StayChosenWhenAnOptionOfThatNameIsAddedElsewhere)
+TEST_F(OpeningTakes, TakeChosenByHostIsKeptIfOtherOptionWithSameNameIsAdded)
 {
     importer->GetTakeCount();
     Choose("Jump");

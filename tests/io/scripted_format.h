@@ -19,21 +19,25 @@ namespace scripted {
 
 using namespace zemsdk_vq_infra;
 
-/// The kinds of a host's format, and those of the library that an exporter's test has written by the script.
+/// The variants of the test format, relative to the first id of its readers or writers. `eForeign` and
+/// `eNative` belong to a host. `eOwnForeign` and `eOwnNative` count as formats of the library, and exist only
+/// in the tests of the exporter.
 enum Kind { eForeign, eNative, eOwnForeign, eOwnNative };
+/// The steps in which a reader or writer can fail. `eNowhere` means that all steps succeed.
 enum Step { eNowhere, eMaking, eOpening, eOptions, eTransfer, eClosing };
 
-/// What the reader and the writer of the format are told to do, and what they have seen.
+/// Controls what the reader and the writer of the test format do, and records how they are called.
 struct Script {
     Step failsAt = eNowhere;
-    /// Recorded at the step that fails; without one, during the transfer.
+    /// An error that is recorded in the step that fails or, if none fails, in `eTransfer`. -1 means no error.
     int error = -1;
     int major = 7;
     std::string content = "the new scene";
     std::function<void(KZemDocument*, KZemStreamOptions*)> duringTransfer = nullptr;
-    /// Where the writer writes, whatever it is told.
+    /// If this isn't empty, the writer creates this file instead of the given one.
     std::string strayName = "";
 
+    // Recorded by the reader and the writer.
     std::string name = "";
     int flags = 0;
     int optionsMade = 0;
@@ -92,7 +96,7 @@ class Writer : public PlainWriter {
 public:
     using PlainWriter::PlainWriter;
 
-    /// The one that writes.
+    /// The writer that was the last to create a file.
     inline static Writer* current = nullptr;
 
     bool FileCreate(char* name) override
@@ -137,7 +141,7 @@ void* GetInfo(typename Base::KInfoRequest request, int subID)
     return request == Base::eInfoVersions ? nullptr : texts;
 }
 
-/// A manager that knows the format in both kinds.
+/// Registers the test format in the manager, with `eForeign` and `eNative`.
 class Fixture : public ManagerFixture {
 protected:
     Fixture()

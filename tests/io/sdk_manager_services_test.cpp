@@ -22,7 +22,8 @@ class SdkManagerServices : public ManagerFixture {
 protected:
     SdkManagerServices() { sHasWaited = false; }
 
-    /// Has another thread use a manager, and waits for it. Does so once in a test.
+    /// Creates and destroys a manager in another thread, and waits for this thread. Does nothing unless the
+    /// test has set `sWaits`, and clears this flag.
     static void WaitForOtherThread()
     {
         if (!std::exchange(sWaits, false)) return;
@@ -39,7 +40,7 @@ protected:
     static inline bool sHasWaited = false;
 };
 
-/// Runs code of the test while a manager unloads its plug-ins.
+/// Calls a function of the test when a manager unloads its plug-ins.
 class UnloadingStrategy : public KZemLoadingStrategy {
 public:
     explicit UnloadingStrategy(std::function<void()> onUnload) : mOnUnload(std::move(onUnload)) {}
@@ -55,7 +56,7 @@ private:
 
 namespace harbour {
 
-/// An object of a host that can run code of the test when it is disconnected.
+/// An object that calls `sOnDisconnect` after one of its connections has been removed.
 class Buoy : public KZemObject {
     KZEM_DECLARE_OBJECT(Buoy);
 
@@ -78,7 +79,7 @@ Buoy::~Buoy() = default;
 
 }  // namespace harbour
 
-TEST_F(SdkManagerServices, HostsThatCreateTheLibrariesCanWaitForAnotherThread)
+TEST_F(SdkManagerServices, CreateDoesNotDeadlockIfHostWaitsForOtherThread)
 {
     kZemClassId(KZemLibrary::ClassId)
         .Override([](KZemSdkManager& manager, const char* name, const KZemPlug* from, const char* type,
@@ -86,6 +87,7 @@ TEST_F(SdkManagerServices, HostsThatCreateTheLibrariesCanWaitForAnotherThread)
             WaitForOtherThread();
             return KZemObjectBinding<KZemLibrary>::CreateFunction(manager, name, from, type, subType);
         });
+    // The function above now waits for a thread that creates another manager.
     sWaits = true;
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_TRUE(sHasWaited);
@@ -93,7 +95,7 @@ TEST_F(SdkManagerServices, HostsThatCreateTheLibrariesCanWaitForAnotherThread)
     second->Destroy();
 }
 
-TEST_F(SdkManagerServices, PluginsThatFillFreedOptionsCanWaitForAnotherThread)
+TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOtherThread)
 {
     int first = 0;
     int count = 0;
@@ -107,16 +109,18 @@ TEST_F(SdkManagerServices, PluginsThatFillFreedOptionsCanWaitForAnotherThread)
     options->mOpeningTake = KZemShowOpeningTake("walk");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name", "run");
+    // When the settings are created again, the plug-in waits for a thread that creates another manager.
     sWaits = true;
     settings.FreeIOSettings();
     KZemApplyChosenTake(*options);
     EXPECT_TRUE(sHasWaited);
 }
 
-TEST_F(SdkManagerServices, OptionsOutliveAManagerThatEndsWhileTheLastOneUnloadsPlugins)
+TEST_F(SdkManagerServices, SettingsExistUntilLastManagerHasUnloadedItsPlugins)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
-    // The first manager owns the options, but the second one can end last.
+    // The first manager owns the settings until it is destroyed. Test each manager as the last one. While it
+    // unloads its plug-ins, the other manager is destroyed.
     for (const bool isSecondLast : {false, true}) {
         KZemSdkManager* last = isSecondLast ? second : manager;
         KZemSdkManager* other = isSecondLast ? manager : second;
@@ -137,12 +141,13 @@ TEST_F(SdkManagerServices, OptionsOutliveAManagerThatEndsWhileTheLastOneUnloadsP
     second->Destroy();
 }
 
-TEST_F(SdkManagerServices, ObjectsConnectedToTheOptionsCanWaitForAnotherThreadWhenTheLastManagerEnds)
+TEST_F(SdkManagerServices, DestroyDoesNotDeadlockIfDisconnectedObjectWaitsForOtherThread)
 {
     using harbour::Buoy;
     Buoy::ClassId = manager->Internal_RegisterZemClass("Buoy", KZemObject::ClassId,
                                                        &KZemObjectBinding<Buoy>::CreateFunction);
     KZemIOSettings::IOSettingsRef().ConnectSrcObject(Buoy::Create(manager, ""));
+    // When the object is disconnected, it waits for a thread that creates another manager.
     Buoy::sOnDisconnect = WaitForOtherThread;
     sWaits = true;
     std::exchange(manager, nullptr)->Destroy();

@@ -6,7 +6,8 @@
 
 using namespace zemsdk_vq_infra;
 
-/// A format's own options, registered under another parent than the one they derive from.
+/// Options for a host's format. In the tree of runtime classes, the parent of this class is
+/// `KZemStreamOptions`, and not its C++ base class.
 class PackOptions : public KZemStreamOptionsZemReader {
     KZEM_DECLARE_OBJECT(PackOptions);
 
@@ -47,7 +48,7 @@ T Get(const KZemObject* options, const char* name)
 
 class StreamOptions : public RegisteredObjectFixture {
 protected:
-    /// With a whole number for each letter, counting from `first`.
+    /// Creates options with an integer for each letter in `names`. The values start at `first`.
     KZemStreamOptions* Make(const std::string& names, int first)
     {
         KZemStreamOptions* options = KZemStreamOptions::Create(manager, "");
@@ -59,8 +60,9 @@ protected:
 
 }  // namespace
 
-TEST_F(StreamOptions, NestedOptionsAreFoundButOnlyTopOnesAreSet)
+TEST_F(StreamOptions, GetOptionFindsNestedOptionsButSetOptionDoesNot)
 {
+    // The option "b" is nested in "a", which has the value 1.
     KZemStreamOptions* options = Make("a", 1);
     Add(options->GetOption("a"), "b", DTInteger, 2);
     const KZemStreamOptions* other = Make("ab", 7);
@@ -73,7 +75,7 @@ TEST_F(StreamOptions, NestedOptionsAreFoundButOnlyTopOnesAreSet)
     EXPECT_FALSE(options->GetOption(nullptr).IsValid());
 }
 
-TEST_F(StreamOptions, CopyingStopsAtTheFirstDifference)
+TEST_F(StreamOptions, CopyFromStopsAtFirstDifferentOption)
 {
     const struct {
         const char* source;
@@ -86,11 +88,13 @@ TEST_F(StreamOptions, CopyingStopsAtTheFirstDifference)
         {"ab", false, {7, 8, 3}},
     };
     for (const auto& c : cases) {
+        // The options "a", "b" and "c" have the values 1, 2 and 3. The values of the source start at 7.
         KZemStreamOptions* options = Make("abc", 1);
         EXPECT_EQ(options->CopyFrom(Make(c.source, 7)), c.result) << c.source;
         EXPECT_THAT(c.values, testing::ElementsAre(Get<int>(options, "a"), Get<int>(options, "b"),
                                                    Get<int>(options, "c")));
     }
+    // Options of another type are different too. If the destination has no options, there is no difference.
     KZemStreamOptions* otherType = Make("", 0);
     Add(otherType->GetRootProperty(), "a", DTDouble, 1.0);
     EXPECT_FALSE(Make("a", 1)->CopyFrom(otherType));
@@ -98,7 +102,7 @@ TEST_F(StreamOptions, CopyingStopsAtTheFirstDifference)
     EXPECT_FALSE(otherType->CopyFrom(nullptr));
 }
 
-TEST_F(StreamOptions, ResetEmptiesPlainValuesAndNativeOptionsTurnTruthValuesOn)
+TEST_F(StreamOptions, ResetClearsValuesButSetsBooleansOfNativeOptionsToTrue)
 {
     for (const bool isNative : {false, true}) {
         KZemStreamOptions* options = isNative ? KZemStreamOptionsZemWriter::Create(manager, "") : Make("", 0);
@@ -114,11 +118,12 @@ TEST_F(StreamOptions, ResetEmptiesPlainValuesAndNativeOptionsTurnTruthValuesOn)
         EXPECT_STREQ(Get<KString>(options, "text"), "");
         for (const char* name : {"int", "double", "float"}) EXPECT_EQ(Get<double>(options, name), 0) << name;
         EXPECT_EQ(Get<KTime>(options, "time"), KTime(0));
+        // Options of other types don't change.
         EXPECT_EQ(Get<double>(options, "other"), 5);
     }
 }
 
-TEST_F(StreamOptions, AReferenceCloneReadsThrough)
+TEST_F(StreamOptions, ReferenceCloneReadsValuesOfOriginal)
 {
     KZemStreamOptions* options = Make("a", 4);
     KZemObject* container = KZemObject::Create(manager, "");
@@ -129,11 +134,12 @@ TEST_F(StreamOptions, AReferenceCloneReadsThrough)
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(StreamOptions, ACloneOfNativeOptionsOutlivesThemWithAllTheyHeld)
+TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
 {
     PackOptions::ClassId = manager->Internal_RegisterZemClass(
         "PackOptions", KZemStreamOptions::ClassId, &KZemObjectBinding<PackOptions>::CreateFunction);
     PackOptions* options = PackOptions::Create(manager, "pack");
+    // In new options of native formats, all booleans are true.
     EXPECT_TRUE(Get<bool>(options, "Packed"));
     Add(options->GetRootProperty(), "Level", DTInteger, 9);
     for (const char* name : {"walk", "run"}) {
@@ -143,6 +149,7 @@ TEST_F(StreamOptions, ACloneOfNativeOptionsOutlivesThemWithAllTheyHeld)
     options->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     options->GetDocumentInfo()->mTitle = "Title";
 
+    // Options of native formats have no reference clones.
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
     options->mOpeningTake = std::make_shared<KString>("Walk");
     PackOptions* clone = options->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -157,10 +164,12 @@ TEST_F(StreamOptions, ACloneOfNativeOptionsOutlivesThemWithAllTheyHeld)
     EXPECT_STREQ(clone->GetDocumentInfo()->mTitle, "Title");
 }
 
-TEST_F(StreamOptions, SceneInformationGoesWithTheOptionsUnlessItWentFirstOrWasLetGo)
+TEST_F(StreamOptions, OptionsDestroyTheirDocumentInfoUnlessTheyWereReset)
 {
+    // Before the options are destroyed, do nothing, destroy the document info or reset the options.
     for (const std::string before : {"nothing", "destroy", "reset"}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
+        // As long as `info` exists, it is a source of this object.
         KZemObject* witness = KZemObject::Create(manager, "");
         witness->ConnectSrcObject(info);
         auto* options = KZemStreamOptionsZemReader::Create(manager, "");

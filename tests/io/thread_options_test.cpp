@@ -36,7 +36,7 @@ auto InOtherThread(Action action)
 
 }  // namespace
 
-TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
+TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
 {
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -45,22 +45,26 @@ TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     exporter->SetFileFormat(formats.FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
 
+    // The writer embeds media by default. If there are several managers, this applies only to a single
+    // thread.
     KZemStreamOptions* options = exporter->GetExportOptions();
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_TRUE(EmbedsMedia());
     EXPECT_FALSE(InOtherThread(EmbedsMedia));
 
+    // Another thread exports the scene with these options.
     EXPECT_TRUE(InOtherThread([&] {
         return exporter->Initialize((folder / "scene.zem").c_str()) && exporter->Export(scene, options) &&
                EmbedsMedia();
     }));
     EXPECT_NE(folder.Read("scene.zem").find("the image"), std::string::npos);
+    // The defaults now belong to the thread that has exported the scene.
     EXPECT_FALSE(EmbedsMedia());
     exporter->ReleaseExportOptions(options);
     second->Destroy();
 }
 
-TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreReleased)
+TEST_F(ThreadOptions, SettingsContainWriterDefaultsUntilExportOptionsAreReleased)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemProperty embedded = settings.GetProperty(kEmbedded);
@@ -68,16 +72,18 @@ TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreRele
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     for (const bool isSetByHost : {false, true}) {
+        // The writer embeds media by default.
         KZemStreamOptions* options = exporter->GetExportOptions();
         EXPECT_TRUE(KZemGet<bool>(embedded));
         EXPECT_TRUE(InOtherThread(EmbedsMedia));
         if (isSetByHost) settings.SetBoolProp(kEmbedded, true);
         exporter->ReleaseExportOptions(options);
+        // The host's value is restored: false by default, or true if the host has set the option meanwhile.
         EXPECT_EQ(KZemGet<bool>(embedded), isSetByHost);
     }
 }
 
-TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
+TEST_F(ThreadOptions, HostCanChangeListOfPropertiesWhoseFilesAreNotEmbedded)
 {
     using Names = std::set<std::string>;
     const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kZemSkippedProperties);
@@ -92,17 +98,21 @@ TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     KZemStreamOptions* options = exporter->GetExportOptions();
+    // By default, the writer doesn't embed the files of these properties. Other threads use the host's list,
+    // which is empty.
     EXPECT_EQ(getSkipped(), (Names{"thumbnail", "DescAbsoluteURL", "DescRelativeURL"}));
     EXPECT_EQ(InOtherThread(getSkipped), Names());
+    // Remove "thumbnail" from the list, and add "mine".
     ASSERT_EQ(KZemGet<KString>(list.GetChild()), "thumbnail");
     list.GetChild().Set("", eZemString);
     KZemProperty::Create(list, "#3", DTString).Set("mine", eZemString);
     EXPECT_EQ(getSkipped(), (Names{"mine", "DescAbsoluteURL", "DescRelativeURL"}));
     exporter->ReleaseExportOptions(options);
+    // Only the host's own name is still in the list.
     EXPECT_EQ(getSkipped(), Names{"mine"});
 }
 
-TEST_F(ThreadOptions, AnOptionThatTheHostSetsReplacesTheValueOfTheThread)
+TEST_F(ThreadOptions, OptionSetByHostOverridesEarlierValuesOfThread)
 {
     constexpr const char* kSkipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
     KZemThreadOptions outer;
@@ -111,12 +121,14 @@ TEST_F(ThreadOptions, AnOptionThatTheHostSetsReplacesTheValueOfTheThread)
         KZemThreadOptions inner;
         inner.Set(kEmbedded, false);
         inner.SkipOnly({"thumbnail"});
+        // The values of the newest `KZemThreadOptions` object count.
         EXPECT_FALSE(EmbedsMedia());
         EXPECT_TRUE(KZemThreadOptions::FindSkipped());
         KZemIOSettings::IOSettingsRef().SetStringProp(kSkipped, "mine");
         EXPECT_FALSE(KZemThreadOptions::FindSkipped());
     }
     EXPECT_TRUE(EmbedsMedia());
+    // The value that the host sets now replaces the one in `outer`.
     KZemIOSettings::IOSettingsRef().SetBoolProp(kEmbedded, false);
     EXPECT_FALSE(EmbedsMedia());
 }

@@ -18,7 +18,8 @@ namespace {
 using Lines = MessageLog::Lines;
 using Notification = KZemUserNotification;
 
-/// Has two entries of its own, logs into a given folder, and its device refuses warnings.
+/// A notification with two additional entries: a warning and an information message. Writes its log to a
+/// given folder. Its extra device stores the entries in `shown`, and rejects warnings.
 struct Window : Notification {
     Window(KZemSdkManager* manager, const std::string& logFolder)
         : Notification(manager, "sub/import.log", "Hello"), folder(logFolder)
@@ -69,13 +70,18 @@ protected:
 const std::string kWarning = "WARNING: [WARNING] W - w";
 const std::string kInfo = "INFO: [INFO   ] I - i";
 
-TEST_F(UserNotification, KeepsEachDetailOnceAndEveryOccurrence)
+TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
 {
+    // The fixture has called `AddDetail` four times: for entry 9 with "a", for 8 without a detail, and for 9
+    // with "A" and again with "a".
+    // The ids 8 and 9 are in use, and 7 is unknown. There are 7 predefined entries.
     EXPECT_EQ(window->AddEntry(9, "other", "", AccumulatorEntry::eError), 9);
     EXPECT_EQ(window->AddDetail(7, "x"), -1);
     EXPECT_EQ(window->GetNbEntries(), 9);
     EXPECT_EQ(window->GetEntryAt(7), window->GetEntry(9));
     EXPECT_EQ(window->GetEntry(9)->GetDetailsCount(), 2);
+    // The occurrences in the order in which they were added. If an occurrence has added no new detail, its
+    // index is -1. The last row is for the position after the last occurrence: no entry has the id 99.
     const struct {
         int id, detailIndex;
     } sequence[] = {{9, 0}, {8, -1}, {9, 1}, {9, -1}, {99, -2}};
@@ -94,8 +100,10 @@ TEST_F(UserNotification, KeepsEachDetailOnceAndEveryOccurrence)
     EXPECT_FALSE(window->Output());
 }
 
-TEST_F(UserNotification, PutsOutToDevicesAndLog)
+TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
 {
+    // `shown` contains the name of each entry and the index of its detail, or -1 for all details. The device
+    // rejects warnings such as "W".
     const auto expect = [&](const char* shown, const Lines& lines) {
         EXPECT_EQ(std::exchange(window->shown, ""), shown);
         EXPECT_EQ(log.Take(), lines);
@@ -111,20 +119,26 @@ TEST_F(UserNotification, PutsOutToDevicesAndLog)
     expect("", {});
     EXPECT_FALSE(window->OutputById(Notification::AEid(9), Notification::eDetailSequence, false));
     expect("W0 W1 W-1 ", {kWarning + " a A"});
+    // An entry that is both a warning and an information message is logged as an error.
     EXPECT_TRUE(window->Output("N", "n", AccumulatorEntry::AEClass(6), false));
     expect("N-1 ", {"ERROR: [WARNING] N - n"});
 
+    // All classes of entries, but without details. The result is true if the device accepts at least one
+    // entry.
     KZemUserNotificationFilteredIterator bare(*window, 7, Notification::eEntries, true);
     EXPECT_TRUE(window->Output(bare, false));
     expect("W-1 I-1 ", {kWarning, kInfo});
+    // Only the warnings, with the detail of each occurrence.
     KZemUserNotificationFilteredIterator warnings(*window, 2, Notification::eDetailSequence, true);
     EXPECT_FALSE(window->Output(warnings, false));
     expect("W-1 W-1 W-1 ", {kWarning + " a", kWarning + " A", kWarning});
 }
 
-TEST_F(UserNotification, IteratorStopsAtBothEnds)
+TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
 {
+    // The fixture has added details to two entries.
     KZemUserNotificationFilteredIterator items(*window, 7);
+    // `Next` returns null until `First` has been called.
     EXPECT_EQ(items.Next(), nullptr);
     const AccumulatorEntry* first = items.First();
     const AccumulatorEntry* second = items.Next();
@@ -137,13 +151,16 @@ TEST_F(UserNotification, IteratorStopsAtBothEnds)
     EXPECT_EQ(items.Next(), nullptr);
 }
 
-TEST_F(UserNotification, LogFileFollowsTheEmitterAndNeverStaysBehind)
+TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 {
     EXPECT_THAT(folder.Read("sub/import.log"), testing::EndsWith(": INFO: Hello\n"));
+    // The manager already has a notification, so `Create` returns this one.
     EXPECT_EQ(Notification::Create(manager, "other.log", ""), window);
     window->InitAccumulator();
+    // The manager creates a new emitter, and the log file receives the messages of this emitter too.
     manager->SetMessageEmitter(nullptr);
     window->Output("N", "n", AccumulatorEntry::eError);
+    // `InitAccumulator` was called twice, and each call has written "Hello".
     EXPECT_EQ(CountLines(), 3);
 
     KZemMessageEmitter elsewhere;
@@ -152,10 +169,11 @@ TEST_F(UserNotification, LogFileFollowsTheEmitterAndNeverStaysBehind)
     EXPECT_EQ(CountLines(), 3);
     Notification::Destroy(manager);
     EXPECT_EQ(manager->GetUserNotification(), nullptr);
+    // The log file no longer listens to the manager. Only the listener of the fixture is left.
     EXPECT_EQ(manager->GetMessageEmitter().GetListenerCount(), 1);
 }
 
-TEST_F(UserNotification, OneThatTheManagerDoesNotKnowOutlivesItsEmitters)
+TEST_F(UserNotification, NotificationNotOwnedByManagerCanOutliveManager)
 {
     Notification::Destroy(manager);
     Window loose(manager, folder.Path());
@@ -164,10 +182,11 @@ TEST_F(UserNotification, OneThatTheManagerDoesNotKnowOutlivesItsEmitters)
     loose.Output("N", "n", AccumulatorEntry::eError);
     std::exchange(manager, nullptr)->Destroy();
     loose.Output("N", "n", AccumulatorEntry::eError);
+    // Two notifications have written "Hello". Only the first `Output` has written a line.
     EXPECT_EQ(CountLines(), 3);
 }
 
-TEST_F(UserNotification, LogsInAFolderThatNobodyElseMayEnter)
+TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
 {
     namespace fs = std::filesystem;
     const char* before = getenv("TMPDIR");
@@ -186,10 +205,12 @@ TEST_F(UserNotification, LogsInAFolderThatNobodyElseMayEnter)
     EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);
     EXPECT_TRUE(fs::exists(own / "a.log"));
 
+    // If other users have access, the folder isn't used.
     fs::permissions(own, fs::perms::others_write, fs::perm_options::add);
     EXPECT_EQ(platform::GetPrivateFolder(), "");
     fs::permissions(own, fs::perms::owner_all);
     fs::remove(own / "a.log");
+    // A link in place of the folder isn't followed. The log is written to another folder.
     fs::rename(own, folder / "trap");
     fs::create_directory_symlink(folder / "trap", own);
     logOnce();

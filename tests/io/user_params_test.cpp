@@ -41,25 +41,30 @@ struct Params : KZemUserParams {
 
 }  // namespace
 
-TEST(UserParams, ValuesAreTexts)
+TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
 {
     Params params;
+    // Parameter 4 is `kShowWarnings`, and parameter 34 is `kImportMasterScale`.
     EXPECT_TRUE(params.GetBoolParam(4));
     EXPECT_EQ(params.GetResamplingRate(false), 30);
     params.SetMasterScale(6.213e-6, true);
     EXPECT_STREQ(params.GetStringParam(34), "0.000006");
+    // Only "true" in lower case counts as true.
     params.SetStringParam(4, "True");
     EXPECT_FALSE(params.GetBoolParam(4));
+    // There is no parameter with this id.
     params.SetBoolParam(59, true);
     EXPECT_STREQ(params.GetStringParam(59), "");
 
+    // The names of modes are case-sensitive. Unknown names are converted to a default mode, and unknown modes
+    // to an empty string.
     EXPECT_EQ(Params::StringToLoadMode(Params::LoadModeToString(Params::kCreate)), Params::kCreate);
     EXPECT_EQ(Params::StringToLoadMode("KCREATE"), Params::kMerge);
     EXPECT_EQ(Params::StringToQuaternionMode("euler"), Params::kQuaternion);
     EXPECT_STREQ(Params::QuaternionModeModeToString(Params::EQuaternionMode(3)), "");
 }
 
-TEST(UserParams, EachResetHasItsOwnParameters)
+TEST(UserParams, ResetExportAndResetImportChangeOnlyTheirParameters)
 {
     Params params;
     params.SetAll("x");
@@ -67,8 +72,10 @@ TEST(UserParams, EachResetHasItsOwnParameters)
     EXPECT_EQ(params.GetMasterScale(false), 1);
     EXPECT_STREQ(params.GetStringParam(Params::kImportMasterScale), "x");
     params.ResetImport();
+    // Neither function changes these parameters, such as the descriptions of units.
     EXPECT_EQ(params.Find("x"), (Ids{0, 1, 2, 3, 33}));
 
+    // `AddUserParams` copies the host's parameters, and `Reset` removes them.
     KZemUserParamEntry own("Own", KZemUserParamEntry::eDouble, "1.5", 100);
     KArrayTemplate<KZemUserParamEntry*> added;
     added.Add(&own);
@@ -80,7 +87,7 @@ TEST(UserParams, EachResetHasItsOwnParameters)
     EXPECT_EQ(params.Find("x"), Ids());
 }
 
-TEST(UserParams, ScaleAndRateFollowTheHost)
+TEST(UserParams, MasterScaleAndFrameRateFollowDetectedValues)
 {
     const struct {
         int unit;
@@ -89,9 +96,11 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
         const char* description;
         double scale;
     } cases[] = {
+        // An inch has 2.54 centimeters, and the host has an additional factor of 2.
         {1, false, false, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 5.08},
         {1, false, true, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 7},
         {7, true, false, "Detected destination world unit = Meter\n1 centimeter = 0.01 meter", 0.01},
+        // For unknown units, the description isn't changed. All parameters were set to "7" before.
         {9, false, false, "7", 2},
         {-1, true, false, "7", 1},
     };
@@ -105,8 +114,10 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
         EXPECT_EQ(params.GetMasterScale(!c.forImport), 7);
     }
 
+    // An unknown frame rate.
     params.detected = 12;
     params.ComputeMasterFrameRate(true);
+    // Exports have no parameter for the frame rate.
     params.detected = 7;
     params.ComputeMasterFrameRate(false);
     EXPECT_STREQ(params.GetMasterFrameRateStr(), "7");
@@ -114,20 +125,24 @@ TEST(UserParams, ScaleAndRateFollowTheHost)
     EXPECT_STREQ(params.GetMasterFrameRateStr(), "Detected destination frame rate = PAL (25 fps)");
 }
 
-TEST(UserParams, ASettingsFileKeepsTheSavedOnes)
+TEST(UserParams, LoadRestoresParametersThatSaveStores)
 {
     const TemporaryFolder folder;
     KConfigFile file("params.txt", folder.Path().c_str());
     Params saved, loaded;
     ASSERT_TRUE(saved.Save(file, "Plugin"));
     loaded.SetAll("x");
+    // The file has no section "Other", so no parameter changes.
     loaded.Load(file, "Other");
     EXPECT_EQ(loaded.Find("x").size(), 59u);
     loaded.Load(file, "Plugin");
+    // `Save` leaves out these parameters.
     EXPECT_EQ(loaded.Find("x"), (Ids{3, 17, 20, 43, 46}));
+    // `Save` stores only the first line of this description.
     EXPECT_STREQ(loaded.GetMasterUnitStr(false), "Detected source world unit = Unit");
     EXPECT_EQ(loaded.GetDoubleParam(Params::kImportCstKeyRedTPrec), 0.00009);
 
+    // A file can't be created inside another file.
     KConfigFile blocked("params.txt", (folder / "params.txt").c_str());
     EXPECT_FALSE(saved.Save(blocked, "Plugin"));
 }

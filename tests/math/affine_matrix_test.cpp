@@ -18,13 +18,14 @@ static Eigen::Vector4d Column(const KZemVector4& v)
     return Eigen::Map<const Eigen::Vector4d>(v);
 }
 
-TEST(AffineMatrix, ScalesThenTurnsThenMoves)
+TEST(AffineMatrix, ScalesThenRotatesThenTranslates)
 {
     const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 2, 2});
+    // (1, 0, 0) is scaled to (2, 0, 0), rotated to (0, 2, 0) and moved to (1, 4, 3).
     EXPECT_CLOSE(Column(m.MultT({1, 0, 0})), Eigen::Vector4d(1, 4, 3, 0), 1e-15);
 }
 
-TEST(AffineMatrix, ProductsAndInversesAreEigens)
+TEST(AffineMatrix, ProductAndInverseMatchEigen)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -46,10 +47,11 @@ TEST(AffineMatrix, ProductsAndInversesAreEigens)
         const Eigen::Matrix4d inverse = Eigen::Affine3d(Mapped(a)).inverse().matrix();
         EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-11 * inverse.norm());
     }
+    // With a scale factor of 0, there is no inverse, and the function returns the identity matrix.
     EXPECT_EQ(KZemXMatrix({1, 2, 3}, {10, 20, 30}, {1, 0, 1}).Inverse(), KZemXMatrix());
 }
 
-TEST(AffineMatrix, ComesApartIntoWhatItWasBuiltFrom)
+TEST(AffineMatrix, CanBeSplitIntoTranslationRotationAndScale)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -61,7 +63,8 @@ TEST(AffineMatrix, ComesApartIntoWhatItWasBuiltFrom)
         EXPECT_EQ(m.GetT(), t);
         EXPECT_CLOSE(Column(m.GetS()).cwiseAbs().head<3>(), Eigen::Map<const Eigen::Vector3d>(s).cwiseAbs(),
                      1e-9);
-        // Built again from its own parts it is the same; a Y angle next to a quarter turn has snapped.
+        // Setting the matrix to its own parts hardly changes it. The tolerance is for Y angles next to 90
+        // degrees, which are set to 90.
         m.SetTRS(m.GetT(), m.GetR(), m.GetS());
         const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
         EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
@@ -71,12 +74,14 @@ TEST(AffineMatrix, ComesApartIntoWhatItWasBuiltFrom)
         EXPECT_EQ(m.GetT(), KZemVector4(7, 8, 9));
         EXPECT_CLOSE(Column(m.GetS()), Column(whole.GetS()), 1e-9 * tolerance + 1e-9);
     }
+    // If a matrix mirrors objects, all three scale factors are negative. The rotation makes up for the
+    // difference.
     const KZemXMatrix mirror({0, 0, 0}, {0, 0, 0}, {-1, 1, 1});
     EXPECT_EQ(mirror.GetS(), KZemVector4(-1, -1, -1));
     EXPECT_EQ(mirror.GetR(), KZemVector4(-180, 0, 0));
 }
 
-TEST(AffineMatrix, HiddenObjectsKeepNumbers)
+TEST(AffineMatrix, SetTKeepsScaleOfZeroAndSetSReplacesIt)
 {
     for (const KZemVector4& scale : {KZemVector4(0, 0, 0), KZemVector4(2, 0, 3), KZemVector4(0, 0, 3)}) {
         KZemXMatrix m({1, 2, 3}, {10, 20, 30}, scale);
@@ -84,14 +89,16 @@ TEST(AffineMatrix, HiddenObjectsKeepNumbers)
         EXPECT_EQ(m.GetS(), scale);
         m.SetS({2, 2, 2});
         EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "shown again";
+        // Without the scale of 2, the matrix is a rotation.
         ExpectRotation(Block(m * 0.5));
+        // With a single factor of 0, the angles are still known.
         if (scale.x != 0) {
             EXPECT_EQ(m.GetR(), KZemVector4(10, 20, 30));
         }
     }
 }
 
-TEST(AffineMatrix, WhatEachOperationDoesToTheFourthColumn)
+TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
 {
     const auto column = [](const KZemXMatrix& m) {
         const KZemVector4 c = m.GetColumn(3);
@@ -99,8 +106,10 @@ TEST(AffineMatrix, WhatEachOperationDoesToTheFourthColumn)
     };
     using Four = std::vector<double>;
     KZemXMatrix m({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
+    // The fourth column becomes (5, 6, 7, 8). Transforms don't use its first three elements.
     for (int r = 0; r < 4; ++r) m[r][3] = r + 5;
 
+    // Results that are new matrices don't contain 5, 6 and 7.
     EXPECT_EQ(column(KZemXMatrix(m)), (Four{0, 0, 0, 8}));
     EXPECT_EQ(column(m * m), (Four{0, 0, 0, 1}));
     EXPECT_EQ(column(m.Inverse()), (Four{0, 0, 0, 1}));
@@ -110,17 +119,19 @@ TEST(AffineMatrix, WhatEachOperationDoesToTheFourthColumn)
     m *= m;
     m *= 2.0;
     EXPECT_EQ(column(m), (Four{5, 6, 7, 8}));
+    // An assignment copies only the last element of the column.
     KZemXMatrix target;
     target[0][3] = 9;
     target = m;
     EXPECT_EQ(column(target), (Four{9, 0, 0, 8}));
     m.SetTRS({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
     EXPECT_EQ(column(m), (Four{5, 6, 7, 1}));
+    // `Transpose` moves the fourth column to the fourth row.
     EXPECT_EQ(m.Transpose().GetRow(3), KZemVector4(5, 6, 7));
     EXPECT_EQ(column(m.Transpose()), (Four{1, 2, 3, 1}));
 }
 
-TEST(AffineMatrix, FactorsDropTheTranslationUnlessTheyAssign)
+TEST(AffineMatrix, MultiplyingByNumberRemovesTranslationUnlessInPlace)
 {
     KZemXMatrix m({5, 5, 5}, {0, 0, 0}, {1, 1, 1});
     EXPECT_EQ((m * 2).GetT(), KZemVector4(0, 0, 0));
@@ -130,33 +141,36 @@ TEST(AffineMatrix, FactorsDropTheTranslationUnlessTheyAssign)
     EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2));
 }
 
-TEST(AffineMatrix, TransformsRotationsAndScales)
+TEST(AffineMatrix, MultRMultSAndMultQCombineRotationsAndScales)
 {
     const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 3, 4});
     EXPECT_EQ(m.MultR({0, 0, 30}),
               KZemVector4(KZemXMatrix(m * KZemXMatrix({}, {0, 0, 30}, {1, 1, 1})).GetR()));
     EXPECT_EQ(m.MultS({5, 6, 7}), KZemVector4(10, 18, 28));
     const KZemXMatrix turn({}, {0, 0, 90}, {1, 1, 1});
+    // Two rotations by 90 degrees are a rotation by 180 degrees about Z.
     EXPECT_EQ(turn.MultQ(turn.GetQ()), KZemQuaternion(0, 0, 1, 0));
 }
 
-TEST(AffineMatrix, IsBuiltFromAnglesAloneAndFromAQuaternion)
+TEST(AffineMatrix, RotationCanBeSetByAnglesOrQuaternion)
 {
     const KZemXMatrix expected({1, 2, 3}, {10, 20, 30}, {4, 5, 6});
     KZemXMatrix m({7, 8, 9}, {40, 50, 60}, {2, 2, 2});
+    // This function keeps the translation, but removes the scale.
     m.CreateKZemXMatrixRotation(10, 20, 30);
     EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
     m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
     EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
 }
 
-TEST(AffineMatrix, AnglesInEveryOrderAreHeldByAxis)
+TEST(AffineMatrix, V2MConvertsAnglesToMatrixAndM2VConvertsThemBack)
 {
     for (int order = eEulerXYZ; order <= eSphericXYZ; ++order) {
         const KZemVector4 angles(10, 20, 30);
         KZemXMatrix m({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
         KZemXMatrix::V2M(m, angles, static_cast<ERotationOrder>(order));
         EXPECT_EQ(m.GetT(), KZemVector4(0, 0, 0));
+        // M2V ignores the scale of 3, and doesn't change the fourth element, 42.
         KZemVector4 back(0, 0, 0, 42);
         KZemXMatrix::M2V(back, m * 3, static_cast<ERotationOrder>(order));
         EXPECT_EQ(back, angles) << order;

@@ -13,7 +13,7 @@ static Eigen::Matrix3d Sequence(const double* angles, int order)
            Turn(angles[0], axis[0]);
 }
 
-TEST(Euler, EveryOrderTurnsAboutItsAxesInSequence)
+TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -37,15 +37,17 @@ TEST(Euler, EveryOrderTurnsAboutItsAxesInSequence)
     }
 }
 
-TEST(Euler, PositiveTurnsAreCounterClockwise)
+TEST(Euler, PositiveAnglesRotateCounterclockwise)
 {
     KgeRMatrix m;
     KgeEulerXYZToMatrix(m, 0, 0, 90);
     EXPECT_CLOSE(Block(m).col(0), Eigen::Vector3d::UnitY().eval(), 1e-15);
 }
 
-TEST(Euler, AtAQuarterTurnOfYTheRestIsInX)
+TEST(Euler, ZAngleIsZeroInGimbalLock)
 {
+    // If the Y angle is 90 or -90 degrees, X and Z rotate about the same line. So the difference or the sum
+    // of both angles is returned as the X angle.
     const struct {
         KgeRVector in, out;
     } cases[] = {{{10, 90, 20}, {-10, 90, 0}}, {{10, -90, 20}, {30, -90, 0}}};
@@ -55,13 +57,14 @@ TEST(Euler, AtAQuarterTurnOfYTheRestIsInX)
     }
 }
 
-TEST(Euler, ScaleMirrorsAndHiddenAxesDoNotChangeTheRotation)
+TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForReversedAxes)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRVector angles = values.Angles();
         KgeSVector scale = values.Scale();
         const Eigen::Matrix3d expected = XYZ(angles);
+        // Every third matrix has a scale factor of 0.
         const bool hidden = round % 3 == 0;
         if (hidden) {
             scale[values.Below(3)] = 0;
@@ -69,19 +72,21 @@ TEST(Euler, ScaleMirrorsAndHiddenAxesDoNotChangeTheRotation)
         const KgeAMatrix m({}, angles, scale);
         KgeRVector back;
         KgeMatrixToEulerXYZScaled(back, m);
-        // Up to half turns, since no scale says which axes are reversed.
+        // Compare absolute values: the matrix doesn't show which scale factors were negative, so axes can be
+        // reversed in the result.
         EXPECT_CLOSE(XYZ(back).cwiseAbs(), expected.cwiseAbs(), 0.0015);
         if (!hidden && scale.x > 0 && scale.y > 0 && scale.z > 0) {
             EXPECT_CLOSE(XYZ(back), expected, 0.0015);
         }
     }
+    // If all scale factors are 0, the angles are 0 too.
     KgeAMatrix nothing{KgeSVector(0.0)};
     KgeRVector angles(1, 2, 3);
     KgeMatrixToEulerXYZScaled(angles, nothing);
     EXPECT_EQ(angles, KgeRVector());
 }
 
-TEST(Euler, SphericAnglesGoThereAndBack)
+TEST(Euler, SphericAnglesFromMatrixDescribeSameRotation)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -89,6 +94,8 @@ TEST(Euler, SphericAnglesGoThereAndBack)
         KgeRMatrix m;
         KgeAnglesToMatrix(m, angles, eKgeSphericXYZ);
         ExpectRotation(Block(m));
+        // Skip rotations that reverse the X axis. They all have the same angles, so the angles don't
+        // determine the rotation.
         if (m.m[0][0] <= -0.9999999) {
             continue;
         }
@@ -98,6 +105,7 @@ TEST(Euler, SphericAnglesGoThereAndBack)
         KgeAnglesToMatrix(again, back, eKgeSphericXYZ);
         EXPECT_CLOSE(Block(again), Block(m), 1e-4);
     }
+    // The angles for a reversed X axis are always 180.
     KgeRVector angles;
     KgeMatrixToAngles(angles, KgeRMatrix(KgeRVector(0, 0, 180)), eKgeSphericXYZ);
     EXPECT_EQ(angles.x, 180);
@@ -105,11 +113,11 @@ TEST(Euler, SphericAnglesGoThereAndBack)
     EXPECT_EQ(angles.z, 180);
 }
 
-TEST(Euler, SphericAnglesNextToAReversedAxisAreNumbers)
+TEST(Euler, SphericAnglesAreFiniteIfXAxisIsAlmostReversed)
 {
     Values values;
     for (int round = 0; round < 100'000; ++round) {
-        // A half turn about an axis next to the YZ plane.
+        // Rotates by almost 180 degrees about an axis in the YZ plane.
         const double direction = values.Number(0, 2 * EIGEN_PI);
         const double lean = std::exp(values.Number(-12, -5));
         const KgeQuaternion q(0, std::cos(direction), std::sin(direction), lean);
@@ -119,8 +127,9 @@ TEST(Euler, SphericAnglesNextToAReversedAxisAreNumbers)
     }
 }
 
-TEST(Euler, AnglesByAxisStayWithTheirAxis)
+TEST(Euler, EachAngleRotatesAboutItsAxisInEveryOrder)
 {
+    // Odd values are skipped: they are orders such as XYX, in which two angles share an axis.
     for (int order = 0; order <= eKgeSphericXYZ; order += 2) {
         for (int axis = 0; axis < 3; ++axis) {
             KgeRVector angles;
@@ -135,7 +144,7 @@ TEST(Euler, AnglesByAxisStayWithTheirAxis)
     }
 }
 
-TEST(Euler, UnknownOrdersCountAsXYZ)
+TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
 {
     for (const int order : {-1, 13, 12345}) {
         const KgeRVector angles(10, 20, 30);
@@ -150,7 +159,7 @@ TEST(Euler, UnknownOrdersCountAsXYZ)
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
 
-TEST(Euler, AnglesMoveByWholeTurns)
+TEST(Euler, AngleNearestAddsMultiplesOf360DegreesToGetCloseToReference)
 {
     const struct {
         double angle, reference, nearest;
@@ -159,16 +168,17 @@ TEST(Euler, AnglesMoveByWholeTurns)
     for (const auto& c : cases) EXPECT_EQ(KgeAngleNearest(c.angle, c.reference), c.nearest) << c.reference;
 }
 
-TEST(Euler, NextToTheLockTheRotationStays)
+TEST(Euler, AnglesFromMatrixDescribeSameRotationCloseToGimbalLock)
 {
     Values values;
     for (const double lean : {0.0, 1e-7, 1e-4, 0.01, 0.05, 0.0801, 0.1}) {
         for (int order = 0; order < 12; ++order) {
             SCOPED_TRACE(order);
+            // Gimbal lock occurs at a second angle of 0 degrees in orders such as XYX, and otherwise at 90.
             const double locked = order & eKgeOrderRepeats ? 0 : 90;
             KgeRMatrix m, again;
             KgeEulerToMatrix(m, values.Number(-170, 170), locked - lean, values.Number(-170, 170), order);
-            // The first is exact, the second has been through a text.
+            // Test the exact matrix, and then the same matrix rounded to six decimals, as in a text file.
             for (const double step : {0.0, 1e-6}) {
                 for (int i = 0; step > 0 && i < 9; ++i)
                     m.m[i / 3][i % 3] = std::round(m.m[i / 3][i % 3] / step) * step;
@@ -185,13 +195,14 @@ TEST(Euler, NextToTheLockTheRotationStays)
     }
 }
 
-TEST(Euler, MatricesInSinglePrecisionHaveRightAngles)
+TEST(Euler, MatrixToEulerDetectsGimbalLockInSinglePrecision)
 {
     for (int order = 0; order < 12; ++order) {
         SCOPED_TRACE(order);
+        // Gimbal lock occurs at a second angle of 0 degrees in orders such as XYX, and otherwise at 90.
         const double angle = order & eKgeOrderRepeats ? 0 : 90;
         KgeRMatrix m;
-        // Pi / 2 as a float is a little more than a right angle.
+        // If pi / 2 is stored as a float, the angle is slightly larger than 90 degrees.
         KgeEulerToMatrix(m, 30, angle + 2.5e-6, 0, order);
         double angles[3];
         KgeMatrixToEuler(angles, m, order);
@@ -202,10 +213,11 @@ TEST(Euler, MatricesInSinglePrecisionHaveRightAngles)
     }
 }
 
-TEST(Euler, TheNearestAnglesAreTheSameRotation)
+TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
+        // Odd values are skipped: they are orders such as XYX.
         for (int order = 0; order < 12; order += 2) {
             SCOPED_TRACE(order);
             const KgeRVector angles = values.Angles();
@@ -221,12 +233,14 @@ TEST(Euler, TheNearestAnglesAreTheSameRotation)
             EXPECT_LE(std::fabs(nearest[middle] - reference[middle]), 180);
         }
     }
+    // The angles (180, 180, 180) describe the same rotation as (0, 0, 0). The function returns true if it
+    // uses these other angles.
     KgeRVector out;
     EXPECT_TRUE(KgeEulerSelectNearest(out, KgeRVector(), KgeRVector(179, 179, 179), KmEulerAxis[0]));
     EXPECT_EQ(out.x, 180);
     EXPECT_FALSE(KgeEulerSelectNearest(out, KgeRVector(1, 2, 3), KgeRVector(), KmEulerAxis[0]));
     EXPECT_EQ(out.x, 1);
-    // At the lock both outer angles share the way.
+    // If the Y angle is 90 degrees, the rotation stays the same if X and Z change by the same angle.
     KgeEulerSelectNearest(out, KgeRVector(0, 90, 0), KgeRVector(20, 90, 20), KmEulerAxis[0]);
     EXPECT_EQ(out.x, 20);
     EXPECT_EQ(out.z, 20);

@@ -1,4 +1,5 @@
-// A plug-in library with a reader of two sub-formats, and half a writer.
+// A shared library with a reader for two sub-formats. Its writer is incomplete: the function `CreateWriter`
+// is missing.
 
 #include "zemfilesdk/io/io_plugin_registry.h"
 

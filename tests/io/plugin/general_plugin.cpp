@@ -1,5 +1,5 @@
-// A library of two plug-ins that tell the manager's log what happens to them. "Formats" brings a class, a
-// reader and a writer; "Picky" refuses to start in a manager that has a user notification.
+// A shared library with two plug-ins. Both log calls of functions such as `Destroy`. "Formats" registers
+// a class, a reader and a writer. "Picky" fails to initialize if the manager has a user notification.
 
 #include <mutex>
 
@@ -21,8 +21,8 @@ class Gadget : public KZemObject {
     KZEM_DECLARE_OBJECT(Gadget);
 
 public:
-    /// Registers the class unless another manager has done so. Managers in different threads may load the
-    /// library at the same time.
+    /// Registers the class, unless this was already done for another manager. The mutex is needed because
+    /// managers in different threads can load the library at the same time.
     static void Register(KZemSdkManager* manager)
     {
         static std::mutex mutex;
