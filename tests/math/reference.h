@@ -7,13 +7,15 @@
 
 #include "zemfilesdk/math/kernel_types.h"
 
-/// Eigen takes column vectors and stores by columns, the library takes row vectors and stores by rows: the
-/// same sixteen doubles are the same transform, and the products read alike.
+/// Copies the 16 elements of a matrix to an Eigen matrix, in the same order. Both matrices are the same
+/// transform, although Eigen uses column vectors and the library uses row vectors: Eigen also stores matrices
+/// by columns, and the library by rows. In both, `a * b` applies `b` first.
 inline Eigen::Matrix4d Mapped(const double* m)
 {
     return Eigen::Map<const Eigen::Matrix4d>(m);
 }
 
+/// Returns the rotation and scaling of a matrix. The columns are its X, Y and Z axes.
 inline Eigen::Matrix3d Block(const double* m)
 {
     return Mapped(m).topLeftCorner<3, 3>();
@@ -40,7 +42,8 @@ inline void ExpectRotation(const Eigen::Matrix3d& m)
     EXPECT_NEAR(m.determinant(), 1, 1e-9);
 }
 
-/// Random values, every other one from where conversions break.
+/// Generates random values. About half of the angles are special cases such as 90 degrees, where conversions
+/// often fail.
 class Values {
 public:
     double Number(double min, double max) { return std::uniform_real_distribution<>(min, max)(mRandom); }
@@ -55,7 +58,7 @@ public:
 
     zemsdk_vq_infra::KgeTVector Point() { return {Number(-9, 9), Number(-9, 9), Number(-9, 9)}; }
 
-    /// Negative ones too, never near 0.
+    /// Returns scale factors that can be negative, but are never close to 0.
     zemsdk_vq_infra::KgeSVector Scale()
     {
         const auto one = [this] { return (mRandom() % 4 ? 1 : -1) * std::exp(Number(-5, 5)); };
