@@ -7,9 +7,9 @@
 
 #include "zemfilesdk/math/kernel_types.h"
 
-/// Copies the 16 elements of a matrix to an Eigen matrix, in the same order. Both matrices are the same
-/// transform, although Eigen uses column vectors and the library uses row vectors: Eigen also stores matrices
-/// by columns, and the library by rows. In both, `a * b` applies `b` first.
+/// Converts a matrix to an Eigen matrix with the same transform. The order of the 16 elements in memory stays
+/// the same: the library uses row vectors and stores matrices by rows, while Eigen uses column vectors and
+/// stores matrices by columns. In Eigen too, `a * b` applies `b` first.
 inline Eigen::Matrix4d Mapped(const double* m)
 {
     return Eigen::Map<const Eigen::Matrix4d>(m);
