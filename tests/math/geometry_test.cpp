@@ -138,6 +138,7 @@ TEST(Geometry, ScaleFactorsAreConvertedToRotatedAxes)
 
 TEST(Geometry, LinearInterpolationUsesShortestRotationAndClampsT)
 {
+    // The shortest rotation from 170 to -170 degrees leads through 180 degrees.
     const struct {
         double from, to, t, expected;
     } cases[] = {{0, 90, 0.5, 45}, {170, -170, 0.5, 180}, {0, 90, -1, 0}, {0, 90, 2, 90}};

@@ -99,6 +99,7 @@ TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
         {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {KgeSVector(1e-104), false},
         {{1e-3, 1, 1e3}, true},      {{1, 0, 1}, false},        {{0, 0, 0}, false},
     };
+    // With a scaling of 1e-104, the determinant is too small to divide by.
     for (const auto& c : cases) {
         const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), c.scale);
         KgeAMatrix inverse;

@@ -39,6 +39,7 @@ TEST(Limits, ConeModeLimitsYAndZAnglesTogether)
         KgeRVector in, out;
     } cases[] = {
         {0, {0, 30, 60}, {0, 30, 60}},
+        // The cone reduces the Y and Z angles by the same factor.
         {1, {0, 30, 60}, {0, 24.738634, 49.477268}},
         {1, {0, -30, 60}, {0, -24.738634, 49.477268}},
         {1, {100, 0, 90}, {90, 0, 60}},

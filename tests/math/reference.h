@@ -21,6 +21,7 @@ inline Eigen::Matrix3d Block(const double* m)
     return Mapped(m).topLeftCorner<3, 3>();
 }
 
+/// Returns the rotation about an axis: 0 is X, 1 is Y and 2 is Z.
 inline Eigen::Matrix3d Turn(double degrees, int axis)
 {
     return Eigen::AngleAxisd(degrees * EIGEN_PI / 180, Eigen::Vector3d::Unit(axis)).toRotationMatrix();

@@ -84,7 +84,7 @@ TEST(Http, HttpGetFollowsRedirectsAndRejectsIncompleteBodies)
         {"/big", WithLength(big)},
         // Without a Content-Length, the body is truncated after 1 MiB.
         {"/unannounced", std::string(kOk) + "\r\n" + big},
-        {"/missing", page},
+        {"/missing", page},  // Error pages count as success.
         {"/moved", moved + "/big\r\n\r\nold"},
         {"/to-file", moved + "file:///etc/hostname\r\n\r\nold"},
         {"/dropped", std::string(kOk) + "Content-Length: 100\r\n\r\nhalf"},

@@ -13,7 +13,7 @@ constexpr Flags::eZemPropertyFlags Bits(int flags)
     return static_cast<Flags::eZemPropertyFlags>(flags);
 }
 
-/// An info that goes with the test.
+/// Holds a reference to an info, so that the info is deleted at the end of the test.
 class OwnedInfo {
 public:
     explicit OwnedInfo(KZemPropertyInfo* info) : mInfo(info) { mInfo->IncRef(); }
@@ -27,7 +27,7 @@ private:
 
 using PropertyInfo = PropertyFixture;
 
-TEST(PropertyFlags, MaskSaysWhichFlagsAreHeld)
+TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
 {
     KZemPropertyFlags word(Bits(0x21));
     word.UnsetMask(Bits(0x20));
@@ -44,7 +44,7 @@ TEST(PropertyFlags, MaskSaysWhichFlagsAreHeld)
     EXPECT_FALSE(other.Equal(word, Bits(0x2)));
 }
 
-TEST_F(PropertyInfo, LimitsAreKeptInTheTypeOfTheProperty)
+TEST_F(PropertyInfo, LimitsAreConvertedToTypeOfProperty)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Size", eZemInteger));
     const double low = 2.75;
@@ -56,7 +56,7 @@ TEST_F(PropertyInfo, LimitsAreKeptInTheTypeOfTheProperty)
     EXPECT_FALSE(info->HasMinMax(KZemPropertyInfo::eValueMax));
 }
 
-TEST_F(PropertyInfo, LimitThatIsRefusedLeavesNone)
+TEST_F(PropertyInfo, SetMinMaxRejectsUnsupportedLimits)
 {
     const KString text = "a text that is long enough to own memory";
     const zemBlob blob("bytes", 5);
@@ -78,15 +78,15 @@ TEST_F(PropertyInfo, LimitThatIsRefusedLeavesNone)
     }
 }
 
-TEST_F(PropertyInfo, OnlyEnumerationsAndIntegerListsHaveNames)
+TEST_F(PropertyInfo, EnumValuesCanBeEditedForEnumsButNotIntegers)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Order", eZemEnum));
     EXPECT_EQ(info->AddEnumValue("A"), 0);
     EXPECT_EQ(info->AddEnumValue("A"), -1);
     EXPECT_EQ(info->AddEnumValue("B"), 1);
-    info->InsertEnumValue(0, "B");
-    info->SetEnumValue(1, "C");
-    info->RemoveEnumValue(0);
+    info->InsertEnumValue(0, "B");  // B, A, B
+    info->SetEnumValue(1, "C");     // B, C, B
+    info->RemoveEnumValue(0);       // C, B
     ASSERT_EQ(info->GetEnumCount(), 2);
     EXPECT_STREQ(info->GetEnumValue(0), "C");
     EXPECT_STREQ(info->GetEnumValue(1), "B");
@@ -97,7 +97,7 @@ TEST_F(PropertyInfo, OnlyEnumerationsAndIntegerListsHaveNames)
     EXPECT_EQ(number->GetEnumCount(), 0);
 }
 
-TEST_F(PropertyInfo, CloneTakesNameAndTypeAlone)
+TEST_F(PropertyInfo, CloneCopiesOnlyNameAndType)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Size", eZemInteger));
     const int limit = 1;
