@@ -24,24 +24,25 @@ TEST(Geometry, AxisAndAngleAreConvertedToMatrixAndQuaternion)
         QuaternionFromAngularDisplacement(q, KgeTVector(unit.data()), angle * EIGEN_PI / 180);
         EXPECT_CLOSE(Block(KgeRMatrix(q)), expected, 1e-12);
     }
+    // An axis of length 0 gives no rotation.
     EXPECT_CLOSE(Block(KgeMatrixRotation(90, KgeTVector())), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, RotationsFromVectorsAndTrianglesAreOrthonormalAndAligned)
+TEST(Geometry, RotationsBuiltFromVectorsAndTrianglesHaveRightAxes)
 {
     Values values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector a = values.Point();
         const KgeTVector b = values.Point();
         const KgeTVector c = values.Point();
-        // The X axis points along a. The Y axis is perpendicular to b, the up vector.
+        // `ComputeAxisRM`: the X axis points along `a`. The Y axis is perpendicular to `b`, the up vector.
         KgeRMatrix frame;
         EXPECT_NEAR(ComputeAxisRM(frame, a, b), KgeLength(a), 1e-12);
         ExpectRotation(Block(frame));
         EXPECT_CLOSE(Block(frame).col(0), Column(a).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(1).dot(Column(b)), 0, 1e-9);
 
-        // Keeps the direction of the X axis, and the plane of the X and Y axes.
+        // `Orthogonalize` keeps the direction of the X axis, and the plane of the X and Y axes.
         for (int i = 0; i < 9; ++i) frame.m[i / 3][i % 3] = values.Number(-1, 1);
         const Eigen::Matrix3d before = Block(frame);
         Orthogonalize(frame);
@@ -49,7 +50,8 @@ TEST(Geometry, RotationsFromVectorsAndTrianglesAreOrthonormalAndAligned)
         EXPECT_CLOSE(Block(frame).col(0), before.col(0).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(2).dot(before.col(1)), 0, 1e-9);
 
-        // The X axis is the normal of the triangle. The Y axis points from a to the opposite side.
+        // `ThreePointsTransform`: the X axis is the normal of the triangle. The Y axis points from `a` to the
+        // opposite side.
         KgeAMatrix triangle;
         double twiceArea, sine;
         ThreePointsTransform(triangle, twiceArea, sine, a, b, c);
@@ -57,6 +59,7 @@ TEST(Geometry, RotationsFromVectorsAndTrianglesAreOrthonormalAndAligned)
         EXPECT_NEAR(Block(triangle).col(0).dot(Column(b) - Column(a)), 0, 1e-9);
         EXPECT_GT(Block(triangle).col(1).dot(Column(b) + Column(c) - 2 * Column(a)), 0);
 
+        // `GetRotMatrixWith2Points` rotates the direction `a` to the direction `b`.
         const KgVector origin(1, 2, 3);
         const KgVector u(a), w(b);
         const KgeRMatrix turn = GetRotMatrixWith2Points(origin, u + origin, w + origin);
@@ -67,6 +70,7 @@ TEST(Geometry, RotationsFromVectorsAndTrianglesAreOrthonormalAndAligned)
     EXPECT_EQ(ComputeAxisRM(frame, KgeTVector(2, 0, 0), KgeTVector(-5, 0, 0)), 2);
     EXPECT_CLOSE(Block(frame), Eigen::Matrix3d::Identity().eval(), 0);
 
+    // The triangle has an area of 0.5 and a right angle at its first point.
     KgeAMatrix triangle;
     double twiceArea, sine;
     ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 0, 0}, {0, 1, 0});
@@ -79,7 +83,7 @@ TEST(Geometry, RotationsFromVectorsAndTrianglesAreOrthonormalAndAligned)
     EXPECT_CLOSE(Block(triangle), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, GetRToHRotatesPointToTheGivenHeight)
+TEST(Geometry, GetRToHRotatesPointAroundAnotherToGivenHeight)
 {
     Values values;
     for (int round = 0; round < 1000; ++round) {
@@ -91,12 +95,12 @@ TEST(Geometry, GetRToHRotatesPointToTheGivenHeight)
         GetRToH(m, a, b, height);
         const Eigen::Vector3d turned = Block(m) * d;
         EXPECT_NEAR(turned.y() + a.y, height, 1e-6);
-        // The horizontal direction is unchanged.
+        // The horizontal direction from `a` to `b` is unchanged.
         EXPECT_NEAR(turned.x() * d.z() - turned.z() * d.x(), 0, 1e-6);
     }
 }
 
-TEST(Geometry, DecomposedTransformsCanBeComposedAgain)
+TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
 {
     Values values;
     for (int round = 0; round < 3000; ++round) {
@@ -111,17 +115,20 @@ TEST(Geometry, DecomposedTransformsCanBeComposedAgain)
         KgeSVector s;
         KgeAMatrix back;
 
+        // If the transform mirrors objects, this rotation matrix does too, so its determinant is -1.
         KgeSetTRMS(t, r, s, m);
         EXPECT_NEAR(std::fabs(Block(r).determinant()), 1, 1e-9);
         EXPECT_EQ(IsLeftHand(m), Block(m).determinant() < 0);
         KgeSetTRMS(back, t, r, s);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
 
+        // This rotation matrix never mirrors objects: the scale factors are negative instead.
         KgeSetRightHandTRMS(t, r, s, m);
         ExpectRotation(Block(r));
         KgeSetTRMS(back, t, r, s);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
 
+        // Replacing the rotation of a matrix with its own rotation changes nothing.
         KgeSetRM(r, m);
         KgeSetRM(back, r);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
@@ -166,7 +173,8 @@ TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
 
 TEST(Geometry, IKSolveMovesChainToTargetAndKeepsLinkLengths)
 {
-    // The target is too far away for this chain, which can only point towards it.
+    // The target is too far away for this chain, which can only point towards it. The last argument is the
+    // number of iterations.
     KgeTVector pair[] = {{0, 0, 0}, {2, 0, 0}};
     IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 0);
     EXPECT_EQ(pair[1], KgeTVector(2, 0, 0));
@@ -185,7 +193,7 @@ TEST(Geometry, IKSolveMovesChainToTargetAndKeepsLinkLengths)
     EXPECT_NEAR((Column(chain[3]) - Column(target)).norm(), 0, 1e-3);
 }
 
-TEST(Geometry, IntersectionsOfRayAndSphereLieOnBoth)
+TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
 {
     // For KgVector, a * b is the cross product, and a ^ b is the dot product.
     Values values;
@@ -210,6 +218,8 @@ TEST(Geometry, IntersectionsOfRayAndSphereLieOnBoth)
         } else {
             ASSERT_TRUE(near == KgVector(7, 7, 7));
         }
+        // `IntersectRayWithWrapSphere` returns the near point, or another point of the sphere if the ray
+        // misses.
         KgVector wrapped;
         ASSERT_TRUE(IntersectRayWithWrapSphere(wrapped, centre, radius, origin, direction));
         ASSERT_NEAR((wrapped - centre).Length(), radius, 1e-6);
@@ -243,6 +253,7 @@ TEST(Geometry, WrapSphereHitMovesAroundSphereAsRayMovesAway)
 
 TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 {
+    // Sides that form no proper triangle result in 0 or 180 degrees.
     const struct {
         double a, b, c, angle;
     } cases[] = {{5, 3, 4, 90},  {1, 1, 1, 60},  {5, 1, 1, 180}, {0, 1, 1, 0},
@@ -281,8 +292,10 @@ TEST(Geometry, LookAtTransformPointsXAxisAtTarget)
     }
 }
 
-TEST(Geometry, KFitBoxInBoxFitsInsideOrCoversTarget)
+TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxAsRequested)
 {
+    // The target is a square with a corner at (0, 0) and sides of 100. With `cover`, the resized box covers
+    // all of the target, otherwise it fits inside. `box` is the result: x, y, width and height.
     const struct {
         double width, height;
         bool centre, resize, keepRatio, cover;
@@ -308,8 +321,9 @@ TEST(Geometry, KFitBoxInBoxFitsInsideOrCoversTarget)
     }
 }
 
-TEST(Geometry, PolygonsAreDividedIntoTriangles)
+TEST(Geometry, KTriangulationDividesPolygonsIntoTriangles)
 {
+    // The indices of the corners, three for each triangle. The polygons have 3 to 7 corners.
     const std::vector<int> cases[] = {
         {0, 1, 2},
         {0, 1, 2, 2, 3, 0},

@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 constexpr int kRounds = 5000;
 
-TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteArguments)
+TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
 {
     using Product = void (*)(double*, const double*, const double*);
     const struct {
@@ -55,7 +55,7 @@ TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteArguments)
     }
 }
 
-TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteArguments)
+TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -70,6 +70,7 @@ TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteArguments)
         KgeOrthoAffineInverse(inPlace, inPlace);
         EXPECT_CLOSE(Mapped(inPlace), expected, tolerance);
 
+        // `KgeAffineMultOrthoInverse` multiplies the inverse of `m` by `other`.
         const Eigen::Matrix4d product = expected * Mapped(other);
         KgeAMatrix apart, first(m), second(other);
         KgeAffineMultOrthoInverse(apart, m, other);
@@ -79,6 +80,7 @@ TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteArguments)
             EXPECT_CLOSE(Mapped(*out), product, tolerance * Mapped(other).norm());
         }
 
+        // `KgeAffineInverse` supports transforms with shear too.
         KgeAMatrix sheared;
         KgeAffineMult(sheared, m, other);
         const Eigen::Matrix4d shearedInverse = Mapped(sheared).inverse();
@@ -115,8 +117,9 @@ TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
     EXPECT_FALSE(KgeAffineInverse(inverse, flat));
 }
 
-TEST(Kernels, InverseOfFlatTransformRestoresNonzeroAxes)
+TEST(Kernels, InverseOfFlatTransformRestoresAllButTheFlatAxis)
 {
+    // The scale factor of Y is 0.
     const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(2, 0, 4));
     KgeAMatrix inverse;
     KgeOrthoAffineInverse(inverse, m);
@@ -137,6 +140,7 @@ TEST(Kernels, QuaternionsMatchRotationMatrices)
         EXPECT_NEAR(mapped.norm(), 1, 1e-9);
         EXPECT_CLOSE(mapped.toRotationMatrix(), Block(m), 1e-9);
 
+        // The product of quaternions combines their rotations.
         KgeQuaternionMult(q, q, p);
         EXPECT_CLOSE(mapped.toRotationMatrix(), (Block(m) * Block(other)).eval(), 1e-9);
         // Neither the length nor the sign of a quaternion changes its rotation.
@@ -144,6 +148,7 @@ TEST(Kernels, QuaternionsMatchRotationMatrices)
             component *= -7;
         EXPECT_CLOSE(Block(KgeRMatrix(q)), (Block(m) * Block(other)).eval(), 1e-9);
     }
+    // A quaternion of length 0 gives no rotation.
     EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, 0, 0))), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
@@ -188,6 +193,7 @@ TEST(Kernels, QuaternionFromPositionToPositionIsShortestRotation)
                                                                  Eigen::Map<const Eigen::Vector3d>(to));
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-9);
 
+        // The positions can be relative to another point than (0, 0, 0).
         const double origin[] = {1, 2, 3};
         const double movedFrom[] = {from.x + 1, from.y + 2, from.z + 3};
         const double movedTo[] = {to.x + 1, to.y + 2, to.z + 3};
@@ -200,7 +206,7 @@ TEST(Kernels, QuaternionFromPositionToPositionIsShortestRotation)
     EXPECT_EQ(Eigen::Map<const Eigen::Vector4d>(opposite).norm(), 0);
 }
 
-TEST(Kernels, KgeCompleteRotationReplacesZeroAxes)
+TEST(Kernels, KgeCompleteRotationReplacesMissingAxes)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -230,7 +236,7 @@ TEST(Kernels, KgeCompleteRotationReplacesZeroAxes)
     KgeCompleteRotation(unturned);
     EXPECT_CLOSE(Block(unturned), Eigen::Matrix3d::Identity().eval(), 0);
 
-    // The Y axis is opposite to the X axis, and the Z axis is missing.
+    // The Z axis is missing, and the Y axis is replaced too, since it is opposite to the X axis.
     KgeRMatrix parallel;
     parallel.m[1][0] = -1;
     parallel.m[1][1] = parallel.m[2][2] = 0;

@@ -54,7 +54,7 @@ TEST(Limits, ConeModeLimitsYAndZAnglesTogether)
     }
 }
 
-TEST(Limits, RotationAnglesAreRelativeToPreAndPostRotation)
+TEST(Limits, GetRAndSetRUseAnglesRelativeToPreAndPostRotation)
 {
     Values values;
     for (int round = 0; round < 2000; ++round) {
@@ -101,7 +101,7 @@ TEST(Limits, GetRReturns180DegreesForReversedXAxisAndIgnoresUnknownModes)
     KTRSLimits limits;
     limits.rotationMode = KTRSLimits::eSpheric;
     KgeRVector angles(1, 2, 3);
-    KgeRMatrix reversed;
+    KgeRMatrix reversed;  // A rotation by 180 degrees about Z.
     reversed.m[0][0] = reversed.m[1][1] = -1;
     limits.GetR(angles, reversed);
     EXPECT_EQ(angles.x, 180);

@@ -88,7 +88,7 @@ TEST(Matrix, GetElementsMatchesQRDecomposition)
         if (std::fabs(Block(m).determinant()) < 1e-6 * size * size * size) {
             continue;  // The matrix is almost flat, so rounding errors would be too large.
         }
-        KZemVector4 t, h, s;
+        KZemVector4 t, h, s;  // Translation, shear and scaling.
         KZemQuaternion q;
         double sign = 0;
         m.GetElements(t, q, h, s, sign);
@@ -134,11 +134,12 @@ TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
          (child * KZemXMatrix({}, {40, 50, 60}, {1, 1, 1})).GetQ()},
     };
     for (const auto& c : cases) {
-        KZemVector4 t, h, s;
+        KZemVector4 t, h, s;  // Translation, shear and scaling.
         KZemQuaternion q;
         double sign = 42;  // Not changed if the matrix is flat.
         c.m.GetElements(t, q, h, s, sign);
         EXPECT_EQ(sign, c.sign);
+        // Dividing rounding errors by a scale factor close to 0 would result in a huge shear.
         EXPECT_LT(h.Length(), 1000) << "not what rounding left";
         ExpectRotation(Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix());
         if (c.known) {

@@ -20,6 +20,7 @@ TEST(Quaternion, EqualityAllowsRoundingErrorsButNotOppositeSigns)
 
 TEST(Quaternion, SphericalAnglesAreSetInDegreesAndReturnedInRadians)
 {
+    // Rotations that reverse the X axis are special cases.
     const KZemVector4 reversed[] = {
         {30, 180, 0}, {-70, 180, 0}, {0, 0, 180}, {90, 180, 0}, {200, 179.99999, 0}};
     Values values;

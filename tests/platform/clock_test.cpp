@@ -27,6 +27,7 @@ TEST_F(ClockTest, SetLocalTimeConvertsToUtcFileTime)
     for (const int64_t seconds : {int64_t{1'000'000'000}, int64_t{1'720'000'000}, int64_t{4'000'000'000}}) {
         LocalTime time = ToLocalTime(seconds);
         time.millisecond = 123;  // 1'230'000 units of 100 ns.
+        // `gSetTo` is the time that the system's clock would get.
         EXPECT_TRUE(SetLocalTime(time));
         EXPECT_EQ(gSetTo, kFileTimeOf1970 + seconds * kFileTimePerSecond + 1'230'000);
     }
@@ -39,5 +40,5 @@ TEST_F(ClockTest, SetLocalTimeRejectsInvalidDatesAndTimes)
         {2005, 1, 1, 24, 0, 0, 0}, {2005, 1, 1, 0, 0, 0, -1}, {},
     };
     for (const LocalTime& time : cases) EXPECT_FALSE(SetLocalTime(time)) << time.month << " " << time.day;
-    EXPECT_EQ(gSetTo, 0);
+    EXPECT_EQ(gSetTo, 0);  // The clock hasn't been set.
 }

@@ -72,11 +72,12 @@ TEST(Files, MatchesPatternSupportsWildcardsAndIgnoresCase)
         EXPECT_EQ(MatchesPattern(c.name, c.pattern), c.matches) << c.name << c.pattern;
 }
 
-TEST(Files, ListFolderReturnsMatchingEntriesInOrder)
+TEST(Files, ListFolderReturnsMatchingEntriesSortedByName)
 {
     const TemporaryFolder folder;
     for (const char* name : {"b.zem", "!", "a.zem", "d/x"}) folder.Write(name);
     ASSERT_EQ(symlink("d", (folder / "link").c_str()), 0);
+    // "." and ".." come first. `List` adds a "/" to the names of folders.
     EXPECT_EQ(List(folder.Path(), "*.*"), (Names{"./", "../", "!", "a.zem", "b.zem", "d/", "link/"}));
     EXPECT_EQ(List(folder.Path(), "*.zem"), (Names{"a.zem", "b.zem"}));
     EXPECT_EQ(List(folder / "nowhere", "*"), Names{});
@@ -97,7 +98,7 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     EXPECT_TRUE(folder.Has("doomed/inner/deeper/file"));
     EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
     EXPECT_FALSE(folder.Has("doomed"));
-    EXPECT_TRUE(DeleteFolder(folder / "way/", true));
+    EXPECT_TRUE(DeleteFolder(folder / "way/", true));  // Deletes the link, but not the folder "outside".
     EXPECT_FALSE(folder.Has("way"));
     EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));
     EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
@@ -218,6 +219,7 @@ TEST(Files, TemporaryNamesAreUniqueAndIgnorePathInPrefix)
     EXPECT_EQ(List(folder.Path(), "pre*").size(), 1u);
     EXPECT_NE(made, name);
     EXPECT_EQ(name.compare(0, folder.Path().size() + 4, folder / "pre"), 0);
+    // If the folder doesn't exist, the system's folder for temporary files is used.
     EXPECT_EQ(GetTemporaryName(folder / "nowhere", "p")
                   .compare(0, GetTemporaryFolder().size(), GetTemporaryFolder()),
               0);
@@ -240,6 +242,7 @@ TEST(Files, TimesAfter2038AndSizesOver4GBAreSupported)
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
+    // Names that start with a dot are hidden, except "..".
     EXPECT_TRUE(IsHidden(name));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }

@@ -74,7 +74,7 @@ std::string WithLength(const std::string& body)
 
 }  // namespace
 
-TEST(Http, HttpGetFollowsRedirectsAndRejectsIncompleteBodies)
+TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
 {
     setenv("no_proxy", "*", 1);
     const std::string big(3'000'000, 'b');
@@ -86,9 +86,11 @@ TEST(Http, HttpGetFollowsRedirectsAndRejectsIncompleteBodies)
         {"/unannounced", std::string(kOk) + "\r\n" + big},
         {"/missing", page},  // Error pages count as success.
         {"/moved", moved + "/big\r\n\r\nold"},
+        // Only redirects to HTTP and HTTPS are followed.
         {"/to-file", moved + "file:///etc/hostname\r\n\r\nold"},
+        // The connection ends before the body is complete.
         {"/dropped", std::string(kOk) + "Content-Length: 100\r\n\r\nhalf"},
-        // The maximum is 64 MiB, which is one byte less.
+        // One byte more than the maximum of 64 MiB.
         {"/huge", std::string(kOk) + "Content-Length: 67108865\r\n\r\nstart"},
     });
     const struct {

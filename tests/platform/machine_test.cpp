@@ -27,6 +27,7 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
         // switches to a user without processes. This can fail in a container, but there, all processes belong
         // to the test.
         [[maybe_unused]] const int result = getuid() == 0 ? setuid(54321) : 0;
+        // EndProcess must refuse 0 and -2, with which the system would end a group of processes.
         for (const int none : {0, -2}) {
             if (EndProcess(none)) _exit(0);
         }

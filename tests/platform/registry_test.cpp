@@ -48,6 +48,7 @@ TEST_F(RegistryTest, ValuesAndTheirNamesCanContainAnyByte)
     for (const std::string& name : {std::string(), std::string("[x]=%41\n"), everyByte}) {
         ASSERT_EQ(key.Write(name, kRegistryBinary, name + everyByte), kRegistrySuccess);
     }
+    // The names of keys ignore case.
     RegistryKey again;
     ASSERT_EQ(again.Open(kUser, "SOFTWARE\\shop\\TOOL\\", kRegistryRead), kRegistrySuccess);
     Names names;
@@ -60,12 +61,13 @@ TEST_F(RegistryTest, ValuesAndTheirNamesCanContainAnyByte)
         EXPECT_EQ(type, kRegistryBinary);
         EXPECT_EQ(data, name + everyByte);
     }
+    // Other users can't read the file with the values.
     struct stat status {};
     ASSERT_EQ(stat((mFolder / "home/registry").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
-TEST_F(RegistryTest, ListKeysReturnsOnlyDirectSubkeys)
+TEST_F(RegistryTest, ListKeysReturnsDirectSubkeysInAlphabeticalOrder)
 {
     RegistryKey key;
     for (const char* path : {"A\\c\\d", "A\\B\\x", "A\\b c", "Ab"}) {
@@ -124,7 +126,7 @@ TEST_F(RegistryTest, FailuresReturnMatchingErrorCodes)
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryAllAccess), kRegistryAccessDenied);
     mFolder.Write("machine/other");
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryRead), kRegistrySuccess);
-    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);
+    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);  // The key is open only for reading.
     uint32_t type = 0;
     std::string data;
     EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);

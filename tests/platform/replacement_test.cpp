@@ -62,8 +62,9 @@ extern "C" __attribute__((visibility("default"))) int renameat(int from, const c
     return int(syscall(SYS_renameat2, from, name, to, newName, 0));
 }
 
-TEST(Replacement, WaitForDiskSyncsFileCommittedWithDontWait)
+TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
 {
+    // `sDiskWaits` counts the calls of `fsync`.
     const TemporaryFolder folder;
     const std::string name = folder / "copy";
     sDiskWaits = 0;
@@ -97,7 +98,7 @@ TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
     EXPECT_EQ(folder.Read("settings"), "new");
 }
 
-TEST(Replacement, SymbolicLinkIsReplacedInsteadOfItsTarget)
+TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 {
     const TemporaryFolder folder;
     folder.Write("home/notes", "mine");
@@ -123,6 +124,7 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
         std::filesystem::rename(folder / "shared/inner", folder / "moved");
         std::filesystem::create_directory_symlink(folder / "home", folder / "shared/inner");
     };
+    // The path leads to "home" after `Begin`, but the new file is still written to the original folder.
     {
         FileReplacement file(folder / "shared/inner/a");
         ASSERT_TRUE(file.Begin());
@@ -179,6 +181,8 @@ TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
     constexpr uid_t kOwner = 1001, kStranger = 1002;
     const TemporaryFolder folder;
     const std::string link = folder / "all/settings", own = folder / "all/own";
+    // `owner` is the owner of the link, and `mode` are the permissions of its folder, which belongs to
+    // kOwner. A folder with the mode 01777 is sticky, like "/tmp".
     const struct {
         uid_t owner;
         mode_t mode;
@@ -201,6 +205,7 @@ TEST(Replacement, NewMediaFileIsReadableOnlyByReadersOfItsScene)
     const TemporaryFolder folder;
     const std::string scene = folder.Write("scene");
     const mode_t mask = umask(022);
+    // The permissions of the scene file, and those of a new media file.
     for (const auto& [mode, expected] : {std::pair{0644, 0644}, {0600, 0600}, {0440, 0640}, {0755, 0644}}) {
         ASSERT_EQ(chmod(scene.c_str(), mode_t(mode)), 0);
         const std::string name = folder / "media/" + std::to_string(mode);
@@ -234,7 +239,7 @@ TEST(Replacement, GroupPermissionsAreKeptIfChownIsNotSupported)
     const TemporaryFolder folder;
     const std::string name = folder.Write("scene", "old");
     ASSERT_EQ(chmod(name.c_str(), 0660), 0);
-    sHasSimpleFileSystem = true;
+    sHasSimpleFileSystem = true;  // Makes `fchown` fail.
     EXPECT_TRUE(ReplaceFile(name, "new"));
     sHasSimpleFileSystem = false;
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0660));
@@ -315,6 +320,7 @@ TEST(Replacement, CopyToNewFileSucceedsInOnlyOneOfSeveralProcesses)
     constexpr int kProcesses = 4;
     for (int i = 0; i < kProcesses; ++i) folder.Write(std::to_string(i), std::string(10'000, char('a' + i)));
     for (int round = 0; round < 20; ++round) {
+        // Every other round simulates a file system without hard links.
         sHasSimpleFileSystem = round % 2 != 0;
         const std::string name = "copy" + std::to_string(round);
         pid_t processes[kProcesses];

@@ -57,7 +57,7 @@ TEST(SpellingSearch, FindsNewFilesInCachedFolder)
     const auto find = [&folder](const char* name) {
         return platform::SpellingSearch().Find(folder.Path(), name);
     };
-    // A folder is cached only if its last change was a few milliseconds ago.
+    // A folder is cached only if its last change was at least a few milliseconds ago.
     const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
     wait();
     EXPECT_EQ(find("A.png"), "");

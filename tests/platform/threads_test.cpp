@@ -23,7 +23,7 @@ TEST(Threads, SuspendedThreadRunsOnlyAfterResume)
     EXPECT_TRUE(thread->Wait());
     EXPECT_TRUE(hasRun);
     EXPECT_FALSE(thread->IsRunning());
-    EXPECT_FALSE(thread->SetPriority(Thread::kLowestPriority));
+    EXPECT_FALSE(thread->SetPriority(Thread::kLowestPriority));  // The thread has ended.
 }
 
 TEST(Threads, EndCancelsSuspendedThreadButNotRunningThread)
@@ -69,7 +69,7 @@ TEST(Threads, SetPriorityChangesOnlyTheGivenThread)
     std::promise<void> release;
     const auto thread = Thread::Start([&] { release.get_future().wait(); }, false);
     EXPECT_TRUE(thread->SetPriority(-3));
-    EXPECT_FALSE(thread->SetPriority(4));
+    EXPECT_FALSE(thread->SetPriority(4));  // The maximum is 3.
     int priority = 0;
     EXPECT_TRUE(thread->GetPriority(priority));
     EXPECT_EQ(priority, -3);

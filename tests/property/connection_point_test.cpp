@@ -196,6 +196,7 @@ void ExpectSameLists(Point* points, int count, Model& model, std::vector<std::un
 
 TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
 {
+    // `grow` is the percentage of steps that add a connection, in the first half of the steps.
     const struct {
         int points, steps, targets, checkEvery, grow;
     } cases[] = {
@@ -215,7 +216,8 @@ TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
         Model model;
         std::mt19937 random(20240);
         const auto below = [&](int n) { return n > 0 ? int(random() % unsigned(n)) : 0; };
-        // In the second half of the steps, most connections are removed again.
+        // Applies random changes to the points and to the model. In the second half of the steps, most
+        // connections are removed again.
         for (int step = 0; step < 2 * c.steps; ++step) {
             const int dst = below(c.targets);
             const int src = below(c.points);
@@ -311,6 +313,7 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
     EXPECT_EQ(b->GetSrcType(0), -128);  // eZemConnectionOneSided as a signed 8-bit number.
     EXPECT_EQ(a->GetDstCount(), 0);
     EXPECT_THAT(a->notices, IsEmpty());
+    // Destroying the source removes the connection, although the source doesn't list it.
     b.reset();
     a.reset();
     EXPECT_EQ(c.GetSrcCount(), 0);
@@ -318,6 +321,7 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
 
 TEST(ConnectionPoint, SourcesCanBeMovedSwappedAndReplaced)
 {
+    // `before` and `after` are the sources of `target`, in order. Each letter is the name of a point.
     const struct {
         const char* before;
         std::function<bool(Letters&)> change;
@@ -367,7 +371,7 @@ TEST(ConnectionPoint, DestinationIsReplacedUnlessNewDestinationRefuses)
     EXPECT_EQ(a.GetSrcCount(), 0);
 
     b.ConnectSrc(&other);
-    c.refused = Point::kRequestSrc;
+    c.refused = Point::kRequestSrc;  // `c` refuses new sources.
     EXPECT_FALSE(source.ReplaceDstAt(1, &c));
     EXPECT_THAT(DestinationsOf(source), ElementsAre(&c, &b));
     EXPECT_THAT(SourcesOf(b), ElementsAre(&source, &other));
@@ -381,16 +385,19 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
     b.ConnectSrc(&other);
     b.notices.clear();
 
-    // Each string contains a kConnectAction and an index.
+    // Each string contains a kConnectAction and an index. These three are the request, and the notifications
+    // before and after connecting.
     b.ConnectSrc(&a);
     EXPECT_THAT(b.notices, ElementsAre("0 -1", "2 -1", "4 1"));
     EXPECT_THAT(a.notices, ElementsAre("1 -1", "3 -1", "5 0"));
     a.notices.clear();
     b.notices.clear();
     b.MoveSrcAt(1, 0);
+    // Before and after the move.
     EXPECT_THAT(b.notices, ElementsAre("14 1", "15 0"));
     b.notices.clear();
     b.ReplaceInSrc(&a, &other);
+    // Between the begin and the end of the replacement, `a` is disconnected, and `b` is connected to `other`.
     EXPECT_THAT(a.notices, ElementsAre("10 -1", "7 0", "9 0", "11 -1"));
     EXPECT_THAT(b.notices, ElementsAre("12 -1", "6 0", "8 0", "0 -1", "2 -1", "4 0", "13 -1"));
 
@@ -474,7 +481,7 @@ TEST(ConnectionPoint, EqualFiltersShareCachedResultsUntilSubConnectRemoveAll)
 
     EXPECT_TRUE(letters.target.ConnectSrcAt(1, &letters.Of('D')));
     EXPECT_EQ(letters.target.GetSrc(1, &filter), &letters.Of('D'));
-    EXPECT_EQ(filter.questions, 4);  // A, B and C, and later the new source D.
+    EXPECT_EQ(filter.questions, 4);  // Called for A, B and C, and later for the new source D.
 
     // The filter would now select B too, but isn't called again until its results are removed.
     passesB = true;

@@ -38,7 +38,7 @@ TEST_F(DataType, FindReturnsFirstTypeWithTheName)
     }
 }
 
-TEST_F(DataType, NamesInNativeFilesPreserveTheValueType)
+TEST_F(DataType, TypeNamesInNativeFilesPreserveTheValueType)
 {
     const struct {
         const KZemDataType& type;

@@ -69,6 +69,7 @@ TEST(Events, HandlersOfTheEventClassAreCalledInOrderOfBinding)
     emitter.EmitEvent(saved);
     const Closed closed;
     emitter.EmitEvent<KZemEventBase>(closed);
+    // Each line contains the name of a listener, and the number or the name of the event.
     EXPECT_THAT(log.lines, ElementsAre("b7", "a7", "aTestClosed"));
     EXPECT_EQ(closed.GetStatus().GetStatusCode(), 3);
     EXPECT_EQ(Closed(closed).GetStatus().GetStatusMessage(), "seen");
@@ -97,13 +98,13 @@ TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
         kept.Unbind(stale);
     }
     first.EmitEvent(Saved());
-    EXPECT_THAT(log.lines, ElementsAre("k0"));
+    EXPECT_THAT(log.lines, ElementsAre("k0"));  // Only the listener `kept` is called.
 }
 
 TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
 {
     // The listeners a, b and c receive two events, and b calls `change` during the first one. `heard`
-    // contains the calls of all listeners.
+    // contains the calls of all listeners: "a0" is a call of a.
     using Handlers = std::vector<KZemEventHandler*>;
     struct Stage {
         std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();

@@ -31,6 +31,7 @@ TEST(LegacyDataType, TypesAreSortedAndFoundByName)
 
 TEST(LegacyDataType, TypesReportSizeBaseTypeAndMemberNames)
 {
+    // "?" means that there is no member with this index.
     const struct {
         KDataType* type;
         const char* name;
@@ -104,6 +105,7 @@ TEST(LegacyDataType, GetTruncatesStringToBufferSize)
 {
     const double values[] = {1, 2, 3};
     char text[8] = "#######";
+    // There is space for two characters and the terminating null.
     EXPECT_TRUE(KDataTypeVector::DataType->Get(text, 3, values));
     EXPECT_EQ(std::string(text, 8), std::string("{1\0####\0", 8));
     EXPECT_FALSE(KDataTypeVector::DataType->Get(text, 0, values));
@@ -164,6 +166,7 @@ TEST(LegacyDataType, TypeCreatedByHostCanBeFoundByName)
     static KDataTypeNumber type("Charge");
     EXPECT_EQ(KDataTypeGet("Charge"), &type);
     EXPECT_EQ(type.GetBaseDataType(), KDataTypeNumber::DataType);
+    // The library's own types are still found.
     EXPECT_EQ(KDataTypeGet("Camera Index"), KDataTypeCameraIndex::DataType);
     EXPECT_EQ(KDataTypeGet("Color"), KDataTypeColor::DataType);
 }

@@ -31,7 +31,8 @@ TEST_F(PropertyConnections, AreListedBySourceAndDestination)
     EXPECT_TRUE(b.ConnectDstProperty(c));
     EXPECT_TRUE(c.ConnectSrcProperty(root));
     EXPECT_TRUE(a.ConnectDstProperty(b));
-    // The root property represents an object, so it isn't among the source properties.
+    // Each letter is the name of a property. The root property represents an object, so it isn't among the
+    // source properties.
     EXPECT_EQ(SourcesOf(c), "ab");
     EXPECT_EQ(DestinationsOf(a), "cb");
     EXPECT_TRUE(c.IsConnectedSrcProperty(root));
@@ -61,6 +62,7 @@ TEST_F(PropertyConnections, FindSrcPropertySearchesByNameFromGivenIndex)
 
 TEST_F(PropertyConnections, NewConnectionHasDefaultTypeOfEachGroup)
 {
+    // The types 1 and 2 are the first group, and 4, 8 and 16 are the second group.
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemProperty(target).ConnectSrcProperty(Add("a"));
     for (const int mask : {1, 2, 4, 8, 16}) {

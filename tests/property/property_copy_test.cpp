@@ -38,6 +38,7 @@ protected:
 
 TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 {
+    // `Check` copies the value from one property to another with the same type.
     Check<signed char>(-3);
     Check<unsigned char>(200);
     Check<short>(-300);
@@ -70,6 +71,7 @@ TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 
 TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)
 {
+    // References and events can't be copied at all.
     const struct {
         const KZemDataType& to;
         const KZemDataType& from;
@@ -85,12 +87,13 @@ TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)
             << c.to.GetName() << " from " << c.from.GetName();
     }
 
+    // The fourth component becomes 0 if there are only three.
     KZemProperty to4 = Add("to", DTDouble4, Vector4(9, 9, 9, 9));
     EXPECT_TRUE(to4.CopyValue(Add("from", DTDouble3, Vector3(1, 2, 3))));
     EXPECT_EQ(KZemGet<Vector4>(to4), Vector4(1, 2, 3, 0));
 }
 
-TEST_F(PropertyCopy, CopyValueRoundsFloatToSixDigitsForDouble)
+TEST_F(PropertyCopy, CopyValueFromFloatToDoubleRoundsToSixDigits)
 {
     const struct {
         float from;
@@ -107,6 +110,7 @@ TEST_F(PropertyCopy, CopyValueRoundsFloatToSixDigitsForDouble)
 
 TEST_F(PropertyCopy, CompareValueConvertsToTypeOfFirstProperty)
 {
+    // NaN isn't equal to itself. References and compounds are never equal.
     EXPECT_FALSE(Add("a", DTDouble, double(NAN)).CompareValue(Add("b", DTDouble, double(NAN))));
     EXPECT_TRUE(Add("a", DTDouble, 0.0).CompareValue(Add("b", DTDouble, -0.0)));
     EXPECT_FALSE(Add("a", DTReference).CompareValue(Add("b", DTReference)));
@@ -118,7 +122,7 @@ TEST_F(PropertyCopy, CompareValueConvertsToTypeOfFirstProperty)
     EXPECT_FALSE(real.CompareValue(whole));
 }
 
-TEST_F(PropertyCopy, CopyValueOfCompoundCopiesConnectedProperties)
+TEST_F(PropertyCopy, CopyValueOfCompoundCopiesValuesOfConnectedProperties)
 {
     KZemProperty from = Add("from", DTCompound);
     KZemProperty to = Add("to", DTCompound);

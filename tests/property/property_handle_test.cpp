@@ -26,7 +26,7 @@ TEST_F(PropertyHandle, HandleWithoutPageReturnsNeutralValues)
     EXPECT_FALSE(none.Destroy());
 }
 
-TEST_F(PropertyHandle, DestroyDeletesOnePropertyOrPageIfCalledOnRoot)
+TEST_F(PropertyHandle, DestroyDeletesPropertyOrEntirePageIfCalledOnRoot)
 {
     KZemPropertyHandle type = KZemPropertyHandle::Create("Vector", eZemVector3);
     EXPECT_STREQ(type.GetName(), "Vector");

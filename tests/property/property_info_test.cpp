@@ -29,6 +29,7 @@ using PropertyInfo = PropertyFixture;
 
 TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
 {
+    // Removing a flag from the mask makes it inherited, but keeps its value.
     KZemPropertyFlags word(Bits(0x21));
     word.UnsetMask(Bits(0x20));
     EXPECT_EQ(word.GetFlags(), 0x21);
@@ -39,7 +40,7 @@ TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
     KZemPropertyFlags other;
     other.SetFlags(Bits(0x1), Bits(0x3));
     EXPECT_EQ(other.GetMask(), 0x1);
-    EXPECT_EQ(other.GetMergedFlags(Bits(0x5)), 0x7);
+    EXPECT_EQ(other.GetMergedFlags(Bits(0x5)), 0x7);  // Inherits 0x4, and has 0x3 itself.
     EXPECT_TRUE(other.Equal(word, Bits(0x1)));
     EXPECT_FALSE(other.Equal(word, Bits(0x2)));
 }
@@ -52,7 +53,7 @@ TEST_F(PropertyInfo, LimitsAreConvertedToTypeOfProperty)
     EXPECT_FALSE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
     EXPECT_TRUE(info->SetMinMax(KZemPropertyInfo::eValueMin, &low, eZemDouble));
     EXPECT_TRUE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
-    EXPECT_EQ(read, 2.0);
+    EXPECT_EQ(read, 2.0);  // The property is an integer.
     EXPECT_FALSE(info->HasMinMax(KZemPropertyInfo::eValueMax));
 }
 
