@@ -9,7 +9,7 @@ static Eigen::Vector3d Column(const double* v)
     return Eigen::Map<const Eigen::Vector3d>(v);
 }
 
-TEST(Geometry, TurnsAboutAnyAxis)
+TEST(Geometry, AxisAndAngleAreConvertedToMatrixAndQuaternion)
 {
     Values values;
     for (int round = 0; round < 2000; ++round) {
@@ -24,22 +24,25 @@ TEST(Geometry, TurnsAboutAnyAxis)
         QuaternionFromAngularDisplacement(q, KgeTVector(unit.data()), angle * EIGEN_PI / 180);
         EXPECT_CLOSE(Block(KgeRMatrix(q)), expected, 1e-12);
     }
+    // An axis of length 0 gives no rotation.
     EXPECT_CLOSE(Block(KgeMatrixRotation(90, KgeTVector())), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, FramesAreRotations)
+TEST(Geometry, RotationsBuiltFromVectorsAndTrianglesHaveRightAxes)
 {
     Values values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector a = values.Point();
         const KgeTVector b = values.Point();
         const KgeTVector c = values.Point();
+        // `ComputeAxisRM`: the X axis points along `a`. The Y axis is perpendicular to `b`, the up vector.
         KgeRMatrix frame;
         EXPECT_NEAR(ComputeAxisRM(frame, a, b), KgeLength(a), 1e-12);
         ExpectRotation(Block(frame));
         EXPECT_CLOSE(Block(frame).col(0), Column(a).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(1).dot(Column(b)), 0, 1e-9);
 
+        // `Orthogonalize` keeps the direction of the X axis, and the plane of the X and Y axes.
         for (int i = 0; i < 9; ++i) frame.m[i / 3][i % 3] = values.Number(-1, 1);
         const Eigen::Matrix3d before = Block(frame);
         Orthogonalize(frame);
@@ -47,6 +50,8 @@ TEST(Geometry, FramesAreRotations)
         EXPECT_CLOSE(Block(frame).col(0), before.col(0).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(2).dot(before.col(1)), 0, 1e-9);
 
+        // `ThreePointsTransform`: the X axis is the normal of the triangle. The Y axis points from `a` to the
+        // opposite side.
         KgeAMatrix triangle;
         double twiceArea, sine;
         ThreePointsTransform(triangle, twiceArea, sine, a, b, c);
@@ -54,27 +59,31 @@ TEST(Geometry, FramesAreRotations)
         EXPECT_NEAR(Block(triangle).col(0).dot(Column(b) - Column(a)), 0, 1e-9);
         EXPECT_GT(Block(triangle).col(1).dot(Column(b) + Column(c) - 2 * Column(a)), 0);
 
+        // `GetRotMatrixWith2Points` rotates the direction `a` to the direction `b`.
         const KgVector origin(1, 2, 3);
         const KgVector u(a), w(b);
         const KgeRMatrix turn = GetRotMatrixWith2Points(origin, u + origin, w + origin);
         EXPECT_CLOSE((Block(turn) * Column(a).normalized()).eval(), Column(b).normalized(), 1e-6);
     }
+    // The axis and the up vector are parallel.
     KgeRMatrix frame(KgeRVector(1, 2, 3));
     EXPECT_EQ(ComputeAxisRM(frame, KgeTVector(2, 0, 0), KgeTVector(-5, 0, 0)), 2);
     EXPECT_CLOSE(Block(frame), Eigen::Matrix3d::Identity().eval(), 0);
 
+    // The triangle has an area of 0.5 and a right angle at its first point.
     KgeAMatrix triangle;
     double twiceArea, sine;
     ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 0, 0}, {0, 1, 0});
     EXPECT_EQ(twiceArea, 1);
     EXPECT_EQ(sine, 1);
+    // The three points are on a line.
     ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 1, 1}, {3, 3, 3});
     EXPECT_EQ(twiceArea, 0);
     EXPECT_EQ(sine, 0);
     EXPECT_CLOSE(Block(triangle), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, LinesReachAHeight)
+TEST(Geometry, GetRToHRotatesPointAroundAnotherToGivenHeight)
 {
     Values values;
     for (int round = 0; round < 1000; ++round) {
@@ -86,11 +95,12 @@ TEST(Geometry, LinesReachAHeight)
         GetRToH(m, a, b, height);
         const Eigen::Vector3d turned = Block(m) * d;
         EXPECT_NEAR(turned.y() + a.y, height, 1e-6);
+        // The horizontal direction from `a` to `b` is unchanged.
         EXPECT_NEAR(turned.x() * d.z() - turned.z() * d.x(), 0, 1e-6);
     }
 }
 
-TEST(Geometry, TransformsComeApartAndTogether)
+TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
 {
     Values values;
     for (int round = 0; round < 3000; ++round) {
@@ -105,32 +115,37 @@ TEST(Geometry, TransformsComeApartAndTogether)
         KgeSVector s;
         KgeAMatrix back;
 
+        // If the transform mirrors objects, this rotation matrix does too, so its determinant is -1.
         KgeSetTRMS(t, r, s, m);
         EXPECT_NEAR(std::fabs(Block(r).determinant()), 1, 1e-9);
         EXPECT_EQ(IsLeftHand(m), Block(m).determinant() < 0);
         KgeSetTRMS(back, t, r, s);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
 
+        // This rotation matrix never mirrors objects: the scale factors are negative instead.
         KgeSetRightHandTRMS(t, r, s, m);
         ExpectRotation(Block(r));
         KgeSetTRMS(back, t, r, s);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
 
+        // Replacing the rotation of a matrix with its own rotation changes nothing.
         KgeSetRM(r, m);
         KgeSetRM(back, r);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
     }
 }
 
-TEST(Geometry, ScalesInTurnedFrames)
+TEST(Geometry, ScaleFactorsAreConvertedToRotatedAxes)
 {
     KgeSVector s;
     KgeRotateScaleAprox(s, KgeRMatrix(KgeRVector(0, 0, 90)), KgeSVector(2, 3, 4));
+    // A rotation by 90 degrees about Z exchanges the X and Y axes.
     EXPECT_EQ(s, KgeSVector(3, 2, 4));
 }
 
-TEST(Geometry, RotationsBlendTheShorterWay)
+TEST(Geometry, LinearInterpolationUsesShortestRotationAndClampsT)
 {
+    // The shortest rotation from 170 to -170 degrees leads through 180 degrees.
     const struct {
         double from, to, t, expected;
     } cases[] = {{0, 90, 0.5, 45}, {170, -170, 0.5, 180}, {0, 90, -1, 0}, {0, 90, 2, 90}};
@@ -144,7 +159,7 @@ TEST(Geometry, RotationsBlendTheShorterWay)
     EXPECT_EQ(out, KgeTVector(1, 2, 3));
 }
 
-TEST(Geometry, LargeRotationsAreReduced)
+TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
 {
     const struct {
         double angle, maximum, expected;
@@ -156,8 +171,10 @@ TEST(Geometry, LargeRotationsAreReduced)
     }
 }
 
-TEST(Geometry, ChainsReachForTheirTargetAndKeepTheirLinks)
+TEST(Geometry, IKSolveMovesChainToTargetAndKeepsLinkLengths)
 {
+    // The target is too far away for this chain, which can only point towards it. The last argument is the
+    // number of iterations.
     KgeTVector pair[] = {{0, 0, 0}, {2, 0, 0}};
     IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 0);
     EXPECT_EQ(pair[1], KgeTVector(2, 0, 0));
@@ -176,8 +193,9 @@ TEST(Geometry, ChainsReachForTheirTargetAndKeepTheirLinks)
     EXPECT_NEAR((Column(chain[3]) - Column(target)).norm(), 0, 1e-3);
 }
 
-TEST(Geometry, HitsLieOnRayAndSphere)
+TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
 {
+    // For KgVector, a * b is the cross product, and a ^ b is the dot product.
     Values values;
     int hits = 0;
     for (int round = 0; round < 20'000; ++round) {
@@ -200,6 +218,8 @@ TEST(Geometry, HitsLieOnRayAndSphere)
         } else {
             ASSERT_TRUE(near == KgVector(7, 7, 7));
         }
+        // `IntersectRayWithWrapSphere` returns the near point, or another point of the sphere if the ray
+        // misses.
         KgVector wrapped;
         ASSERT_TRUE(IntersectRayWithWrapSphere(wrapped, centre, radius, origin, direction));
         ASSERT_NEAR((wrapped - centre).Length(), radius, 1e-6);
@@ -208,14 +228,15 @@ TEST(Geometry, HitsLieOnRayAndSphere)
         }
     }
     EXPECT_GT(hits, 500);
+    // A ray without a direction, and a sphere with a radius of 0.
     KgVector hit;
     EXPECT_FALSE(IntersectRayWithSphere(hit, {}, 1, {0, 0, 0}, {0, 0, 0}, true));
     EXPECT_FALSE(IntersectRayWithWrapSphere(hit, {}, 0, {5, 5, 0}, {1, 0, 0}));
 }
 
-// A ray along X from far away that passes a unit sphere at a growing height.
-TEST(Geometry, PassingRaysWrapOverTheSphereAndBack)
+TEST(Geometry, WrapSphereHitMovesAroundSphereAsRayMovesAway)
 {
+    // The ray is parallel to the X axis. Above a height of 1, it misses the unit sphere.
     const struct {
         double height;
         KgVector hit;
@@ -230,8 +251,9 @@ TEST(Geometry, PassingRaysWrapOverTheSphereAndBack)
     }
 }
 
-TEST(Geometry, AnglesOfATriangle)
+TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 {
+    // Sides that form no proper triangle result in 0 or 180 degrees.
     const struct {
         double a, b, c, angle;
     } cases[] = {{5, 3, 4, 90},  {1, 1, 1, 60},  {5, 1, 1, 180}, {0, 1, 1, 0},
@@ -240,7 +262,7 @@ TEST(Geometry, AnglesOfATriangle)
         EXPECT_NEAR(TriangleBaseAngle(c.a, c.b, c.c), c.angle * EIGEN_PI / 180, 1e-12);
 }
 
-TEST(Geometry, CamerasLookAtTheirTarget)
+TEST(Geometry, LookAtTransformPointsXAxisAtTarget)
 {
     const KgeTVector up(0, 1, 0);
     const struct {
@@ -262,6 +284,7 @@ TEST(Geometry, CamerasLookAtTheirTarget)
             KTransformation2LookAtRoll(target, &back, position, m);
             EXPECT_EQ(position, c.position);
             EXPECT_CLOSE((Column(target) - Column(position)).eval(), Block(m).col(0), 1e-12);
+            // If the camera looks up or down, the returned roll can be different.
             if (c.target.y == c.position.y) {
                 EXPECT_NEAR(back, roll, 1e-9);
             }
@@ -269,8 +292,10 @@ TEST(Geometry, CamerasLookAtTheirTarget)
     }
 }
 
-TEST(Geometry, BoxesFitInsideOrCover)
+TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxAsRequested)
 {
+    // The target is a square with a corner at (0, 0) and sides of 100. With `cover`, the resized box covers
+    // all of the target, otherwise it fits inside. `box` is the result: x, y, width and height.
     const struct {
         double width, height;
         bool centre, resize, keepRatio, cover;
@@ -296,8 +321,9 @@ TEST(Geometry, BoxesFitInsideOrCover)
     }
 }
 
-TEST(Geometry, PolygonsBecomeAStripOfTriangles)
+TEST(Geometry, KTriangulationDividesPolygonsIntoTriangles)
 {
+    // The indices of the corners, three for each triangle. The polygons have 3 to 7 corners.
     const std::vector<int> cases[] = {
         {0, 1, 2},
         {0, 1, 2, 2, 3, 0},

@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 constexpr int kRounds = 5000;
 
-TEST(Kernels, ProductsActInOrderAndMayWriteIntoTheirArguments)
+TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
 {
     using Product = void (*)(double*, const double*, const double*);
     const struct {
@@ -55,7 +55,7 @@ TEST(Kernels, ProductsActInOrderAndMayWriteIntoTheirArguments)
     }
 }
 
-TEST(Kernels, InversesUndoTheTransform)
+TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -70,6 +70,7 @@ TEST(Kernels, InversesUndoTheTransform)
         KgeOrthoAffineInverse(inPlace, inPlace);
         EXPECT_CLOSE(Mapped(inPlace), expected, tolerance);
 
+        // `KgeAffineMultOrthoInverse` multiplies the inverse of `m` by `other`.
         const Eigen::Matrix4d product = expected * Mapped(other);
         KgeAMatrix apart, first(m), second(other);
         KgeAffineMultOrthoInverse(apart, m, other);
@@ -79,18 +80,19 @@ TEST(Kernels, InversesUndoTheTransform)
             EXPECT_CLOSE(Mapped(*out), product, tolerance * Mapped(other).norm());
         }
 
+        // `KgeAffineInverse` supports transforms with shear too.
         KgeAMatrix sheared;
         KgeAffineMult(sheared, m, other);
         const Eigen::Matrix4d shearedInverse = Mapped(sheared).inverse();
         if (KgeAffineInverse(inverse, sheared)) {
-            // Scaled, since a flat transform has elements of every size.
+            // Scale the tolerance: if the transform is almost flat, its inverse has very large elements.
             EXPECT_CLOSE((Mapped(inverse) * Mapped(sheared)).eval(), Eigen::Matrix4d::Identity().eval(),
                          1e-13 * shearedInverse.norm() * Mapped(sheared).norm());
         }
     }
 }
 
-TEST(Kernels, SmallObjectsHaveAnInverseAndFlatOnesNone)
+TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
 {
     const struct {
         KgeSVector scale;
@@ -99,22 +101,25 @@ TEST(Kernels, SmallObjectsHaveAnInverseAndFlatOnesNone)
         {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {KgeSVector(1e-104), false},
         {{1e-3, 1, 1e3}, true},      {{1, 0, 1}, false},        {{0, 0, 0}, false},
     };
+    // With a scaling of 1e-104, the determinant is too small to divide by.
     for (const auto& c : cases) {
         const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), c.scale);
         KgeAMatrix inverse;
         EXPECT_EQ(KgeAffineInverse(inverse, m), c.regular) << c.scale.x;
+        // If there is no inverse, the output remains the identity.
         KgeAffineMult(inverse, inverse, m);
         EXPECT_CLOSE(Mapped(inverse), c.regular ? Eigen::Matrix4d::Identity().eval() : Mapped(m), 1e-9);
     }
-    // Full of rounding, but flat.
+    // A flat transform stays flat if it is rotated.
     KgeAMatrix flat({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(1, 0, 1));
     KgeAffineMult(flat, KgeAMatrix(KgeRVector(40, 50, 60)), flat);
     KgeAMatrix inverse;
     EXPECT_FALSE(KgeAffineInverse(inverse, flat));
 }
 
-TEST(Kernels, AnAxisScaledToNothingStaysSoInTheInverse)
+TEST(Kernels, InverseOfFlatTransformRestoresAllButTheFlatAxis)
 {
+    // The scale factor of Y is 0.
     const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(2, 0, 4));
     KgeAMatrix inverse;
     KgeOrthoAffineInverse(inverse, m);
@@ -123,7 +128,7 @@ TEST(Kernels, AnAxisScaledToNothingStaysSoInTheInverse)
     EXPECT_CLOSE(Mapped(inverse), Eigen::Matrix4d(kept.asDiagonal()), 1e-12);
 }
 
-TEST(Kernels, QuaternionsAreThoseOfTheRotation)
+TEST(Kernels, QuaternionsMatchRotationMatrices)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -135,23 +140,26 @@ TEST(Kernels, QuaternionsAreThoseOfTheRotation)
         EXPECT_NEAR(mapped.norm(), 1, 1e-9);
         EXPECT_CLOSE(mapped.toRotationMatrix(), Block(m), 1e-9);
 
+        // The product of quaternions combines their rotations.
         KgeQuaternionMult(q, q, p);
         EXPECT_CLOSE(mapped.toRotationMatrix(), (Block(m) * Block(other)).eval(), 1e-9);
+        // Neither the length nor the sign of a quaternion changes its rotation.
         for (double& component : {std::ref(q.x), std::ref(q.y), std::ref(q.z), std::ref(q.w)})
             component *= -7;
         EXPECT_CLOSE(Block(KgeRMatrix(q)), (Block(m) * Block(other)).eval(), 1e-9);
     }
+    // A quaternion of length 0 gives no rotation.
     EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, 0, 0))), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Kernels, QuaternionsOfAnyLengthAreTheSameRotation)
+TEST(Kernels, QuaternionsOfAnyLengthConvertToTheSameMatrix)
 {
     for (const double size : {5e-324, 1e-160, 1e160, 1e308}) {
         EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, size, size))), Turn(90, 2), 1e-15) << size;
     }
 }
 
-TEST(Kernels, HalfTurnsHaveOneSign)
+TEST(Kernels, RotationsBy180AndMinus180DegreesHaveSameQuaternion)
 {
     const struct {
         KgeRVector angles;
@@ -163,6 +171,7 @@ TEST(Kernels, HalfTurnsHaveOneSign)
         {{0, -180, 0}, {0, 1, 0, 0}},
         {{0, 0, 180}, {0, 0, 1, 0}},
         {{0, 0, -180}, {0, 0, 1, 0}},
+        // For other angles, w is positive.
         {{0, 0, 179.99}, {0, 0, 1, 0.0000872665}},
         {{0, 0, 180.01}, {0, 0, -1, 0.0000872665}},
     };
@@ -172,7 +181,7 @@ TEST(Kernels, HalfTurnsHaveOneSign)
     }
 }
 
-TEST(Kernels, TheShortestTurnBringsOneDirectionOntoTheOther)
+TEST(Kernels, QuaternionFromPositionToPositionIsShortestRotation)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -184,23 +193,25 @@ TEST(Kernels, TheShortestTurnBringsOneDirectionOntoTheOther)
                                                                  Eigen::Map<const Eigen::Vector3d>(to));
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-9);
 
+        // The positions can be relative to another point than (0, 0, 0).
         const double origin[] = {1, 2, 3};
         const double movedFrom[] = {from.x + 1, from.y + 2, from.z + 3};
         const double movedTo[] = {to.x + 1, to.y + 2, to.z + 3};
         GetQuaternionFromPositionToPosition(q, origin, movedFrom, movedTo);
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-7);
     }
+    // Opposite directions have no shortest rotation.
     KgeQuaternion opposite;
     GetQuaternionFromPositionToPosition(opposite, KgeTVector(3, 4, 0), KgeTVector(-6, -8, 0));
     EXPECT_EQ(Eigen::Map<const Eigen::Vector4d>(opposite).norm(), 0);
 }
 
-TEST(Kernels, MissingAxesAreCompletedToARotation)
+TEST(Kernels, KgeCompleteRotationReplacesMissingAxes)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRMatrix whole(values.Angles());
-        const int missing = round % 8;
+        const int missing = round % 8;  // Each bit represents an axis.
         KgeRMatrix m(whole);
         for (int r = 0; r < 3; ++r) {
             if (missing >> r & 1) {
@@ -214,16 +225,18 @@ TEST(Kernels, MissingAxesAreCompletedToARotation)
                 EXPECT_CLOSE(Block(m).col(r), Block(whole).col(r), 1e-12);
             }
         }
-        // One axis missing leaves no choice.
+        // A single missing axis follows from the other two.
         if (missing == 1 || missing == 2 || missing == 4) {
             EXPECT_CLOSE(Block(m), Block(whole), 1e-9);
         }
     }
+    // Only the X axis is left.
     KgeRMatrix unturned;
     unturned.m[1][1] = unturned.m[2][2] = 0;
     KgeCompleteRotation(unturned);
     EXPECT_CLOSE(Block(unturned), Eigen::Matrix3d::Identity().eval(), 0);
 
+    // The Z axis is missing, and the Y axis is replaced too, since it is opposite to the X axis.
     KgeRMatrix parallel;
     parallel.m[1][0] = -1;
     parallel.m[1][1] = parallel.m[2][2] = 0;

@@ -4,7 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Limits, BoxesHoldMeasuredValues)
+TEST(Limits, TranslationAndScalingAreClampedToMinAndMax)
 {
     KTRSLimits limits;
     KgeTVector t;
@@ -12,6 +12,7 @@ TEST(Limits, BoxesHoldMeasuredValues)
     limits.translationMax = KgeTVector(1, 1, 1);
     limits.ClampT(t, KgeTVector(2, -3, 0.5));
     EXPECT_EQ(t, KgeTVector(1, -1, 0.5));
+    // The limits are relative to the offset.
     limits.translationOffset = KgeTVector(10, 0, 0);
     limits.ConstraintT(t, KgeTVector(12, 0, 0));
     EXPECT_EQ(t, KgeTVector(11, 0, 0));
@@ -19,6 +20,7 @@ TEST(Limits, BoxesHoldMeasuredValues)
     limits.ClampT(t, KgeTVector(2, -3, 7));
     EXPECT_EQ(t, KgeTVector(1, 1, 1)) << "the maximum wins";
 
+    // The limits are multiples of the reference: the maximum is 2 for X and Y.
     KgeSVector s;
     limits.scalingReference = KgeSVector(2, 2, 0);
     limits.scalingMin = KgeSVector(0.5);
@@ -27,7 +29,7 @@ TEST(Limits, BoxesHoldMeasuredValues)
     EXPECT_EQ(s, KgeSVector(2, 1, 0));
 }
 
-TEST(Limits, TheConeHoldsTheSwingAsAWhole)
+TEST(Limits, ConeModeLimitsYAndZAnglesTogether)
 {
     KTRSLimits limits;
     limits.rotationMin = KgeRVector(-90, -30, -60);
@@ -37,6 +39,7 @@ TEST(Limits, TheConeHoldsTheSwingAsAWhole)
         KgeRVector in, out;
     } cases[] = {
         {0, {0, 30, 60}, {0, 30, 60}},
+        // The cone reduces the Y and Z angles by the same factor.
         {1, {0, 30, 60}, {0, 24.738634, 49.477268}},
         {1, {0, -30, 60}, {0, -24.738634, 49.477268}},
         {1, {100, 0, 90}, {90, 0, 60}},
@@ -51,7 +54,7 @@ TEST(Limits, TheConeHoldsTheSwingAsAWhole)
     }
 }
 
-TEST(Limits, RotationsAreReadBetweenTheFixedOnes)
+TEST(Limits, GetRAndSetRUseAnglesRelativeToPreAndPostRotation)
 {
     Values values;
     for (int round = 0; round < 2000; ++round) {
@@ -68,7 +71,7 @@ TEST(Limits, RotationsAreReadBetweenTheFixedOnes)
         limits.GetR(angles, m);
         limits.SetR(back, angles);
         EXPECT_CLOSE(Block(back), Block(m), 0.0015);
-        // The pre-rotation acts first, the post-rotation last.
+        // The pre-rotation is applied first, and the post-rotation last.
         KgeRMatrix turned;
         KgeAnglesToMatrix(turned, angles,
                           limits.rotationMode == KTRSLimits::eEuler ? eKgeXYZ : eKgeSphericXYZ);
@@ -76,7 +79,7 @@ TEST(Limits, RotationsAreReadBetweenTheFixedOnes)
     }
 }
 
-TEST(Limits, ConstrainedRotationsLieInTheBox)
+TEST(Limits, ConstraintRClampsAnglesAndSetTRSComposesTransform)
 {
     KTRSLimits limits;
     limits.rotationMin = KgeRVector(-10, -20, -30);
@@ -90,20 +93,20 @@ TEST(Limits, ConstrainedRotationsLieInTheBox)
     limits.SetTRS(out, KgeTVector(1, 2, 3), KgeRVector(), KgeSVector(2.0));
     EXPECT_EQ(KgeTVector(out), KgeTVector(1, 2, 3));
     EXPECT_EQ(KgeSVector(out), KgeSVector(2.0));
-    EXPECT_EQ(out.m[0][3], 7);
+    EXPECT_EQ(out.m[0][3], 7);  // SetTRS doesn't change column 3.
 }
 
-TEST(Limits, ReversedAxesAndOtherModes)
+TEST(Limits, GetRReturns180DegreesForReversedXAxisAndIgnoresUnknownModes)
 {
     KTRSLimits limits;
     limits.rotationMode = KTRSLimits::eSpheric;
     KgeRVector angles(1, 2, 3);
-    KgeRMatrix reversed;
+    KgeRMatrix reversed;  // A rotation by 180 degrees about Z.
     reversed.m[0][0] = reversed.m[1][1] = -1;
     limits.GetR(angles, reversed);
     EXPECT_EQ(angles.x, 180);
     EXPECT_EQ(angles.y, 180);
-    limits.rotationMode = 2;
+    limits.rotationMode = 2;  // Not a value of ERotationMode.
     angles = KgeRVector(1, 2, 3);
     limits.GetR(angles, reversed);
     EXPECT_EQ(angles, KgeRVector(1, 2, 3));

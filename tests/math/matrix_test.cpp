@@ -11,13 +11,13 @@ static KZemMatrix Diagonal(double x, double y, double z)
     return KZemMatrix({0, 0, 0}, KZemVector4(0, 0, 0), {x, y, z});
 }
 
-TEST(Matrix, ProductsAndInversesAreEigens)
+TEST(Matrix, ProductsAndInversesMatchEigen)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         KZemMatrix a, b;
         for (int i = 0; i < 16; ++i) {
-            // Small whole numbers, so that pivots are 0 and tie.
+            // Every other matrix contains small integers, so that pivots are often 0 or equal.
             a.Set(i / 4, i % 4, round % 2 ? values.Below(5) - 2 : values.Number(-9, 9));
             b.Set(i / 4, i % 4, values.Number(-9, 9));
         }
@@ -33,7 +33,7 @@ TEST(Matrix, ProductsAndInversesAreEigens)
     }
 }
 
-TEST(Matrix, SingularMatricesInvertToTheIdentity)
+TEST(Matrix, InverseOfSingularMatrixIsIdentity)
 {
     KZemMatrix m;
     m.SetRow(2, KZemVector4(0, 0, 0, 0));
@@ -42,7 +42,7 @@ TEST(Matrix, SingularMatricesInvertToTheIdentity)
     EXPECT_EQ(m.Inverse(), KZemMatrix());
 }
 
-TEST(Matrix, ComparesAllSixteen)
+TEST(Matrix, EqualityComparesAll16Elements)
 {
     KZemXMatrix affine({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
     KZemMatrix m(affine);
@@ -52,16 +52,16 @@ TEST(Matrix, ComparesAllSixteen)
     EXPECT_NE(m, KZemMatrix(affine));
 }
 
-TEST(Matrix, ProjectsPoints)
+TEST(Matrix, MultNormalizeDividesByW)
 {
     KZemMatrix m;
-    m.SetColumn(3, KZemVector4(0, 0, 1, 0));
+    m.SetColumn(3, KZemVector4(0, 0, 1, 0));  // Sets w to z.
     const KZemVector4 p = m.MultNormalize({1, 2, 3, 7});
     EXPECT_EQ(p, KZemVector4(1. / 3, 2. / 3, 1));
     EXPECT_EQ(p.w, 1);
 }
 
-TEST(Matrix, BuildingLeavesTheFourthColumn)
+TEST(Matrix, SetTRSKeepsFirstThreeElementsOfLastColumn)
 {
     KZemMatrix m;
     m.Set(2, 3, 7);
@@ -71,7 +71,7 @@ TEST(Matrix, BuildingLeavesTheFourthColumn)
     EXPECT_EQ(m.Get(3, 3), 1);
 }
 
-TEST(Matrix, ElementsAreThoseOfAQRDecomposition)
+TEST(Matrix, GetElementsMatchesQRDecomposition)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -86,15 +86,16 @@ TEST(Matrix, ElementsAreThoseOfAQRDecomposition)
         const KZemMatrix m(affine);
         const double size = Block(m).norm();
         if (std::fabs(Block(m).determinant()) < 1e-6 * size * size * size) {
-            continue;  // Either decomposition would show its rounding.
+            continue;  // The matrix is almost flat, so rounding errors would be too large.
         }
-        KZemVector4 t, h, s;
+        KZemVector4 t, h, s;  // Translation, shear and scaling.
         KZemQuaternion q;
         double sign = 0;
         m.GetElements(t, q, h, s, sign);
 
         const Eigen::HouseholderQR<Eigen::Matrix3d> qr(Block(m));
         Eigen::Matrix3d expected = qr.matrixQR().triangularView<Eigen::Upper>();
+        // Scale factors are never negative, but Eigen's diagonal can be.
         for (int r = 0; r < 3; ++r) {
             if (expected(r, r) < 0) {
                 expected.row(r) *= -1;
@@ -110,7 +111,7 @@ TEST(Matrix, ElementsAreThoseOfAQRDecomposition)
     }
 }
 
-TEST(Matrix, ElementsOfFlatAndMirroredObjects)
+TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
 {
     const KZemXMatrix parent({1, 2, 3}, {40, 50, 60}, {1, 0, 1});
     const KZemXMatrix child({1, 2, 3}, {10, 20, 30}, {1, 1, 1});
@@ -118,7 +119,7 @@ TEST(Matrix, ElementsOfFlatAndMirroredObjects)
         KZemMatrix m;
         KZemVector4 scaling;
         double sign;
-        bool known;
+        bool known;  // Whether to check the scaling and the rotation.
         KZemQuaternion q;
     } cases[] = {
         {Diagonal(2, 3, 4), {2, 3, 4}, 1, true, {0, 0, 0, 1}},
@@ -133,11 +134,12 @@ TEST(Matrix, ElementsOfFlatAndMirroredObjects)
          (child * KZemXMatrix({}, {40, 50, 60}, {1, 1, 1})).GetQ()},
     };
     for (const auto& c : cases) {
-        KZemVector4 t, h, s;
+        KZemVector4 t, h, s;  // Translation, shear and scaling.
         KZemQuaternion q;
-        double sign = 42;
+        double sign = 42;  // Not changed if the matrix is flat.
         c.m.GetElements(t, q, h, s, sign);
         EXPECT_EQ(sign, c.sign);
+        // Dividing rounding errors by a scale factor close to 0 would result in a huge shear.
         EXPECT_LT(h.Length(), 1000) << "not what rounding left";
         ExpectRotation(Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix());
         if (c.known) {

@@ -4,22 +4,23 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Quaternion, ProductCombinesRotationsAndTheOperatorDoesNot)
+TEST(Quaternion, ProductCombinesRotationsAndOperatorMultipliesComponents)
 {
     const KZemQuaternion quarter(0, 0, std::sqrt(0.5), std::sqrt(0.5));
     EXPECT_EQ(quarter.Product(quarter), KZemQuaternion(0, 0, 1, 0));
     EXPECT_EQ(KZemQuaternion(1, 2, 3, 4) * KZemQuaternion(2, 2, 2, 2), KZemQuaternion(2, 4, 6, 8));
 }
 
-TEST(Quaternion, EqualityTakesAllFourAndTheSign)
+TEST(Quaternion, EqualityAllowsRoundingErrorsButNotOppositeSigns)
 {
     const KZemQuaternion q(0, 0, 0, 1);
     EXPECT_EQ(q, KZemQuaternion(0, 0, 0.0000009, 1));
-    EXPECT_NE(q, KZemQuaternion(0, 0, 0, -1));
+    EXPECT_NE(q, KZemQuaternion(0, 0, 0, -1));  // Although this is the same rotation.
 }
 
-TEST(Quaternion, SphericAnglesGoInAsDegreesAndComeOutAsRadians)
+TEST(Quaternion, SphericalAnglesAreSetInDegreesAndReturnedInRadians)
 {
+    // Rotations that reverse the X axis are special cases.
     const KZemVector4 reversed[] = {
         {30, 180, 0}, {-70, 180, 0}, {0, 0, 180}, {90, 180, 0}, {200, 179.99999, 0}};
     Values values;
@@ -37,7 +38,7 @@ TEST(Quaternion, SphericAnglesGoInAsDegreesAndComeOutAsRadians)
     }
 }
 
-TEST(Quaternion, ReversedAxesAndNoRotationDecompose)
+TEST(Quaternion, DecomposeSphericalXYZSupportsReversedAxesAndZeroQuaternion)
 {
     const struct {
         KZemQuaternion q;

@@ -7,18 +7,21 @@
 
 #include "zemfilesdk/math/kernel_types.h"
 
-/// Eigen takes column vectors and stores by columns, the library takes row vectors and stores by rows: the
-/// same sixteen doubles are the same transform, and the products read alike.
+/// Converts a matrix to an Eigen matrix with the same transform. The order of the 16 elements in memory stays
+/// the same: the library uses row vectors and stores matrices by rows, while Eigen uses column vectors and
+/// stores matrices by columns. In Eigen too, `a * b` applies `b` first.
 inline Eigen::Matrix4d Mapped(const double* m)
 {
     return Eigen::Map<const Eigen::Matrix4d>(m);
 }
 
+/// Returns the rotation and scaling of a matrix. The columns are its X, Y and Z axes.
 inline Eigen::Matrix3d Block(const double* m)
 {
     return Mapped(m).topLeftCorner<3, 3>();
 }
 
+/// Returns the rotation about an axis: 0 is X, 1 is Y and 2 is Z.
 inline Eigen::Matrix3d Turn(double degrees, int axis)
 {
     return Eigen::AngleAxisd(degrees * EIGEN_PI / 180, Eigen::Vector3d::Unit(axis)).toRotationMatrix();
@@ -40,7 +43,8 @@ inline void ExpectRotation(const Eigen::Matrix3d& m)
     EXPECT_NEAR(m.determinant(), 1, 1e-9);
 }
 
-/// Random values, every other one from where conversions break.
+/// Generates random values. About half of the angles are special cases such as 90 degrees, where conversions
+/// often fail.
 class Values {
 public:
     double Number(double min, double max) { return std::uniform_real_distribution<>(min, max)(mRandom); }
@@ -55,7 +59,7 @@ public:
 
     zemsdk_vq_infra::KgeTVector Point() { return {Number(-9, 9), Number(-9, 9), Number(-9, 9)}; }
 
-    /// Negative ones too, never near 0.
+    /// Returns scale factors that can be negative, but are never close to 0.
     zemsdk_vq_infra::KgeSVector Scale()
     {
         const auto one = [this] { return (mRandom() % 4 ? 1 : -1) * std::exp(Number(-5, 5)); };

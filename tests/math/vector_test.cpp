@@ -21,7 +21,7 @@ static std::vector<double> All(const KZemVector4& v)
 
 using Four = std::vector<double>;
 
-TEST(Vector, ArithmeticTakesAllFourAndGeometryThree)
+TEST(Vector, ArithmeticUsesAllComponentsAndGeometryIgnoresW)
 {
     const KZemVector4 v(1, 2, 3, 4);
     const KZemVector4 w(2, 4, 8, 16);
@@ -40,7 +40,7 @@ TEST(Vector, ArithmeticTakesAllFourAndGeometryThree)
     EXPECT_EQ(All(KZemVector4(1, 0, 0, 0).CrossProduct(KZemVector4(0, 1, 0, 0))), (Four{0, 0, 1, 1}));
 }
 
-TEST(Vector, NormalizeLeavesTheFourthValue)
+TEST(Vector, NormalizeKeepsW)
 {
     const struct {
         KZemVector4 in;
@@ -53,19 +53,19 @@ TEST(Vector, NormalizeLeavesTheFourthValue)
     }
 }
 
-// Getters answer copies, where an assignment would change nothing.
+// Getters return copies, so an assignment to their result would have no effect. It must not compile.
 template <typename T>
 constexpr bool kOnlyVariablesAreSet = std::is_assignable_v<T&, T> && !std::is_assignable_v<T, T>;
 static_assert(kOnlyVariablesAreSet<KZemVector2> && kOnlyVariablesAreSet<KZemVector4> &&
               kOnlyVariablesAreSet<zemVectorTemplate3<double>>);
 
-// 0 is a null pointer too, and in an assignment {} is.
+// `v = 0` and `v = {}` must not compile, since they would pass a null pointer.
 static_assert(!std::is_constructible_v<KZemVector4, std::nullptr_t> &&
               !std::is_assignable_v<KZemVector4&, std::nullptr_t>);
 
-// Compilers warn of `memcpy` into what they take for more than its bytes.
-TEST(Vector, ManyAreCopiedAsBytes)
+TEST(Vector, ArraysOfVectorsCanBeFilledWithMemcpy)
 {
+    // Also shows that compilers don't warn about `memcpy` into vectors.
     const double numbers[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
     KZemVector2 two[6];
     zemVectorTemplate3<double> three[4];
@@ -78,14 +78,14 @@ TEST(Vector, ManyAreCopiedAsBytes)
     EXPECT_EQ(All(four[2]), (Four{9, 10, 11, 12}));
 }
 
-TEST(Vector, EqualityIsExactForTwoAndTolerantForThreeOfFour)
+TEST(Vector, Vector2ComparesExactlyAndVector4WithTolerance)
 {
     const KZemVector4 v(1, 2, 3, 5);
-    EXPECT_EQ(v, KZemVector4(1, 2, 3.0000005, 9));
+    EXPECT_EQ(v, KZemVector4(1, 2, 3.0000005, 9));  // Ignores w.
     EXPECT_NE(v, KZemVector4(1, 2, 3.0000015, 5));
     EXPECT_NE(KZemVector2(0.5, 0.5), KZemVector2(0.5, 0.5000000001));
 
-    // With values of properties too, from either side.
+    // Comparisons with the vector types of properties.
     const zemVectorTemplate3<double> three(1, 2, 3);
     const zemVectorTemplate2<double> two(1, 2);
     const KZemVector2 uv(1, 2);
@@ -93,7 +93,7 @@ TEST(Vector, EqualityIsExactForTwoAndTolerantForThreeOfFour)
     EXPECT_FALSE(three != v || v != three || two != uv || uv != two);
 }
 
-TEST(Vector, ThreeValuesMakeAPoint)
+TEST(Vector, VectorFromThreeValuesSetsWTo1)
 {
     KZemVector4 v(1, 2, 3, 9);
     v = zemVectorTemplate3<double>(4, 5, 6);
@@ -108,7 +108,7 @@ TEST(Vector, ThreeValuesMakeAPoint)
     EXPECT_EQ(All(v), (Four{3, 2, 1, 1}));
 }
 
-TEST(Vector, ArraysSearchWithTheItemsOwnEquality)
+TEST(Vector, AddUniqueUsesEqualityOperatorOfVectors)
 {
     KArrayTemplate<KZemVector4> points;
     points.Add(KZemVector4(1, 2, 3, 0));
@@ -119,7 +119,7 @@ TEST(Vector, ArraysSearchWithTheItemsOwnEquality)
     EXPECT_EQ(uvs.AddUnique(KZemVector2(0, 1.0000000001)), 1);
 }
 
-TEST(Vector, AlignmentTurnsOneDirectionOntoTheOther)
+TEST(Vector, AxisAlignmentInEulerAngleRotatesFirstDirectionToSecond)
 {
     const struct {
         KZemVector4 a, b, angles;
@@ -143,23 +143,24 @@ TEST(Vector, AlignmentTurnsOneDirectionOntoTheOther)
         KZemVector4::AxisAlignmentInEulerAngle(KZemVector4(), a, b, angles);
         const Eigen::Vector3d from = Eigen::Map<const Eigen::Vector3d>(a).normalized();
         const Eigen::Vector3d to = Eigen::Map<const Eigen::Vector3d>(b).normalized();
+        // For opposite directions, the angles are always (180, 0, 0).
         if ((from + to).norm() > 0.01) {
             EXPECT_CLOSE((XYZ(angles) * from).eval(), to, 0.002);
         }
     }
 }
 
-TEST(Color, ComponentsStayWithinTheirRange)
+TEST(Color, ComponentsAreClampedToRangeFrom0To1)
 {
     KZemColor color(-0.5, 0.25, 2, 1);
     EXPECT_EQ(color, KZemColor(0, 0.25, 1, 1));
     EXPECT_TRUE(color.IsValid());
     EXPECT_EQ(KZemColor(), KZemColor(1, 1, 1, 1));
-    color.red = 3;
+    color.red = 3;  // Direct access doesn't clamp.
     EXPECT_FALSE(color.IsValid());
     KZemColor copy;
     copy = color;
     EXPECT_EQ(copy.red, 1);
-    color.Set(NAN, 0, 0, 0);
+    color.Set(NAN, 0, 0, 0);  // NaN can't be clamped.
     EXPECT_FALSE(color.IsValid());
 }

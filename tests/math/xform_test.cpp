@@ -4,8 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-// Whatever form was written last, reading any of them tells the same transform.
-TEST(XForm, EveryFormFollowsTheLastOneWritten)
+TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
 {
     Values values;
     KgeXForm form;
@@ -29,7 +28,7 @@ TEST(XForm, EveryFormFollowsTheLastOneWritten)
                 expected = Mapped(other);
                 break;
             case 3:
-                form.SetR(angles, 10);
+                form.SetR(angles, 10);  // The rotation order ZYX.
                 turnTo(Turn(angles.z, 0) * Turn(angles.y, 1) * Turn(angles.x, 2));
                 break;
             case 4:
@@ -55,7 +54,7 @@ TEST(XForm, EveryFormFollowsTheLastOneWritten)
                 break;
             }
         }
-        // The order of reading decides which form is made from which.
+        // Start with a random getter: the first one converts the rotation, and the others can use its result.
         const int order = values.Below(3);
         for (int i = 0; i < 3; ++i) {
             switch ((order + i) % 3) {
@@ -80,7 +79,7 @@ TEST(XForm, EveryFormFollowsTheLastOneWritten)
     }
 }
 
-TEST(XForm, OneAngleKeepsTheOthersOfAnyForm)
+TEST(XForm, SettingOneAngleKeepsTheOtherTwo)
 {
     const KgeRVector angles(10, 20, 30);
     const KgeXForm forms[] = {KgeXForm(angles), KgeXForm(KgeAMatrix(angles)),
@@ -94,7 +93,7 @@ TEST(XForm, OneAngleKeepsTheOthersOfAnyForm)
     }
 }
 
-TEST(KernelTypes, AssignmentsWriteWhatTheKindConsistsOf)
+TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
 {
     double values[4][4];
     for (int i = 0; i < 16; ++i) values[i / 4][i % 4] = i + 1;
@@ -126,22 +125,22 @@ TEST(KernelTypes, AssignmentsWriteWhatTheKindConsistsOf)
     EXPECT_EQ(direction.w, 5);
 }
 
-TEST(KernelTypes, MirrorsShowInTheScaleVectorOnly)
+TEST(KernelTypes, MirroringMakesScaleVectorNegativeButNotScaleMatrix)
 {
     const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
     EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
     EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
-    // The signs of the zeros beside the diagonal decide which way the half turn goes.
+    // The signs of the zeros next to the diagonal decide between 180 and -180 degrees.
     EXPECT_EQ(KgeRVector(KgeAMatrix(KgeSVector(1, -1, 1))).x, -180);
 }
 
-TEST(KernelTypes, AnglesEqualTheirOtherTriple)
+TEST(KernelTypes, AnglesOfTheSameRotationAreEqual)
 {
     const KgeRVector angles(10, 20, 30);
     const struct {
         KgeRVector other;
         bool equal;
-    } cases[] = {{{190, 160, 210}, true},
+    } cases[] = {{{190, 160, 210}, true},  // (x + 180, 180 - y, z + 180)
                  {{10, 20, 30.0000005}, true},
                  {{10, 20, 31}, false},
                  {{190, 160, 30}, false}};

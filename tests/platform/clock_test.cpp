@@ -6,7 +6,7 @@ namespace {
 
 int64_t gSetTo = 0;
 
-/// Keeps the machine's own clock out of reach.
+/// Replaces the function that sets the system's clock, so that the tests don't change the clock.
 class ClockTest : public testing::Test {
 protected:
     ClockTest()
@@ -22,22 +22,23 @@ protected:
 
 }  // namespace
 
-TEST_F(ClockTest, SettingTakesTheLocalTimeThatReadingGives)
+TEST_F(ClockTest, SetLocalTimeConvertsToUtcFileTime)
 {
     for (const int64_t seconds : {int64_t{1'000'000'000}, int64_t{1'720'000'000}, int64_t{4'000'000'000}}) {
         LocalTime time = ToLocalTime(seconds);
-        time.millisecond = 123;
+        time.millisecond = 123;  // 1'230'000 units of 100 ns.
+        // `gSetTo` is the time that the system's clock would get.
         EXPECT_TRUE(SetLocalTime(time));
         EXPECT_EQ(gSetTo, kFileTimeOf1970 + seconds * kFileTimePerSecond + 1'230'000);
     }
 }
 
-TEST_F(ClockTest, DatesThatDoNotExistAreRefused)
+TEST_F(ClockTest, SetLocalTimeRejectsInvalidDatesAndTimes)
 {
     const LocalTime cases[] = {
         {2005, 4, 31, 0, 0, 0, 0}, {2005, 2, 29, 0, 0, 0, 0}, {2005, 13, 1, 0, 0, 0, 0},
         {2005, 1, 1, 24, 0, 0, 0}, {2005, 1, 1, 0, 0, 0, -1}, {},
     };
     for (const LocalTime& time : cases) EXPECT_FALSE(SetLocalTime(time)) << time.month << " " << time.day;
-    EXPECT_EQ(gSetTo, 0);
+    EXPECT_EQ(gSetTo, 0);  // The clock hasn't been set.
 }

@@ -15,7 +15,8 @@ using namespace zemsdk_vq_infra::platform;
 
 namespace {
 
-/// Runs something that changes the whole process in a child, and tells whether it answered true there.
+/// Calls `step` in a child process, and returns whether `step` has returned true there. Use this function for
+/// steps that change the whole process, such as `setuid`.
 template <class Step>
 bool SucceedsInChild(Step step)
 {
@@ -38,7 +39,7 @@ using Names = std::vector<std::string>;
 
 }  // namespace
 
-TEST(Files, OpenTakesBothSeparatorsAndNoFolder)
+TEST(Files, OpenFileAcceptsBackslashesAndFailsForFolders)
 {
     const TemporaryFolder folder;
     folder.Write("a/b.txt", "text");
@@ -49,14 +50,14 @@ TEST(Files, OpenTakesBothSeparatorsAndNoFolder)
     EXPECT_EQ(errno, EISDIR);
 }
 
-TEST(Files, PatternsMatchAsTheyDoInListings)
+TEST(Files, MatchesPatternSupportsWildcardsAndIgnoresCase)
 {
     const struct {
         const char* name;
         const char* pattern;
         bool matches;
     } cases[] = {
-        {"README", "*.*", true},
+        {"README", "*.*", true},  // "*.*" also matches names without a dot.
         {"a.zem", "*.ZEM", true},
         {"a.zem.bak", "*.zem", false},
         {"a.zem.zem", "*.zem", true},
@@ -71,38 +72,39 @@ TEST(Files, PatternsMatchAsTheyDoInListings)
         EXPECT_EQ(MatchesPattern(c.name, c.pattern), c.matches) << c.name << c.pattern;
 }
 
-TEST(Files, ListingsAreSortedWithTheFolderItselfFirst)
+TEST(Files, ListFolderReturnsMatchingEntriesSortedByName)
 {
     const TemporaryFolder folder;
     for (const char* name : {"b.zem", "!", "a.zem", "d/x"}) folder.Write(name);
     ASSERT_EQ(symlink("d", (folder / "link").c_str()), 0);
+    // "." and ".." come first. `List` adds a "/" to the names of folders.
     EXPECT_EQ(List(folder.Path(), "*.*"), (Names{"./", "../", "!", "a.zem", "b.zem", "d/", "link/"}));
     EXPECT_EQ(List(folder.Path(), "*.zem"), (Names{"a.zem", "b.zem"}));
     EXPECT_EQ(List(folder / "nowhere", "*"), Names{});
 }
 
-TEST(Files, DeletingAFolderTouchesNothingOutsideIt)
+TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
 {
     const TemporaryFolder folder;
     folder.Write("outside/kept.txt", "kept");
     folder.Write("kept.txt", "kept");
     folder.Write("doomed/inner/deeper/file");
-    folder.Write("doomed/inner/..\\..\\kept.txt");
+    folder.Write("doomed/inner/..\\..\\kept.txt");  // A file whose name contains backslashes.
     ASSERT_EQ(symlink("../outside", (folder / "doomed/link").c_str()), 0);
     ASSERT_EQ(symlink("nowhere", (folder / "doomed/inner/broken").c_str()), 0);
     ASSERT_EQ(symlink("outside", (folder / "way").c_str()), 0);
 
-    EXPECT_FALSE(DeleteFolder(folder / "doomed", false));
+    EXPECT_FALSE(DeleteFolder(folder / "doomed", false));  // Subfolders are only deleted recursively.
     EXPECT_TRUE(folder.Has("doomed/inner/deeper/file"));
     EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
     EXPECT_FALSE(folder.Has("doomed"));
-    EXPECT_TRUE(DeleteFolder(folder / "way/", true));
+    EXPECT_TRUE(DeleteFolder(folder / "way/", true));  // Deletes the link, but not the folder "outside".
     EXPECT_FALSE(folder.Has("way"));
     EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));
     EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
 }
 
-TEST(Files, DeletingReachesDeeperThanAnyPath)
+TEST(Files, DeleteFolderDeletesSubfoldersBeyondMaximumPathLength)
 {
     constexpr int kLevels = 3000;
     const TemporaryFolder folder;
@@ -117,16 +119,17 @@ TEST(Files, DeletingReachesDeeperThanAnyPath)
     EXPECT_TRUE(DeleteFolder(folder / "deep", true));
 }
 
-TEST(Files, DeletingNeedsNoMoreRightsThanTheSystemAsksFor)
+TEST(Files, DeleteFolderSucceedsWithMinimalPermissions)
 {
     const TemporaryFolder folder;
     chmod(folder.Path().c_str(), 0777);
     EXPECT_TRUE(SucceedsInChild([&] {
-        // Root has every right; where it can't become another user there is nothing to see.
+        // Root may delete everything. If root can't switch to another user, there is nothing to test.
         if (getuid() == 0 && setuid(65534) != 0) return true;
         for (const char* name : {"box", "box/doomed", "box/doomed/a", "box/doomed/b"}) {
             if (!MakeFolder(folder / name)) return true;
         }
+        // The folders a and b can be listed, but not changed. The folder box can be changed, but not listed.
         chmod((folder / "box/doomed/a").c_str(), 0400);
         chmod((folder / "box/doomed/b").c_str(), 0400);
         chmod((folder / "box").c_str(), 0300);
@@ -136,7 +139,7 @@ TEST(Files, DeletingNeedsNoMoreRightsThanTheSystemAsksFor)
     }));
 }
 
-TEST(Files, TheRootIsRefusedHoweverItIsWritten)
+TEST(Files, DeleteFolderRefusesRootFolderUnderAnyName)
 {
     if (getuid() == 0 && !SucceedsInChild([] { return setuid(65534) == 0; })) {
         GTEST_SKIP() << "There is no user without rights to try it as.";
@@ -146,7 +149,7 @@ TEST(Files, TheRootIsRefusedHoweverItIsWritten)
     const std::string names[] = {
         "", "/", "//", "\\", "/tmp/..", "/.", "/tmp/../", folder / "root", folder / "root/."};
     for (const std::string& name : names) {
-        // Should the refusal ever break, this user can remove nothing there.
+        // Switch to a user without permissions, so that nothing is deleted if DeleteFolder has a bug.
         EXPECT_TRUE(SucceedsInChild([&] {
             chmod(folder.Path().c_str(), 0755);
             if (getuid() == 0 && setuid(65534) != 0) return false;
@@ -156,7 +159,7 @@ TEST(Files, TheRootIsRefusedHoweverItIsWritten)
     }
 }
 
-TEST(Files, RenamingNeverReplaces)
+TEST(Files, RenameFileNeverReplacesExistingFile)
 {
     const TemporaryFolder folder;
     folder.Write("a", "A");
@@ -168,7 +171,7 @@ TEST(Files, RenamingNeverReplaces)
     EXPECT_FALSE(RenameFile(folder / "a", folder / "a"));
 }
 
-TEST(Files, ReplacingKeepsPermissionsAndLinks)
+TEST(Files, ReplaceFileKeepsPermissionsAndSymbolicLinks)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("real/settings", "old");
@@ -184,7 +187,7 @@ TEST(Files, ReplacingKeepsPermissionsAndLinks)
     EXPECT_EQ(List(folder / "real", "*"), (Names{"./", "../", "settings"}));
 }
 
-TEST(Files, ReplacingWorksUnderTheLongestName)
+TEST(Files, ReplaceFileSupportsNamesOfMaximumLength)
 {
     const TemporaryFolder folder;
     const std::string name(NAME_MAX, 'n');
@@ -193,11 +196,12 @@ TEST(Files, ReplacingWorksUnderTheLongestName)
     EXPECT_EQ(folder.Read(name), "new");
 }
 
-TEST(Files, ReplacingOnAFullDiskLeavesTheOldFile)
+TEST(Files, ReplaceFileKeepsOldContentIfWritingFails)
 {
     const TemporaryFolder folder;
     folder.Write("settings", "old");
     EXPECT_TRUE(SucceedsInChild([&] {
+        // Limit the size of files, so that writing fails as on a full disk.
         const rlimit limit{4096, 4096};
         signal(SIGXFSZ, SIG_IGN);
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -207,7 +211,7 @@ TEST(Files, ReplacingOnAFullDiskLeavesTheOldFile)
     EXPECT_EQ(List(folder.Path(), "*"), (Names{"./", "../", "settings"}));
 }
 
-TEST(Files, TemporaryNamesAreNobodyElses)
+TEST(Files, TemporaryNamesAreUniqueAndIgnorePathInPrefix)
 {
     const TemporaryFolder folder;
     const std::string made = MakeTemporaryFile(folder.Path(), "pre");
@@ -215,12 +219,13 @@ TEST(Files, TemporaryNamesAreNobodyElses)
     EXPECT_EQ(List(folder.Path(), "pre*").size(), 1u);
     EXPECT_NE(made, name);
     EXPECT_EQ(name.compare(0, folder.Path().size() + 4, folder / "pre"), 0);
+    // If the folder doesn't exist, the system's folder for temporary files is used.
     EXPECT_EQ(GetTemporaryName(folder / "nowhere", "p")
                   .compare(0, GetTemporaryFolder().size(), GetTemporaryFolder()),
               0);
 }
 
-TEST(Files, StatusAndTimesReachPast2038)
+TEST(Files, TimesAfter2038AndSizesOver4GBAreSupported)
 {
     constexpr int64_t kAfter2038 = 4'000'000'000;
     const TemporaryFolder folder;
@@ -237,14 +242,15 @@ TEST(Files, StatusAndTimesReachPast2038)
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
+    // Names that start with a dot are hidden, except "..".
     EXPECT_TRUE(IsHidden(name));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }
 
-TEST(Files, ReadingEndsAtTheSizeThatAFileClaims)
+TEST(Files, ReadFileAndCopyContentStopAtReportedFileSize)
 {
     const TemporaryFolder folder;
-    // A regular file for all that its status tells, with hundreds of gigabytes.
+    // The system reports a regular file with a size of 0, but it contains hundreds of gigabytes.
     const std::string endless = "/proc/self/pagemap";
     std::string content;
     EXPECT_TRUE(ReadFile(endless, content));
@@ -254,7 +260,7 @@ TEST(Files, ReadingEndsAtTheSizeThatAFileClaims)
     EXPECT_FALSE(HasContent(endless));
 }
 
-TEST(Files, ContentsAreComparedWhole)
+TEST(Files, HaveSameContentComparesAllBytes)
 {
     const TemporaryFolder folder;
     const std::string text(100'000, 'x');

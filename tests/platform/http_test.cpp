@@ -12,7 +12,7 @@ using namespace zemsdk_vq_infra::platform;
 
 namespace {
 
-/// Answers each request for a known path with a fixed text, then closes the connection.
+/// An HTTP server that sends a fixed response for each path, and then closes the connection.
 class Server {
 public:
     explicit Server(std::map<std::string, std::string> answers) : mAnswers(std::move(answers))
@@ -74,7 +74,7 @@ std::string WithLength(const std::string& body)
 
 }  // namespace
 
-TEST(Http, GivesTheWholeBodyOrNothing)
+TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
 {
     setenv("no_proxy", "*", 1);
     const std::string big(3'000'000, 'b');
@@ -82,11 +82,15 @@ TEST(Http, GivesTheWholeBodyOrNothing)
     const std::string moved = "HTTP/1.1 302 Found\r\nConnection: close\r\nContent-Length: 3\r\nLocation: ";
     const Server server({
         {"/big", WithLength(big)},
+        // Without a Content-Length, the body is truncated after 1 MiB.
         {"/unannounced", std::string(kOk) + "\r\n" + big},
-        {"/missing", page},
+        {"/missing", page},  // Error pages count as success.
         {"/moved", moved + "/big\r\n\r\nold"},
+        // Only redirects to HTTP and HTTPS are followed.
         {"/to-file", moved + "file:///etc/hostname\r\n\r\nold"},
+        // The connection ends before the body is complete.
         {"/dropped", std::string(kOk) + "Content-Length: 100\r\n\r\nhalf"},
+        // One byte more than the maximum of 64 MiB.
         {"/huge", std::string(kOk) + "Content-Length: 67108865\r\n\r\nstart"},
     });
     const struct {

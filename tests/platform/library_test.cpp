@@ -8,12 +8,12 @@
 
 using namespace zemsdk_vq_infra::platform;
 
-TEST(Library, OnlyItsOwnSymbolsAreFound)
+TEST(Library, FindSymbolFindsOnlySymbolsOfTheLibraryItself)
 {
     void* library = OpenLibrary("libz.so.1");
     ASSERT_NE(library, nullptr);
     EXPECT_NE(FindSymbol(library, "zlibVersion"), nullptr);
-    EXPECT_EQ(FindSymbol(library, "malloc"), nullptr);
+    EXPECT_EQ(FindSymbol(library, "malloc"), nullptr);  // Defined by the C library, which zlib uses.
     EXPECT_EQ(FindSymbol(library, "noSuchSymbol"), nullptr);
     EXPECT_EQ(FindSymbol(library, ""), nullptr);
     EXPECT_TRUE(CloseLibrary(library));
@@ -21,7 +21,7 @@ TEST(Library, OnlyItsOwnSymbolsAreFound)
     EXPECT_FALSE(CloseLibrary(nullptr));
 }
 
-TEST(Library, ABareNameMayStandInTheCurrentFolder)
+TEST(Library, OpenLibraryFindsFileInCurrentFolder)
 {
     Dl_info info{};
     ASSERT_NE(dladdr(reinterpret_cast<void*>(&zlibVersion), &info), 0);

@@ -10,7 +10,7 @@
 
 using namespace zemsdk_vq_infra::platform;
 
-TEST(Machine, EndingAProcessEndsThatOneOnly)
+TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
 {
     const auto waitFor = [](pid_t child) {
         int status = 0;
@@ -23,13 +23,15 @@ TEST(Machine, EndingAProcessEndsThatOneOnly)
     }
     const pid_t child = fork();
     if (child == 0) {
-        // Should -1 ever reach the system as it is, it must find no other process to end. Root of a container
-        // may have no other user to become; the processes there are the test's own.
+        // If EndProcess had a bug and passed -1 to the system, all processes of this user would end. So root
+        // switches to a user without processes. This can fail in a container, but there, all processes belong
+        // to the test.
         [[maybe_unused]] const int result = getuid() == 0 ? setuid(54321) : 0;
+        // EndProcess must refuse 0 and -2, with which the system would end a group of processes.
         for (const int none : {0, -2}) {
             if (EndProcess(none)) _exit(0);
         }
-        EndProcess(-1);
+        EndProcess(-1);  // Ends this process with the exit code 1.
         _exit(0);
     }
     const int own = waitFor(child);
@@ -39,7 +41,7 @@ TEST(Machine, EndingAProcessEndsThatOneOnly)
     EXPECT_TRUE(WIFSIGNALED(waitFor(other)));
 }
 
-TEST(Machine, SaysWhatItIs)
+TEST(Machine, ReturnsInformationAboutProcessAndSystem)
 {
     EXPECT_NE(GetProgramPath().find("/test_platform"), std::string::npos);
     EXPECT_FALSE(GetHostName().empty());
@@ -50,7 +52,7 @@ TEST(Machine, SaysWhatItIs)
     EXPECT_GT(major, 0);
 }
 
-TEST(Machine, TheUsersFoldersFollowTheDesktop)
+TEST(Machine, UserFoldersDependOnHomeAndXdgSettings)
 {
     const TemporaryFolder folder;
     const char* const names[] = {"HOME", "XDG_CONFIG_HOME"};

@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra::platform;
 
-TEST(Notice, IsOneLineThatNeverWaits)
+TEST(Notice, ShowNoticeWritesOneLineAndNeverBlocks)
 {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
@@ -14,7 +14,7 @@ TEST(Notice, IsOneLineThatNeverWaits)
     ShowNotice("Caption", "first\nsecond \x1b[31m");
     char text[100] = {};
     const ssize_t length = read(ends[0], text, sizeof text - 1);
-    // More than any pipe holds, and nobody reads.
+    // Write more than fits into the pipe, while nobody reads from the pipe.
     const std::string long_text(4000, 'x');
     for (int i = 0; i < 1000; ++i) ShowNotice("Caption", long_text.c_str());
     dup2(before, STDERR_FILENO);
@@ -23,7 +23,7 @@ TEST(Notice, IsOneLineThatNeverWaits)
     EXPECT_STREQ(text, "Caption: first second  [31m\n");
 }
 
-TEST(Notice, AHostMayShowItInItsOwnWay)
+TEST(Notice, ReplaceNoticeSetsFunctionAndReturnsPrevious)
 {
     static std::string shown;
     const NoticeFunction own = [](const char* caption, const char* text) {

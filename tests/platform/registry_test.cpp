@@ -33,7 +33,7 @@ using Names = std::vector<std::string>;
 
 }  // namespace
 
-TEST_F(RegistryTest, ValuesComeBackByteForByte)
+TEST_F(RegistryTest, ValuesAndTheirNamesCanContainAnyByte)
 {
     const std::string everyByte = [] {
         std::string text;
@@ -48,6 +48,7 @@ TEST_F(RegistryTest, ValuesComeBackByteForByte)
     for (const std::string& name : {std::string(), std::string("[x]=%41\n"), everyByte}) {
         ASSERT_EQ(key.Write(name, kRegistryBinary, name + everyByte), kRegistrySuccess);
     }
+    // The names of keys ignore case.
     RegistryKey again;
     ASSERT_EQ(again.Open(kUser, "SOFTWARE\\shop\\TOOL\\", kRegistryRead), kRegistrySuccess);
     Names names;
@@ -60,12 +61,13 @@ TEST_F(RegistryTest, ValuesComeBackByteForByte)
         EXPECT_EQ(type, kRegistryBinary);
         EXPECT_EQ(data, name + everyByte);
     }
+    // Other users can't read the file with the values.
     struct stat status {};
     ASSERT_EQ(stat((mFolder / "home/registry").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
-TEST_F(RegistryTest, KeysListWhatIsDirectlyBelow)
+TEST_F(RegistryTest, ListKeysReturnsDirectSubkeysInAlphabeticalOrder)
 {
     RegistryKey key;
     for (const char* path : {"A\\c\\d", "A\\B\\x", "A\\b c", "Ab"}) {
@@ -84,7 +86,7 @@ TEST_F(RegistryTest, KeysListWhatIsDirectlyBelow)
     EXPECT_EQ(names, (Names{"A", "Ab"}));
 }
 
-TEST_F(RegistryTest, WritersAtTheSameTimeLoseNothing)
+TEST_F(RegistryTest, ProcessesThatWriteAtTheSameTimeLoseNoValues)
 {
     constexpr int kWriters = 4;
     constexpr int kValues = 20;
@@ -114,22 +116,23 @@ TEST_F(RegistryTest, WritersAtTheSameTimeLoseNothing)
     EXPECT_EQ(names.size(), static_cast<size_t>(kWriters * kValues));
 }
 
-TEST_F(RegistryTest, FailuresHaveTheirNumbers)
+TEST_F(RegistryTest, FailuresReturnMatchingErrorCodes)
 {
     RegistryKey key;
     EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryInvalidHandle);
     EXPECT_EQ(key.Open(kUser, "Missing", kRegistryRead), kRegistryNotFound);
     EXPECT_EQ(key.Open(RegistryRoot::kClassesRoot, "Any", kRegistryRead), kRegistryNotFound);
+    // The folder of the machine's registry doesn't exist yet.
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryAllAccess), kRegistryAccessDenied);
     mFolder.Write("machine/other");
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryRead), kRegistrySuccess);
-    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);
+    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);  // The key is open only for reading.
     uint32_t type = 0;
     std::string data;
     EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);
 }
 
-TEST_F(RegistryTest, AFileThatIsNoRegistryIsNeverOverwritten)
+TEST_F(RegistryTest, DamagedRegistryFileIsReportedAndNotOverwritten)
 {
     RegistryKey key;
     ASSERT_EQ(key.Create(kUser, "Key", "", kRegistryAllAccess), kRegistrySuccess);
@@ -137,8 +140,8 @@ TEST_F(RegistryTest, AFileThatIsNoRegistryIsNeverOverwritten)
     const std::string good = mFolder.Read("home/registry");
     const std::string cases[] = {
         "other\n",
-        good.substr(0, good.size() - 1),
-        good.substr(0, good.size() - 3) + "%4\n",
+        good.substr(0, good.size() - 1),           // Without the last line feed.
+        good.substr(0, good.size() - 3) + "%4\n",  // An incomplete escape sequence.
         good + "no value\n",
         "zemfilesdk registry 1\nName=1:before any key\n",
         good + "x=99999999999:\n",

@@ -18,14 +18,15 @@ using namespace zemsdk_vq_infra::platform;
 
 static int sDiskWaits = 0;
 
-/// The one that the library calls.
+/// Replaces the function of the C library, and counts how often the library calls it.
 extern "C" __attribute__((visibility("default"))) int fsync(int file)
 {
     ++sDiskWaits;
     return int(syscall(SYS_fsync, file));
 }
 
-/// Some can neither rename without replacing, nor link, nor give a file away.
+/// If true, the functions below fail as on a file system without hard links and file owners, where renaming
+/// always replaces existing files.
 static bool sHasSimpleFileSystem = false;
 
 static bool Refuse(int reason)
@@ -51,7 +52,7 @@ extern "C" __attribute__((visibility("default"))) int fchown(int file, uid_t own
     return Refuse(EPERM) ? -1 : int(syscall(SYS_fchown, file, owner, group));
 }
 
-/// What a neighbour does just before a file gets its name.
+/// Simulates what another process does just before the library renames the file `name`.
 static std::function<void(const char* name)> sBeforeRename;
 
 extern "C" __attribute__((visibility("default"))) int renameat(int from, const char* name, int to,
@@ -61,8 +62,9 @@ extern "C" __attribute__((visibility("default"))) int renameat(int from, const c
     return int(syscall(SYS_renameat2, from, name, to, newName, 0));
 }
 
-TEST(Replacement, WhatDidNotWaitForTheDiskIsWaitedForWhenItCounts)
+TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
 {
+    // `sDiskWaits` counts the calls of `fsync`.
     const TemporaryFolder folder;
     const std::string name = folder / "copy";
     sDiskWaits = 0;
@@ -71,12 +73,12 @@ TEST(Replacement, WhatDidNotWaitForTheDiskIsWaitedForWhenItCounts)
     EXPECT_EQ(sDiskWaits, 0);
     std::filesystem::rename(name, folder / "moved");
     for (const char* wanted : {"moved", "moved", "missing"}) {
-        WaitForDisk(folder / wanted);
+        WaitForDisk(folder / wanted);  // Only the first call has to wait.
         EXPECT_EQ(sDiskWaits, 1) << wanted;
     }
 }
 
-TEST(Replacement, InAFolderThatTakesNoFilesTheOldContentComesBack)
+TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
 {
     constexpr uid_t kNobody = 65534;
     const TemporaryFolder folder;
@@ -84,6 +86,7 @@ TEST(Replacement, InAFolderThatTakesNoFilesTheOldContentComesBack)
     ASSERT_EQ(chmod(name.c_str(), 0666) + chmod(folder.Path().c_str(), 0555), 0);
     const auto asOrdinaryUser = [&] {
         if (geteuid() == 0 && setuid(kNobody) != 0) return false;
+        // Truncates the file, and then reports a failure.
         const auto half = [](const std::string& place) {
             std::fclose(OpenFile(place, "wb"));
             return false;
@@ -95,7 +98,7 @@ TEST(Replacement, InAFolderThatTakesNoFilesTheOldContentComesBack)
     EXPECT_EQ(folder.Read("settings"), "new");
 }
 
-TEST(Replacement, ALinkIsReplacedItself)
+TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 {
     const TemporaryFolder folder;
     folder.Write("home/notes", "mine");
@@ -111,15 +114,17 @@ TEST(Replacement, ALinkIsReplacedItself)
     EXPECT_FALSE(folder.Has("home/nothing"));
 }
 
-TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
+TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
 {
     const TemporaryFolder folder;
     folder.Write("home/a", "mine");
     folder.Write("shared/inner/b");
+    // Replaces the folder "shared/inner" by a link to the folder "home".
     const auto exchange = [&] {
         std::filesystem::rename(folder / "shared/inner", folder / "moved");
         std::filesystem::create_directory_symlink(folder / "home", folder / "shared/inner");
     };
+    // The path leads to "home" after `Begin`, but the new file is still written to the original folder.
     {
         FileReplacement file(folder / "shared/inner/a");
         ASSERT_TRUE(file.Begin());
@@ -128,17 +133,19 @@ TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
     }
     EXPECT_EQ(folder.Read("moved/a"), "new");
 
-    // Links are followed above the folder of a scene, and not below it.
+    // Links are followed in the path of the scene's folder, but not inside this folder.
     FileReplacement medium(folder / "shared/inner/a", {folder / "shared", ""});
     EXPECT_FALSE(medium.Begin());
     FileReplacement deep(folder / "shared/inner/new/a", {folder / "shared/inner", ""});
     EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
     EXPECT_EQ(folder.Read("home/new/a"), "new");
 
+    // Without a folder for the scene, an absolute path can lead to any folder.
     const std::string whole = std::filesystem::canonical(folder.Path()) / "whole";
     FileReplacement fromRoot(whole, SceneOfMedium());
     EXPECT_TRUE(fromRoot.Begin() && fromRoot.Write("new") && fromRoot.Commit() && folder.Has("whole"));
 
+    // Another process replaces the temporary file by a link.
     FileReplacement unfinished(folder / "moved/b");
     ASSERT_TRUE(unfinished.Begin());
     std::filesystem::remove(unfinished.GetNameToWrite());
@@ -148,13 +155,14 @@ TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
     EXPECT_EQ(folder.Read("home/a"), "mine");
 }
 
-TEST(Replacement, AnExchangeAtTheLastMomentLeavesNoLink)
+TEST(Replacement, ReplaceFileFailsIfTemporaryFileBecomesSymbolicLink)
 {
     for (const bool isNew : {false, true}) {
         const TemporaryFolder folder;
         folder.Write("home/a", "mine");
         if (!isNew) folder.Write("shared/a", "old");
         std::filesystem::create_directory(folder / "shared");
+        // Replace the temporary file by a link just before it is renamed.
         sBeforeRename = [&folder](const char* name) {
             std::filesystem::remove(folder / ("shared/" + std::string(name)));
             std::filesystem::create_symlink(folder / "home/a", folder / ("shared/" + std::string(name)));
@@ -167,12 +175,14 @@ TEST(Replacement, AnExchangeAtTheLastMomentLeavesNoLink)
     }
 }
 
-TEST(Replacement, AStrangersLinkInASharedFolderIsRefused)
+TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
 {
     if (geteuid() != 0) GTEST_SKIP() << "only root can lay a link for somebody else";
     constexpr uid_t kOwner = 1001, kStranger = 1002;
     const TemporaryFolder folder;
     const std::string link = folder / "all/settings", own = folder / "all/own";
+    // `owner` is the owner of the link, and `mode` are the permissions of its folder, which belongs to
+    // kOwner. A folder with the mode 01777 is sticky, like "/tmp".
     const struct {
         uid_t owner;
         mode_t mode;
@@ -190,11 +200,12 @@ TEST(Replacement, AStrangersLinkInASharedFolderIsRefused)
     }
 }
 
-TEST(Replacement, AMediumIsOpenToNobodyWhoCannotReadItsScene)
+TEST(Replacement, NewMediaFileIsReadableOnlyByReadersOfItsScene)
 {
     const TemporaryFolder folder;
     const std::string scene = folder.Write("scene");
     const mode_t mask = umask(022);
+    // The permissions of the scene file, and those of a new media file.
     for (const auto& [mode, expected] : {std::pair{0644, 0644}, {0600, 0600}, {0440, 0640}, {0755, 0644}}) {
         ASSERT_EQ(chmod(scene.c_str(), mode_t(mode)), 0);
         const std::string name = folder / "media/" + std::to_string(mode);
@@ -205,13 +216,14 @@ TEST(Replacement, AMediumIsOpenToNobodyWhoCannotReadItsScene)
     umask(mask);
 }
 
-TEST(Replacement, AGroupThatCannotStayHandsItsRightsToNobody)
+TEST(Replacement, GroupWritePermissionIsRemovedIfGroupCannotBeKept)
 {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give the file to a group";
     constexpr uid_t kUser = 1001;
     constexpr gid_t kProject = 1002;
     const TemporaryFolder folder;
     const std::string name = folder.Write("scene", "old");
+    // The user isn't a member of the file's group, and so can't assign this group to the new file.
     ASSERT_EQ(chown(folder.Path().c_str(), kUser, kUser) + chown(name.c_str(), kUser, kProject), 0);
     ASSERT_EQ(chmod(name.c_str(), 0664), 0);
     EXPECT_EXIT(_exit(setgroups(0, nullptr) == 0 && setgid(kUser) == 0 && setuid(kUser) == 0 &&
@@ -222,20 +234,20 @@ TEST(Replacement, AGroupThatCannotStayHandsItsRightsToNobody)
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0644));
 }
 
-TEST(Replacement, AGroupThatNobodyCanChangeKeepsItsRights)
+TEST(Replacement, GroupPermissionsAreKeptIfChownIsNotSupported)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("scene", "old");
     ASSERT_EQ(chmod(name.c_str(), 0660), 0);
-    sHasSimpleFileSystem = true;
+    sHasSimpleFileSystem = true;  // Makes `fchown` fail.
     EXPECT_TRUE(ReplaceFile(name, "new"));
     sHasSimpleFileSystem = false;
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0660));
 }
 
-TEST(Replacement, TheAccessListAndTheUsersNotesStay)
+TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
 {
-    // The owner and a second user may read and write, nobody else anything.
+    // An access list: the owner and a second user may read and write, and nobody else has access.
     static const char kList[] = "\2\0\0\0"
                                 "\1\0\6\0\377\377\377\377"
                                 "\2\0\6\0\350\3\0\0"
@@ -256,6 +268,7 @@ TEST(Replacement, TheAccessListAndTheUsersNotesStay)
     EXPECT_EQ(getxattr(shared.c_str(), kAccess, found, sizeof found), ssize_t(sizeof kList - 1));
     EXPECT_EQ(memcmp(found, kList, sizeof kList - 1), 0);
     EXPECT_EQ(getxattr(shared.c_str(), kNote, found, sizeof found), 4);
+    // The file has no other attributes.
     EXPECT_EQ(listxattr(shared.c_str(), nullptr, 0), ssize_t(sizeof kAccess + sizeof kNote));
 
     EXPECT_TRUE(ReplaceFile(own, "new"));
@@ -263,7 +276,7 @@ TEST(Replacement, TheAccessListAndTheUsersNotesStay)
     EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms(0640));
 }
 
-TEST(Replacement, OnlyWhatADeadProcessHasLeftIsRemoved)
+TEST(Replacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfEndedProcesses)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("a", "old");
@@ -281,7 +294,7 @@ TEST(Replacement, OnlyWhatADeadProcessHasLeftIsRemoved)
         const std::filesystem::directory_iterator entries(folder.Path());
         return std::distance(begin(entries), end(entries));
     };
-    EXPECT_EQ(count(), 4);
+    EXPECT_EQ(count(), 4);  // Two files of the user, and a temporary file of each process.
     RemoveAbandoned(name);
     EXPECT_EQ(count(), 3);
     EXPECT_TRUE(running.Commit());
@@ -290,7 +303,7 @@ TEST(Replacement, OnlyWhatADeadProcessHasLeftIsRemoved)
     EXPECT_EQ(count(), 2);
 }
 
-TEST(Replacement, FoldersExchangeTheirNames)
+TEST(Replacement, ExchangeNamesSwapsTwoFolders)
 {
     const TemporaryFolder folder;
     folder.Write("a/one");
@@ -301,18 +314,20 @@ TEST(Replacement, FoldersExchangeTheirNames)
     EXPECT_TRUE(folder.Has("a/two"));
 }
 
-TEST(Replacement, OneOfManyProcessesGetsTheNameForItsCopy)
+TEST(Replacement, CopyToNewFileSucceedsInOnlyOneOfSeveralProcesses)
 {
     const TemporaryFolder folder;
     constexpr int kProcesses = 4;
     for (int i = 0; i < kProcesses; ++i) folder.Write(std::to_string(i), std::string(10'000, char('a' + i)));
     for (int round = 0; round < 20; ++round) {
+        // Every other round simulates a file system without hard links.
         sHasSimpleFileSystem = round % 2 != 0;
         const std::string name = "copy" + std::to_string(round);
         pid_t processes[kProcesses];
         for (int i = 0; i < kProcesses; ++i) {
             if ((processes[i] = fork()) == 0) {
                 const bool isCopied = CopyToNewFile(folder / std::to_string(i), folder / name);
+                // 1 means that another process was faster, and 2 is an unexpected error.
                 _exit(isCopied ? 0 : errno == EEXIST ? 1 : 2);
             }
         }
@@ -331,7 +346,7 @@ TEST(Replacement, OneOfManyProcessesGetsTheNameForItsCopy)
     sHasSimpleFileSystem = false;
 }
 
-TEST(Replacement, ANewCopyLeavesWhatIsThere)
+TEST(Replacement, CopyToNewFileNeverReplacesFilesLinksOrFolders)
 {
     const TemporaryFolder folder;
     folder.Write("new", "new");

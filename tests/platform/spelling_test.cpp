@@ -12,7 +12,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
+TEST(SpellingSearch, FindsFileInAnySpellingIfOnlyOneMatches)
 {
     const TemporaryFolder folder;
     for (const char* file : {"textures/wood.png", "Twice/a.png", "twice/A.png", "caf\xC3\xA9.png",
@@ -26,20 +26,20 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         {"Textures\\Wood.PNG", "textures/wood.png"},
         {"./gone/../TEXTURES//wood.png", "textures/wood.png"},
         {"gone/TEXTURES/wood.png", ""},
-        // Either of two.
+        // Matches both "Twice/a.png" and "twice/A.png".
         {"TWICE/a.png", ""},
-        // Accents that stand alone.
+        // Accents as separate characters.
         {"CAFE\xCC\x81.png", "caf\xC3\xA9.png"},
         {"vie\xCC\xA3\xCC\x82t.png", "vi\xE1\xBB\x87t.png"},
         {"\xE3\x81\x8B\xE3\x82\x99.png", "\xE3\x81\x8C.png"},
         {"\xE1\x84\x92\xE1\x85\xA1\xE1\x86\xAB.png", "\xED\x95\x9C.png"},
-        // Small letters with two forms.
+        // The Greek sigma has two lowercase forms.
         {"\xCE\xA6\xCE\xA9\xCE\xA3.png", "\xCF\x86\xCF\x89\xCF\x82.png"},
-        // No UTF-8.
+        // Bytes that aren't UTF-8 are read as Windows code page 1252.
         {"\xE9.PNG", "\xE9.png"},
         {"caf\xE9.png", "caf\xC3\xA9.png"},
         {"\xE8.png", ""},
-        {"Folder.png", ""},
+        {"Folder.png", ""},  // Matches only a folder.
         {"", ""},
     };
     platform::SpellingSearch search;
@@ -48,16 +48,16 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         EXPECT_EQ(search.Find(folder.Path(), c.name), file) << c.name;
     }
     EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), folder / "cafe.png");
-    EXPECT_EQ(search.Find("textures", "wood.png"), "");
+    EXPECT_EQ(search.Find("textures", "wood.png"), "");  // The folder isn't an absolute path.
 }
 
-TEST(SpellingSearch, AFolderThatIsKnownIsReadAgainAfterAChange)
+TEST(SpellingSearch, FindsNewFilesInCachedFolder)
 {
     const TemporaryFolder folder;
     const auto find = [&folder](const char* name) {
         return platform::SpellingSearch().Find(folder.Path(), name);
     };
-    // A folder is known once the clock of files has moved on.
+    // A folder is cached only if its last change was at least a few milliseconds ago.
     const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
     wait();
     EXPECT_EQ(find("A.png"), "");
@@ -66,14 +66,14 @@ TEST(SpellingSearch, AFolderThatIsKnownIsReadAgainAfterAChange)
 
     wait();
     EXPECT_EQ(find("B.png"), "");
-    // As programs do that sync folders.
+    // Restore the timestamp of the folder, as programs that synchronize folders do.
     const auto changed = std::filesystem::last_write_time(folder.Path());
     const std::string second = folder.Write("b.png");
     std::filesystem::last_write_time(folder.Path(), changed);
     EXPECT_EQ(find("B.png"), second);
 }
 
-TEST(SpellingSearch, FoldersAreKnownWhateverLinksLeadToThem)
+TEST(SpellingSearch, FollowsSymbolicLinksToFolders)
 {
     const TemporaryFolder folder;
     folder.Write("project/scenes/deep/a.zem");
@@ -86,22 +86,23 @@ TEST(SpellingSearch, FoldersAreKnownWhateverLinksLeadToThem)
     const struct {
         std::string start, name;
     } cases[] = {
-        // Two ways at each step are still one.
+        // "SAME" matches two links, but both lead to the project folder.
         {"project", way + "Wood.png"},
-        // Behind a link, ".." leads to what lies around the folder itself.
+        // After a link, ".." is the parent of the folder to which the link leads.
         {"link", "../../Wood.png"},
+        // The path leads to the root folder, where further ".." have no effect.
         {"project/scenes", climb + (folder / "project/Wood.png").substr(1)},
     };
     platform::SpellingSearch search;
     for (const auto& c : cases) EXPECT_EQ(search.Find(folder / c.start, c.name), file) << c.name;
 }
 
-TEST(SpellingSearch, LongWaysThroughFoldersOfTwoSpellingsEnd)
+TEST(SpellingSearch, FindsFileByLongPathThroughAmbiguousFolders)
 {
     const TemporaryFolder folder;
     for (const char* file : {"tex/a.png", "Tex/b.png"}) folder.Write(file);
     std::string way;
-    while (way.size() < 600) way += "TEX/../";
+    while (way.size() < 600) way += "TEX/../";  // Each "TEX" matches both folders.
     platform::SpellingSearch search;
     EXPECT_EQ(search.Find(folder.Path(), way + "TEX/A.png"), folder / "tex/a.png");
 }

@@ -12,7 +12,7 @@
 
 using namespace zemsdk_vq_infra::platform;
 
-TEST(Threads, ASuspendedThreadWaitsAtItsGate)
+TEST(Threads, SuspendedThreadRunsOnlyAfterResume)
 {
     std::atomic<bool> hasRun{false};
     const auto thread = Thread::Start([&] { hasRun = true; }, true);
@@ -23,10 +23,10 @@ TEST(Threads, ASuspendedThreadWaitsAtItsGate)
     EXPECT_TRUE(thread->Wait());
     EXPECT_TRUE(hasRun);
     EXPECT_FALSE(thread->IsRunning());
-    EXPECT_FALSE(thread->SetPriority(Thread::kLowestPriority));
+    EXPECT_FALSE(thread->SetPriority(Thread::kLowestPriority));  // The thread has ended.
 }
 
-TEST(Threads, EndingCancelsWhatHasNotBegunAndNothingElse)
+TEST(Threads, EndCancelsSuspendedThreadButNotRunningThread)
 {
     std::atomic<bool> hasRun{false};
     const auto waiting = Thread::Start([&] { hasRun = true; }, true);
@@ -41,7 +41,7 @@ TEST(Threads, EndingCancelsWhatHasNotBegunAndNothingElse)
     EXPECT_TRUE(busy->Wait());
 }
 
-TEST(Threads, WaitingOutlastsThreadLocalObjects)
+TEST(Threads, WaitReturnsAfterThreadLocalObjectsAreDestroyed)
 {
     static std::atomic<bool> isGone{false};
     struct Local {
@@ -62,14 +62,14 @@ TEST(Threads, WaitingOutlastsThreadLocalObjects)
     EXPECT_TRUE(isGone);
 }
 
-TEST(Threads, ThePriorityBelongsToOneThread)
+TEST(Threads, SetPriorityChangesOnlyTheGivenThread)
 {
     int before = 99;
     ASSERT_TRUE(Thread::Current()->GetPriority(before));
     std::promise<void> release;
     const auto thread = Thread::Start([&] { release.get_future().wait(); }, false);
     EXPECT_TRUE(thread->SetPriority(-3));
-    EXPECT_FALSE(thread->SetPriority(4));
+    EXPECT_FALSE(thread->SetPriority(4));  // The maximum is 3.
     int priority = 0;
     EXPECT_TRUE(thread->GetPriority(priority));
     EXPECT_EQ(priority, -3);
@@ -80,7 +80,7 @@ TEST(Threads, ThePriorityBelongsToOneThread)
     thread->Wait();
 }
 
-TEST(Threads, AForkedProcessChangesOnlyItsOwnThread)
+TEST(Threads, ForkedProcessCannotChangePriorityOfParentThreads)
 {
     int before = 99;
     ASSERT_TRUE(Thread::Current()->GetPriority(before));
@@ -98,22 +98,23 @@ TEST(Threads, AForkedProcessChangesOnlyItsOwnThread)
     other->End(0);
 }
 
-TEST(Threads, TheMaskOfTheProcessIsNotThatOfTheThreadThatAsks)
+TEST(Threads, SetAffinityOfThreadDoesNotChangeProcessMask)
 {
     const uint64_t mask = GetProcessMask();
     std::thread([mask] {
+        // Only the first processor of the mask.
         EXPECT_TRUE(Thread::Current()->SetAffinity(mask & ~(mask - 1)));
         EXPECT_EQ(GetProcessMask(), mask);
     }).join();
 }
 
-TEST(Threads, AThreadHasOneRecordThatEndsWithIt)
+TEST(Threads, CurrentAlwaysReturnsTheSameObjectForAThread)
 {
     std::shared_ptr<Thread> record;
     std::thread([&] {
         record = Thread::Current();
         EXPECT_EQ(record, Thread::Current());
-        EXPECT_FALSE(record->Wait());
+        EXPECT_FALSE(record->Wait());  // A thread can't wait for itself.
     }).join();
     EXPECT_FALSE(record->IsRunning());
 }

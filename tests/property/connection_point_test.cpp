@@ -36,7 +36,8 @@ Points DestinationsOf(const Point& point)
     return found;
 }
 
-/// Points A to E with the given letters as sources of `target`, in that order.
+/// Five points that are called A to E, and a target. Each letter in `sources` makes the point with this name
+/// a source of the target.
 struct Letters {
     explicit Letters(const char* sources)
     {
@@ -56,7 +57,10 @@ struct Letters {
     Point target;
 };
 
-/// Passes what the function passes. Counts its references.
+/// Selects the connections for which a function returns true. Filters with the same key are equal.
+///
+/// `references` is the number of references to the filter. `questions` counts the calls of
+/// `IsValidConnection`.
 class Filter : public KZemConnectionPointFilter {
 public:
     using Function = std::function<bool(Point*, int type)>;
@@ -89,7 +93,8 @@ private:
     Function mPasses;
 };
 
-/// Writes down what it is told as "action index", and refuses one action.
+/// Records each call of `ConnectNotify` as a string with the action and the index. Returns false for the
+/// action `refused`.
 class Recorder : public Point {
 public:
     bool ConnectNotify(kConnectAction action, Point* point, int index, Point*, kZemConnectionType,
@@ -106,7 +111,8 @@ public:
     int refused = -1;
 };
 
-/// The same graph kept by hand: each point's entries, with a number that both ends share.
+/// A simple implementation of the same connections, for comparison. Each connection has an entry in the list
+/// of its source and in that of its destination. Both entries have the same `number`.
 struct Model {
     struct Entry {
         int other;
@@ -188,15 +194,15 @@ void ExpectSameLists(Point* points, int count, Model& model, std::vector<std::un
 
 }  // namespace
 
-TEST(ConnectionPoint, ListsFollowEveryChange)
+TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
 {
-    // Few points for pairs that are connected many times, crowded points for long lists, and both at once.
+    // `grow` is the percentage of steps that add a connection, in the first half of the steps.
     const struct {
         int points, steps, targets, checkEvery, grow;
     } cases[] = {
-        {6, 3000, 6, 1, 50},
-        {1500, 6000, 2, 250, 75},
-        {40, 6000, 1, 250, 75},
+        {6, 3000, 6, 1, 50},       // Connects the same points many times.
+        {1500, 6000, 2, 250, 75},  // Long lists of sources.
+        {40, 6000, 1, 250, 75},    // Both.
     };
     for (const auto& c : cases) {
         std::vector<std::unique_ptr<Filter>> filters;
@@ -210,7 +216,8 @@ TEST(ConnectionPoint, ListsFollowEveryChange)
         Model model;
         std::mt19937 random(20240);
         const auto below = [&](int n) { return n > 0 ? int(random() % unsigned(n)) : 0; };
-        // The lists grow, and then run empty again.
+        // Applies random changes to the points and to the model. In the second half of the steps, most
+        // connections are removed again.
         for (int step = 0; step < 2 * c.steps; ++step) {
             const int dst = below(c.targets);
             const int src = below(c.points);
@@ -259,7 +266,7 @@ TEST(ConnectionPoint, ListsFollowEveryChange)
     }
 }
 
-TEST(ConnectionPoint, ConnectsAndDisconnectsBothEnds)
+TEST(ConnectionPoint, ConnectingAndDisconnectingUpdatesBothPoints)
 {
     Point a, b;
     EXPECT_FALSE(a.ConnectSrc(&a));
@@ -271,6 +278,7 @@ TEST(ConnectionPoint, ConnectsAndDisconnectsBothEnds)
     EXPECT_THAT(SourcesOf(b), ElementsAre(&a, &a));
     EXPECT_THAT(DestinationsOf(a), ElementsAre(&b, &b));
     EXPECT_TRUE(b.DisconnectSrc(&a));
+    // The last connection is removed, and the first one, with the type 5, remains.
     EXPECT_THAT(SourcesOf(b), ElementsAre(&a));
     EXPECT_EQ(b.GetSrcType(0), 5);
     EXPECT_EQ(a.GetDstType(0), 5);
@@ -278,22 +286,22 @@ TEST(ConnectionPoint, ConnectsAndDisconnectsBothEnds)
     EXPECT_EQ(b.GetSrc(-1), nullptr);
 
     Point closed;
-    closed.SetDirection(Point::kAcceptDst);
+    closed.SetDirection(Point::kAcceptDst);  // Accepts no sources.
     EXPECT_FALSE(closed.ConnectSrc(&a));
     EXPECT_FALSE(closed.DisconnectSrc(&a));
 }
 
-TEST(ConnectionPoint, NoPointListsOneThatIsGone)
+TEST(ConnectionPoint, DestroyedPointIsRemovedFromItsDestinations)
 {
     Point targets[3];
     auto source = std::make_unique<Point>();
     for (Point& target : targets) ASSERT_TRUE(target.ConnectSrc(source.get()));
-    targets[1].SetDirection(Point::kAcceptDst);  // Refuses to disconnect by now.
+    targets[1].SetDirection(Point::kAcceptDst);  // DisconnectSrc would fail now.
     source.reset();
     for (Point& target : targets) EXPECT_EQ(target.GetSrcCount(), 0);
 }
 
-TEST(ConnectionPoint, OneSidedConnectionsAreListedByTheDestinationAlone)
+TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
 {
     auto a = std::make_unique<Recorder>();
     auto b = std::make_unique<Point>();
@@ -302,16 +310,18 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedByTheDestinationAlone)
     c.SetDirection(Point::kAcceptSrc | Point::kOneSided);
     EXPECT_TRUE(b->ConnectSrc(a.get()));
     EXPECT_TRUE(c.ConnectSrc(a.get()));
-    EXPECT_EQ(b->GetSrcType(0), -128);
+    EXPECT_EQ(b->GetSrcType(0), -128);  // eZemConnectionOneSided as a signed 8-bit number.
     EXPECT_EQ(a->GetDstCount(), 0);
     EXPECT_THAT(a->notices, IsEmpty());
+    // Destroying the source removes the connection, although the source doesn't list it.
     b.reset();
     a.reset();
     EXPECT_EQ(c.GetSrcCount(), 0);
 }
 
-TEST(ConnectionPoint, ReordersSources)
+TEST(ConnectionPoint, SourcesCanBeMovedSwappedAndReplaced)
 {
+    // `before` and `after` are the sources of `target`, in order. Each letter is the name of a point.
     const struct {
         const char* before;
         std::function<bool(Letters&)> change;
@@ -341,13 +351,14 @@ TEST(ConnectionPoint, ReordersSources)
         EXPECT_EQ(letters.Sources(), c.after);
     }
 
+    // The new connection doesn't get the type of the old one.
     Letters letters("ABC");
     ASSERT_TRUE(letters.target.ReplaceSrcAt(1, &letters.Of('E')));
     EXPECT_EQ(letters.target.GetSrcType(1), 0);
     EXPECT_EQ(letters.target.GetSrcType(2), 5);
 }
 
-TEST(ConnectionPoint, ReplacesDestinationsAndKeepsTheOldOneWhenTheNewOneRefuses)
+TEST(ConnectionPoint, DestinationIsReplacedUnlessNewDestinationRefuses)
 {
     Point source, a, b, other;
     Recorder c;
@@ -360,29 +371,33 @@ TEST(ConnectionPoint, ReplacesDestinationsAndKeepsTheOldOneWhenTheNewOneRefuses)
     EXPECT_EQ(a.GetSrcCount(), 0);
 
     b.ConnectSrc(&other);
-    c.refused = Point::kRequestSrc;
+    c.refused = Point::kRequestSrc;  // `c` refuses new sources.
     EXPECT_FALSE(source.ReplaceDstAt(1, &c));
     EXPECT_THAT(DestinationsOf(source), ElementsAre(&c, &b));
     EXPECT_THAT(SourcesOf(b), ElementsAre(&source, &other));
     EXPECT_EQ(b.GetSrcType(0), 9);
 }
 
-TEST(ConnectionPoint, TellsBothEndsAndLetsThemRefuse)
+TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
 {
     Recorder a, b;
     Point other;
     b.ConnectSrc(&other);
     b.notices.clear();
 
+    // Each string contains a kConnectAction and an index. These three are the request, and the notifications
+    // before and after connecting.
     b.ConnectSrc(&a);
     EXPECT_THAT(b.notices, ElementsAre("0 -1", "2 -1", "4 1"));
     EXPECT_THAT(a.notices, ElementsAre("1 -1", "3 -1", "5 0"));
     a.notices.clear();
     b.notices.clear();
     b.MoveSrcAt(1, 0);
+    // Before and after the move.
     EXPECT_THAT(b.notices, ElementsAre("14 1", "15 0"));
     b.notices.clear();
     b.ReplaceInSrc(&a, &other);
+    // Between the begin and the end of the replacement, `a` is disconnected, and `b` is connected to `other`.
     EXPECT_THAT(a.notices, ElementsAre("10 -1", "7 0", "9 0", "11 -1"));
     EXPECT_THAT(b.notices, ElementsAre("12 -1", "6 0", "8 0", "0 -1", "2 -1", "4 0", "13 -1"));
 
@@ -392,7 +407,7 @@ TEST(ConnectionPoint, TellsBothEndsAndLetsThemRefuse)
     EXPECT_FALSE(a.IsConnected(&b));
 }
 
-TEST(ConnectionPoint, HandlersMayDisconnectMore)
+TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringDisconnectAllSrc)
 {
     Point sources[4];
     Recorder target;
@@ -408,7 +423,7 @@ TEST(ConnectionPoint, HandlersMayDisconnectMore)
     for (Point& source : sources) EXPECT_EQ(source.GetDstCount(), 0);
 }
 
-TEST(ConnectionPoint, HandlersMayChangeSourcesWhileOneMoves)
+TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringMoveSrcAt)
 {
     Point points[4];
     Recorder target;
@@ -418,16 +433,17 @@ TEST(ConnectionPoint, HandlersMayChangeSourcesWhileOneMoves)
     target.onNotice = [&](int action) {
         if (action == Point::kBeforeMoveSrc) target.DisconnectSrc(&points[0]);
     };
-    // The handler's change moves both places on, and then takes away what was to move.
+    // The sources at the indices 1 and 3 are found again, although source 0 is disconnected first.
     EXPECT_TRUE(target.MoveSrcAt(1, 3));
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(target.GetSrc(i, &all), target.GetSrc(i));
+    // This time, the source that should be moved is disconnected.
     target.ConnectSrc(&points[0]);
     EXPECT_FALSE(target.MoveSrcAt(3, 0));
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
 }
 
-TEST(ConnectionPoint, ASourceMovesToThePlaceOfOneThatAHandlerTakesAway)
+TEST(ConnectionPoint, MoveSrcAtUsesGivenIndexEvenIfSourceThereIsDisconnected)
 {
     Point points[4];
     Recorder target;
@@ -439,7 +455,7 @@ TEST(ConnectionPoint, ASourceMovesToThePlaceOfOneThatAHandlerTakesAway)
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[0], &points[3], &points[2]));
 }
 
-TEST(ConnectionPoint, HandlersMayChangeSourcesWhileTwoSwap)
+TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringSwapSrc)
 {
     Point points[5];
     Recorder target;
@@ -451,7 +467,7 @@ TEST(ConnectionPoint, HandlersMayChangeSourcesWhileTwoSwap)
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[3], &points[2], &points[1], &points[4]));
 }
 
-TEST(ConnectionPoint, EqualFiltersShareOneListUntilItIsDropped)
+TEST(ConnectionPoint, EqualFiltersShareCachedResultsUntilSubConnectRemoveAll)
 {
     Letters letters("ABC");
     bool passesB = false;
@@ -465,8 +481,9 @@ TEST(ConnectionPoint, EqualFiltersShareOneListUntilItIsDropped)
 
     EXPECT_TRUE(letters.target.ConnectSrcAt(1, &letters.Of('D')));
     EXPECT_EQ(letters.target.GetSrc(1, &filter), &letters.Of('D'));
-    EXPECT_EQ(filter.questions, 4);
+    EXPECT_EQ(filter.questions, 4);  // Called for A, B and C, and later for the new source D.
 
+    // The filter would now select B too, but isn't called again until its results are removed.
     passesB = true;
     EXPECT_EQ(letters.target.GetSrcCount(&filter), 3);
     letters.target.SubConnectRemoveAll();
@@ -475,7 +492,7 @@ TEST(ConnectionPoint, EqualFiltersShareOneListUntilItIsDropped)
     letters.target.SubConnectRemoveAll();
 }
 
-TEST(ConnectionPoint, TakesAnyNumberOfFilters)
+TEST(ConnectionPoint, PointSupportsHundredsOfFilters)
 {
     std::vector<std::unique_ptr<Filter>> filters;
     Letters letters("A");

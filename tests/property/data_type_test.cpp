@@ -16,7 +16,7 @@ TEST_F(DataType, EveryValueTypeHasABasicDataType)
     EXPECT_FALSE(GetZemDataType(eZemNone).Valid());
 }
 
-TEST_F(DataType, IsFoundByItsNameTheFirstOfNamesakes)
+TEST_F(DataType, FindReturnsFirstTypeWithTheName)
 {
     const struct {
         const char* name;
@@ -26,9 +26,9 @@ TEST_F(DataType, IsFoundByItsNameTheFirstOfNamesakes)
         {"Warning", DTWarning},
         {"Lcl Translation", DTLocalTranslation},
         {"lcl translation", DTNone},
-        {"Visibility", DTLayerElementVisibility},
-        {"Reference", DTReference},
-        {"Url", DTUri},
+        {"Visibility", DTLayerElementVisibility},  // DTVisibility has the same name.
+        {"Reference", DTReference},                // DTReferenceProperty has the same name.
+        {"Url", DTUri},                            // Another name for "Uri".
         {"XRefUrl", DTXRefUri},
         {"", DTNone},
         {nullptr, DTNone},
@@ -38,16 +38,18 @@ TEST_F(DataType, IsFoundByItsNameTheFirstOfNamesakes)
     }
 }
 
-TEST_F(DataType, FilesNameItByAWordOfItsValueType)
+TEST_F(DataType, TypeNamesInNativeFilesPreserveTheValueType)
 {
     const struct {
         const KZemDataType& type;
         const char* word;
     } cases[] = {
         {DTDouble3, "Vector3D"},
+        // Types without a name of their own use the first name for the same value type.
         {DTLocalTranslation, "ColorRGB"},
         {DTVisibility, "double"},
         {DTLayerElementVisibility, "Action"},
+        // Types with a name of their own.
         {DTString, "KString"},
         {DTCharPtr, "charptr"},
         {DTStatistics, "Statistics"},
@@ -67,7 +69,7 @@ TEST_F(DataType, FilesNameItByAWordOfItsValueType)
     EXPECT_EQ(FormatPropertyTypeToZemDataType("reference"), DTNone);
 }
 
-TEST_F(DataType, MayBeMadeAfterAnother)
+TEST_F(DataType, CreateFromParentCopiesValueTypeAndChildProperties)
 {
     KZemDataType parent = KZemDataType::Create("Pair", eZemVector3);
     KZemProperty(parent.GetTypeInfoHandle()).Create(parent.GetTypeInfoHandle(), "First", DTInteger);
@@ -77,14 +79,14 @@ TEST_F(DataType, MayBeMadeAfterAnother)
     EXPECT_NE(type, parent);
     EXPECT_EQ(Add("p", type).Find("First").GetPropertyDataType(), DTInteger);
 
-    // The tree goes first: its properties read the type.
+    // Destroy the properties before their data type.
     handle.Destroy();
     type.Destroy();
     EXPECT_EQ(type, DTNone);
     parent.Destroy();
 }
 
-TEST_F(DataType, TableKeepsItsReferencesUntilItIsReleased)
+TEST_F(DataType, ReferencesToTypesStayValidUntilKZemTypesRelease)
 {
     const KZemDataType& first = KZemDataTypeTable::Find("Byte");
     for (int i = 0; i < 1000; ++i) {

@@ -36,7 +36,7 @@ public:
     void OnSaved(const Saved& event)
     {
         mLog.lines.push_back(mName + std::to_string(event.number));
-        // A copy: the call may replace the function.
+        // Call a copy of the function, since the call can replace `onSaved`.
         if (const std::function<void()> call = onSaved) call();
     }
     void OnClosed(const Closed& event)
@@ -54,7 +54,7 @@ private:
 
 }  // namespace
 
-TEST(Events, ReachTheHandlersOfTheirClassInOrder)
+TEST(Events, HandlersOfTheEventClassAreCalledInOrderOfBinding)
 {
     Log log;
     KZemEmitter emitter;
@@ -69,16 +69,17 @@ TEST(Events, ReachTheHandlersOfTheirClassInOrder)
     emitter.EmitEvent(saved);
     const Closed closed;
     emitter.EmitEvent<KZemEventBase>(closed);
+    // Each line contains the name of a listener, and the number or the name of the event.
     EXPECT_THAT(log.lines, ElementsAre("b7", "a7", "aTestClosed"));
     EXPECT_EQ(closed.GetStatus().GetStatusCode(), 3);
     EXPECT_EQ(Closed(closed).GetStatus().GetStatusMessage(), "seen");
 
-    KZemEmitter copy(emitter);
+    KZemEmitter copy(emitter);  // Doesn't copy the handlers.
     copy.EmitEvent(saved);
     EXPECT_EQ(log.lines.size(), 3u);
 }
 
-TEST(Events, HandlersGoWithEitherSide)
+TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
 {
     Log log;
     Listener kept("k", log);
@@ -90,18 +91,20 @@ TEST(Events, HandlersGoWithEitherSide)
         gone.BindHandler(*second, &Listener::OnSaved);
         KZemEventHandler* stale = kept.BindHandler(*second, &Listener::OnSaved);
         KZemEventHandler* bound = kept.BindHandler(first, &Listener::OnSaved);
+        // Neither call has an effect, since `bound` belongs to another emitter and another listener.
         second->RemoveListener(*bound);
         gone.Unbind(bound);
         second.reset();
         kept.Unbind(stale);
     }
     first.EmitEvent(Saved());
-    EXPECT_THAT(log.lines, ElementsAre("k0"));
+    EXPECT_THAT(log.lines, ElementsAre("k0"));  // Only the listener `kept` is called.
 }
 
-TEST(Events, HandlersMayChangeTheListDuringADelivery)
+TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
 {
-    // Listeners a, b and c; what b does when it is called, and who hears of two events.
+    // The listeners a, b and c receive two events, and b calls `change` during the first one. `heard`
+    // contains the calls of all listeners: "a0" is a call of a.
     using Handlers = std::vector<KZemEventHandler*>;
     struct Stage {
         std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();
@@ -149,7 +152,7 @@ TEST(Events, HandlersMayChangeTheListDuringADelivery)
     }
 }
 
-TEST(Events, ClassesAreNumberedByName)
+TEST(Events, EventClassesWithTheSameNameHaveTheSameId)
 {
     struct First : KZemEvent<First> {
         static const char* ZemEventName() { return "TestFirst"; }

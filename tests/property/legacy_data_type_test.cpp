@@ -16,7 +16,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(LegacyDataType, TheTableIsSortedAndFindsEveryType)
+TEST(LegacyDataType, TypesAreSortedAndFoundByName)
 {
     ASSERT_GE(KDataTypeGetCount(), 47);
     for (int i = 0; i < KDataTypeGetCount(); i++) {
@@ -25,12 +25,13 @@ TEST(LegacyDataType, TheTableIsSortedAndFindsEveryType)
         EXPECT_TRUE(i == 0 || std::strcmp(KDataTypeGet(i - 1)->GetName(), name) < 0) << name;
     }
     EXPECT_EQ(KDataTypeGet(0), KDataTypeAction::DataType);
-    EXPECT_EQ(KDataTypeGet("Trigger"), KDataTypeAction::DataType);
+    EXPECT_EQ(KDataTypeGet("Trigger"), KDataTypeAction::DataType);  // Another name for "Action".
     EXPECT_EQ(KDataTypeGet("number"), nullptr);
 }
 
-TEST(LegacyDataType, EachKindHasItsShape)
+TEST(LegacyDataType, TypesReportSizeBaseTypeAndMemberNames)
 {
+    // "?" means that there is no member with this index.
     const struct {
         KDataType* type;
         const char* name;
@@ -72,7 +73,7 @@ TEST(LegacyDataType, EachKindHasItsShape)
     EXPECT_FALSE(KDataTypeReal::DataType->IsOrdinal());
 }
 
-TEST(LegacyDataType, VectorsAreReadFromBraces)
+TEST(LegacyDataType, SetParsesVectorsInBraces)
 {
     const struct {
         const char* text;
@@ -84,13 +85,13 @@ TEST(LegacyDataType, VectorsAreReadFromBraces)
         {"{1,x,3}", false, {1, 9, 9}}, {"", false, {9, 9, 9}},          {"{1,2,3,4}", false, {1, 2, 3}},
     };
     for (const auto& c : cases) {
-        std::vector<double> values(3, 9.0);
+        std::vector<double> values(3, 9.0);  // A 9 in the result is a component that Set hasn't changed.
         EXPECT_EQ(KDataTypeColor::DataType->Set(c.text, values.data()), c.read) << c.text;
         EXPECT_EQ(values, c.values) << c.text;
     }
 }
 
-TEST(LegacyDataType, MatrixTextComesBack)
+TEST(LegacyDataType, MatrixCanBeConvertedToStringAndBack)
 {
     double written[16], read[16];
     for (int i = 0; i < 16; i++) written[i] = i % 2 ? 1e30 : -2.0 * i;
@@ -100,17 +101,17 @@ TEST(LegacyDataType, MatrixTextComesBack)
     EXPECT_TRUE(KDataTypeMatrix::DataType->IsEqual(written, read, 0.0));
 }
 
-TEST(LegacyDataType, TextIsCutToTheRoomThereIs)
+TEST(LegacyDataType, GetTruncatesStringToBufferSize)
 {
     const double values[] = {1, 2, 3};
     char text[8] = "#######";
+    // There is space for two characters and the terminating null.
     EXPECT_TRUE(KDataTypeVector::DataType->Get(text, 3, values));
     EXPECT_EQ(std::string(text, 8), std::string("{1\0####\0", 8));
     EXPECT_FALSE(KDataTypeVector::DataType->Get(text, 0, values));
 }
 
-// The setting is read once in a process, so each case has its own.
-TEST(LegacyDataTypeDeathTest, TheUserSetsTheDecimals)
+TEST(LegacyDataTypeDeathTest, GetUsesNumberOfDecimalsFromUserSettings)
 {
     const struct {
         const char* setting;
@@ -118,7 +119,8 @@ TEST(LegacyDataTypeDeathTest, TheUserSetsTheDecimals)
     } cases[] = {
         {nullptr, "{1.00,2.00,3.25}"},
         {"1", "{1.0,2.0,3.2}"},
-        {"-4", "{1,2,3}"},
+        {"-4", "{1,2,3}"},  // The minimum is 0.
+        // The maximum is 17.
         {"4000", "{1.00000000000000000,2.00000000000000000,3.25000000000000000}"},
     };
     for (const auto& c : cases) {
@@ -132,12 +134,13 @@ TEST(LegacyDataTypeDeathTest, TheUserSetsTheDecimals)
             std::fputs(text, stderr);
             std::_Exit(0);
         };
+        // Each case needs its own process, since the setting is read only once.
         EXPECT_EXIT(printVector(), testing::ExitedWithCode(0), testing::StrEq(c.text)) << c.text;
     }
     KLib_SetConfigDirectory(nullptr);
 }
 
-TEST(LegacyDataType, ATimeIsTicksNotADouble)
+TEST(LegacyDataType, TimesAreConvertedAndComparedExactly)
 {
     const KTime second(KTime::kSecondTicks);
     KTime read;
@@ -146,23 +149,24 @@ TEST(LegacyDataType, ATimeIsTicksNotADouble)
     EXPECT_TRUE(KDataTypeTime::DataType->Set(text, &read));
     EXPECT_EQ(read, second);
     const KTime next(KTime::kSecondTicks + 1);
-    EXPECT_FALSE(KDataTypeTime::DataType->IsEqual(&second, &next, 1e9));
+    EXPECT_FALSE(KDataTypeTime::DataType->IsEqual(&second, &next, 1e9));  // Ignores the tolerance.
     EXPECT_TRUE(KDataTypeTime::DataType->Init(&read));
     EXPECT_EQ(read, KTime(0));
 }
 
-TEST(LegacyDataType, MembersMayDifferByTheTolerance)
+TEST(LegacyDataType, IsEqualAllowsDifferencesUpToTolerance)
 {
     const double a[] = {0.5, 0.5, 0.5}, b[] = {0.505, 0.5, 0.5};
     EXPECT_TRUE(KDataTypeColor::DataType->IsEqual(a, b, 0.01));
     EXPECT_FALSE(KDataTypeColor::DataType->IsEqual(a, b, 0.001));
 }
 
-TEST(LegacyDataType, AHostsTypeJoinsTheTable)
+TEST(LegacyDataType, TypeCreatedByHostCanBeFoundByName)
 {
     static KDataTypeNumber type("Charge");
     EXPECT_EQ(KDataTypeGet("Charge"), &type);
     EXPECT_EQ(type.GetBaseDataType(), KDataTypeNumber::DataType);
+    // The library's own types are still found.
     EXPECT_EQ(KDataTypeGet("Camera Index"), KDataTypeCameraIndex::DataType);
     EXPECT_EQ(KDataTypeGet("Color"), KDataTypeColor::DataType);
 }

@@ -22,7 +22,7 @@ std::string DestinationsOf(const KZemProperty& property)
 
 using PropertyConnections = TreeFixture;
 
-TEST_F(PropertyConnections, AreSeenFromBothEnds)
+TEST_F(PropertyConnections, AreListedBySourceAndDestination)
 {
     KZemProperty a = Add("a");
     KZemProperty b = Add("b");
@@ -31,7 +31,8 @@ TEST_F(PropertyConnections, AreSeenFromBothEnds)
     EXPECT_TRUE(b.ConnectDstProperty(c));
     EXPECT_TRUE(c.ConnectSrcProperty(root));
     EXPECT_TRUE(a.ConnectDstProperty(b));
-    // The root stands for an object, and is in no list of properties.
+    // Each letter is the name of a property. The root property represents an object, so it isn't among the
+    // source properties.
     EXPECT_EQ(SourcesOf(c), "ab");
     EXPECT_EQ(DestinationsOf(a), "cb");
     EXPECT_TRUE(c.IsConnectedSrcProperty(root));
@@ -46,7 +47,7 @@ TEST_F(PropertyConnections, AreSeenFromBothEnds)
     EXPECT_EQ(DestinationsOf(a), "b");
 }
 
-TEST_F(PropertyConnections, AreFoundByNameFromAnIndexOn)
+TEST_F(PropertyConnections, FindSrcPropertySearchesByNameFromGivenIndex)
 {
     KZemProperty target = Add("target");
     const KZemProperty first = Add("a");
@@ -59,18 +60,20 @@ TEST_F(PropertyConnections, AreFoundByNameFromAnIndexOn)
     EXPECT_EQ(second.FindDstProperty("target"), target);
 }
 
-TEST_F(PropertyConnections, HaveATypeFromEachGroup)
+TEST_F(PropertyConnections, NewConnectionHasDefaultTypeOfEachGroup)
 {
+    // The types 1 and 2 are the first group, and 4, 8 and 16 are the second group.
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemProperty(target).ConnectSrcProperty(Add("a"));
     for (const int mask : {1, 2, 4, 8, 16}) {
         KZemQuery* query = KZemQueryConnectionType::Create(kZemConnectionType(mask));
+        // The defaults are eZemConnectionFirst2 (2) and eZemConnectionSecond1 (4).
         EXPECT_EQ(target.GetSrcCount(query->GetFilter()), mask == 2 || mask == 4) << mask;
         query->Unref();
     }
 }
 
-TEST_F(PropertyConnections, GoWithTheProperty)
+TEST_F(PropertyConnections, AreRemovedWhenPropertyIsDestroyed)
 {
     KZemProperty a = Add("a");
     KZemProperty b = Add("b");

@@ -22,7 +22,8 @@ List ListOf(std::initializer_list<T> elements)
 
 class PropertyCopy : public TreeFixture {
 protected:
-    /// Copies a value that is not zero between two properties of its type.
+    /// Copies a value from one property to another of the same type. The value must not be 0 or empty, like
+    /// that of a new property.
     template <typename T>
     void Check(const T& value, EZemType type = KZemTypeOf<T>::value)
     {
@@ -35,8 +36,9 @@ protected:
     }
 };
 
-TEST_F(PropertyCopy, ServesEveryTypeWithAValue)
+TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 {
+    // `Check` copies the value from one property to another with the same type.
     Check<signed char>(-3);
     Check<unsigned char>(200);
     Check<short>(-300);
@@ -67,8 +69,9 @@ TEST_F(PropertyCopy, ServesEveryTypeWithAValue)
     Check(ListOf<zemIntegerList>({1, 2}));
 }
 
-TEST_F(PropertyCopy, TakesOnlyTheSameDataTypeAndThreeOthers)
+TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)
 {
+    // References and events can't be copied at all.
     const struct {
         const KZemDataType& to;
         const KZemDataType& from;
@@ -84,12 +87,13 @@ TEST_F(PropertyCopy, TakesOnlyTheSameDataTypeAndThreeOthers)
             << c.to.GetName() << " from " << c.from.GetName();
     }
 
+    // The fourth component becomes 0 if there are only three.
     KZemProperty to4 = Add("to", DTDouble4, Vector4(9, 9, 9, 9));
     EXPECT_TRUE(to4.CopyValue(Add("from", DTDouble3, Vector3(1, 2, 3))));
     EXPECT_EQ(KZemGet<Vector4>(to4), Vector4(1, 2, 3, 0));
 }
 
-TEST_F(PropertyCopy, KeepsSixDigitsOfAFloat)
+TEST_F(PropertyCopy, CopyValueFromFloatToDoubleRoundsToSixDigits)
 {
     const struct {
         float from;
@@ -104,8 +108,9 @@ TEST_F(PropertyCopy, KeepsSixDigitsOfAFloat)
     EXPECT_TRUE(std::isnan(KZemGet<double>(to)));
 }
 
-TEST_F(PropertyCopy, ComparesByTheTypeOfTheFirst)
+TEST_F(PropertyCopy, CompareValueConvertsToTypeOfFirstProperty)
 {
+    // NaN isn't equal to itself. References and compounds are never equal.
     EXPECT_FALSE(Add("a", DTDouble, double(NAN)).CompareValue(Add("b", DTDouble, double(NAN))));
     EXPECT_TRUE(Add("a", DTDouble, 0.0).CompareValue(Add("b", DTDouble, -0.0)));
     EXPECT_FALSE(Add("a", DTReference).CompareValue(Add("b", DTReference)));
@@ -113,11 +118,11 @@ TEST_F(PropertyCopy, ComparesByTheTypeOfTheFirst)
 
     const KZemProperty whole = Add("a", DTInteger, 2);
     const KZemProperty real = Add("b", DTDouble, 2.5);
-    EXPECT_TRUE(whole.CompareValue(real));
+    EXPECT_TRUE(whole.CompareValue(real));  // Converts 2.5 to 2.
     EXPECT_FALSE(real.CompareValue(whole));
 }
 
-TEST_F(PropertyCopy, OfACompoundCopiesTheConnectedMembers)
+TEST_F(PropertyCopy, CopyValueOfCompoundCopiesValuesOfConnectedProperties)
 {
     KZemProperty from = Add("from", DTCompound);
     KZemProperty to = Add("to", DTCompound);
@@ -126,7 +131,7 @@ TEST_F(PropertyCopy, OfACompoundCopiesTheConnectedMembers)
     const KZemProperty toA = Add("toA", DTInteger);
     const KZemProperty toB = Add("toB", DTInteger);
     to.ConnectDstProperty(toA);
-    EXPECT_FALSE(to.CopyValue(from));
+    EXPECT_FALSE(to.CopyValue(from));  // There are two sources, but only one destination.
     EXPECT_EQ(KZemGet<int>(toA), 0);
 
     to.ConnectDstProperty(toB);
@@ -135,7 +140,7 @@ TEST_F(PropertyCopy, OfACompoundCopiesTheConnectedMembers)
     EXPECT_EQ(KZemGet<int>(toB), 2);
 }
 
-TEST_F(PropertyCopy, OfCompoundsConnectedInACircleEnds)
+TEST_F(PropertyCopy, CopyValueSupportsCompoundsConnectedInCycle)
 {
     KZemProperty from = Add("from", DTCompound);
     KZemProperty innerFrom = Add("innerFrom", DTCompound);
@@ -154,7 +159,7 @@ TEST_F(PropertyCopy, OfCompoundsConnectedInACircleEnds)
     EXPECT_EQ(KZemGet<int>(toA), 1);
 }
 
-TEST_F(PropertyCopy, MakesAPropertyAfterAnother)
+TEST_F(PropertyCopy, CreateFromPropertyCopiesValueLabelLimitsAndFlags)
 {
     KZemProperty from = Add("mode", DTEnum, 1);
     from.AddEnumValue("Off");
@@ -166,7 +171,7 @@ TEST_F(PropertyCopy, MakesAPropertyAfterAnother)
 
     KZemProperty other = Add("other", DTCompound);
     KZemProperty::Create(other, "mode", DTEnum).ModifyFlag(ZemPropertyFlags::eFlagL, true);
-    // The first is found there, the second is new.
+    // `Create` first changes the existing property "mode", and then adds another one with this name.
     for (const bool checkForDuplicate : {true, false}) {
         const KZemProperty made = KZemProperty::Create(other, from, checkForDuplicate);
         EXPECT_EQ(made == other.Find("mode"), checkForDuplicate);
@@ -185,7 +190,7 @@ TEST_F(PropertyCopy, MakesAPropertyAfterAnother)
     EXPECT_EQ(KZemProperty::Create(other, from), other.Find("mode"));
     EXPECT_EQ(other.Find("mode").GetEnumCount(), 2);
 
-    // A namesake that holds another type of value stays as it is.
+    // An existing property with another type of value isn't changed.
     KZemProperty text = Add("text", DTCompound);
     KZemProperty::Create(text, "mode", DTString, "Text");
     EXPECT_EQ(KZemProperty::Create(text, from).GetLabel(), "Text");

@@ -4,7 +4,7 @@
 
 #include "zemfilesdk/property/string_symbol.h"
 
-/// Property names exist while the table of symbols does.
+/// Creates the table that stores the names of properties, and deletes the table after the test.
 class PropertyFixture : public testing::Test {
 protected:
     PropertyFixture() { zemsdk_vq_infra::KZemStringSymbol::AllocateGlobalStringSymbolMap(); }

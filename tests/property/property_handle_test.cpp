@@ -8,7 +8,7 @@ namespace {
 
 using PropertyHandle = PropertyFixture;
 
-TEST_F(PropertyHandle, WithoutAPageAnswersNeutrally)
+TEST_F(PropertyHandle, HandleWithoutPageReturnsNeutralValues)
 {
     KZemPropertyHandle none;
     double value = 0;
@@ -26,7 +26,7 @@ TEST_F(PropertyHandle, WithoutAPageAnswersNeutrally)
     EXPECT_FALSE(none.Destroy());
 }
 
-TEST_F(PropertyHandle, DestroyEndsThePageOrOneProperty)
+TEST_F(PropertyHandle, DestroyDeletesPropertyOrEntirePageIfCalledOnRoot)
 {
     KZemPropertyHandle type = KZemPropertyHandle::Create("Vector", eZemVector3);
     EXPECT_STREQ(type.GetName(), "Vector");
@@ -36,7 +36,7 @@ TEST_F(PropertyHandle, DestroyEndsThePageOrOneProperty)
     const KZemPropertyHandle child = parent.Add("Child", type);
     EXPECT_TRUE(child.GetTypeInfo().Is(type));
 
-    // Reading a property is no reason to lose it.
+    // `instance` only inherits this property, so there is nothing to delete.
     KZemPropertyHandle inherited = instance.GetChild();
     inherited.Destroy();
     EXPECT_TRUE(inherited.Valid());
@@ -44,7 +44,7 @@ TEST_F(PropertyHandle, DestroyEndsThePageOrOneProperty)
     parent.Destroy();
     EXPECT_FALSE(parent.Valid());
     EXPECT_FALSE(root.GetChild().Valid());
-    EXPECT_EQ(root.GetFirstDescendent(), child);
+    EXPECT_EQ(root.GetFirstDescendent(), child);  // The child of a destroyed property is kept.
 
     for (KZemPropertyHandle* page : {&instance, &root, &type}) {
         page->Destroy();
@@ -52,7 +52,7 @@ TEST_F(PropertyHandle, DestroyEndsThePageOrOneProperty)
     }
 }
 
-TEST_F(PropertyHandle, KnowsTheOwnersAlongTheChain)
+TEST_F(PropertyHandle, GetReferenceToAndGetReferencedByReturnOwnersOfPages)
 {
     int owner = 0;
     int instanceOwner = 0;

@@ -13,7 +13,7 @@ constexpr Flags::eZemPropertyFlags Bits(int flags)
     return static_cast<Flags::eZemPropertyFlags>(flags);
 }
 
-/// An info that goes with the test.
+/// Holds a reference to an info, so that the info is deleted at the end of the test.
 class OwnedInfo {
 public:
     explicit OwnedInfo(KZemPropertyInfo* info) : mInfo(info) { mInfo->IncRef(); }
@@ -27,8 +27,9 @@ private:
 
 using PropertyInfo = PropertyFixture;
 
-TEST(PropertyFlags, MaskSaysWhichFlagsAreHeld)
+TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
 {
+    // Removing a flag from the mask makes it inherited, but keeps its value.
     KZemPropertyFlags word(Bits(0x21));
     word.UnsetMask(Bits(0x20));
     EXPECT_EQ(word.GetFlags(), 0x21);
@@ -39,12 +40,12 @@ TEST(PropertyFlags, MaskSaysWhichFlagsAreHeld)
     KZemPropertyFlags other;
     other.SetFlags(Bits(0x1), Bits(0x3));
     EXPECT_EQ(other.GetMask(), 0x1);
-    EXPECT_EQ(other.GetMergedFlags(Bits(0x5)), 0x7);
+    EXPECT_EQ(other.GetMergedFlags(Bits(0x5)), 0x7);  // Inherits 0x4, and has 0x3 itself.
     EXPECT_TRUE(other.Equal(word, Bits(0x1)));
     EXPECT_FALSE(other.Equal(word, Bits(0x2)));
 }
 
-TEST_F(PropertyInfo, LimitsAreKeptInTheTypeOfTheProperty)
+TEST_F(PropertyInfo, LimitsAreConvertedToTypeOfProperty)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Size", eZemInteger));
     const double low = 2.75;
@@ -52,11 +53,11 @@ TEST_F(PropertyInfo, LimitsAreKeptInTheTypeOfTheProperty)
     EXPECT_FALSE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
     EXPECT_TRUE(info->SetMinMax(KZemPropertyInfo::eValueMin, &low, eZemDouble));
     EXPECT_TRUE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
-    EXPECT_EQ(read, 2.0);
+    EXPECT_EQ(read, 2.0);  // The property is an integer.
     EXPECT_FALSE(info->HasMinMax(KZemPropertyInfo::eValueMax));
 }
 
-TEST_F(PropertyInfo, LimitThatIsRefusedLeavesNone)
+TEST_F(PropertyInfo, SetMinMaxRejectsUnsupportedLimits)
 {
     const KString text = "a text that is long enough to own memory";
     const zemBlob blob("bytes", 5);
@@ -78,15 +79,15 @@ TEST_F(PropertyInfo, LimitThatIsRefusedLeavesNone)
     }
 }
 
-TEST_F(PropertyInfo, OnlyEnumerationsAndIntegerListsHaveNames)
+TEST_F(PropertyInfo, EnumValuesCanBeEditedForEnumsButNotIntegers)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Order", eZemEnum));
     EXPECT_EQ(info->AddEnumValue("A"), 0);
     EXPECT_EQ(info->AddEnumValue("A"), -1);
     EXPECT_EQ(info->AddEnumValue("B"), 1);
-    info->InsertEnumValue(0, "B");
-    info->SetEnumValue(1, "C");
-    info->RemoveEnumValue(0);
+    info->InsertEnumValue(0, "B");  // B, A, B
+    info->SetEnumValue(1, "C");     // B, C, B
+    info->RemoveEnumValue(0);       // C, B
     ASSERT_EQ(info->GetEnumCount(), 2);
     EXPECT_STREQ(info->GetEnumValue(0), "C");
     EXPECT_STREQ(info->GetEnumValue(1), "B");
@@ -97,7 +98,7 @@ TEST_F(PropertyInfo, OnlyEnumerationsAndIntegerListsHaveNames)
     EXPECT_EQ(number->GetEnumCount(), 0);
 }
 
-TEST_F(PropertyInfo, CloneTakesNameAndTypeAlone)
+TEST_F(PropertyInfo, CloneCopiesOnlyNameAndType)
 {
     OwnedInfo info(KZemPropertyInfo::Create("Size", eZemInteger));
     const int limit = 1;

@@ -1,5 +1,5 @@
-// Random operations on pages that are instances of each other, compared after each with a model that keeps
-// plain maps and searches all of them.
+// Applies random operations to property pages that are instances of each other. After each operation,
+// compares the pages with a simple model, which stores their properties in maps.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -33,7 +33,8 @@ struct ModelEntry {
 struct ModelPage {
     ModelPage* instanceOf = nullptr;
     std::map<int, ModelEntry> entries;
-    /// The properties that the page added, in the order in which namesakes are found.
+    /// The ids of the properties that were added to this page. If several properties have the same name,
+    /// `Find` returns the first one.
     std::vector<int> added;
 
     template <typename Test>
@@ -164,7 +165,7 @@ struct ModelPage {
     }
 };
 
-/// Pages and their models, side by side.
+/// The pages, and a model of each page.
 class World {
 public:
     explicit World(unsigned seed) : mRandom(seed)
@@ -323,7 +324,7 @@ private:
 
 using PropertyPageModel = PropertyFixture;
 
-TEST_F(PropertyPageModel, RandomOperationsAgreeWithTheModel)
+TEST_F(PropertyPageModel, PagesMatchModelAfterRandomOperations)
 {
     for (unsigned seed = 0; seed < 150; ++seed) {
         World world(seed);
