@@ -47,7 +47,7 @@ protected:
 
 }  // namespace
 
-TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
+TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
 {
     Add(Add(a, "1"), "x");
     Add(a, "2");
@@ -61,6 +61,7 @@ TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
         {{root, KZemNodeIterator::eParentFirst}, "RA1x2B3"},
         {{nullptr, KZemNodeIterator::eSiblingsFirst}, ""},
     };
+    // Doesn't affect existing iterators.
     root->RemoveChild(a);
     for (auto c : cases) {
         std::string order;
@@ -69,7 +70,7 @@ TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
     }
 }
 
-TEST_F(NodeWalkers, AnIteratorStopsOneStepBeyondEitherEnd)
+TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
 {
     KZemNodeIterator iterator(root, KZemNodeIterator::eParentFirst);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(iterator.Prev(), nullptr);
@@ -81,7 +82,7 @@ TEST_F(NodeWalkers, AnIteratorStopsOneStepBeyondEitherEnd)
     EXPECT_EQ(iterator.Get(), root);
 }
 
-TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
+TEST_F(NodeWalkers, DuplicateNamesAreFoundAcrossCallsUntilReset)
 {
     Add(a, "B");
     Add(b, "b");
@@ -89,6 +90,7 @@ TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
     const KArrayTemplate<KZemNode*>& found = finder.Apply(*root);
     ASSERT_EQ(found.GetCount(), 1);
     EXPECT_EQ(found[0], b);
+    // The second search adds all nodes, because their names have been checked before.
     EXPECT_EQ(Names(finder.Apply(*root)), "BRABBb");
     EXPECT_EQ(Names(finder.GetNodeArray()), "RABBb");
 
@@ -99,7 +101,7 @@ TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
     EXPECT_EQ(Names(finder.GetNodeArray()), "BbBb");
 }
 
-TEST_F(NodeWalkers, NamesClashWithThoseOfTheScene)
+TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
 {
     struct Exposed : Finder {
         using Finder::CheckGenericNodeName;
@@ -116,7 +118,7 @@ TEST_F(NodeWalkers, NamesClashWithThoseOfTheScene)
     EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), "hg");
 }
 
-TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
+TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoNames)
 {
     KZemSurfaceMaterial* materials[] = {KZemSurfaceMaterial::Create(manager, "m"),
                                         KZemSurfaceMaterial::Create(manager, "n")};
@@ -141,6 +143,7 @@ TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
         {Finder::eCheckNodeName, "", "mnmnttvv", ""},
         {Finder::eCheckMaterialName, "B", "mnttvv", "m"},
         {Finder::eCheckTextureName, "B", "mnmnttvv", "t"},
+        // Nodes with duplicate video names aren't returned.
         {Finder::eCheckVideoName, "", "mnmnttvv", "v"},
     };
     for (const auto& c : cases) {
@@ -156,8 +159,9 @@ TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
     }
 }
 
-TEST_F(NodeWalkers, AnOverrideIsCalledForEveryNodeOfADeepTree)
+TEST_F(NodeWalkers, ApplyRecursiveOverrideIsCalledForAllNodesOfDeepTree)
 {
+    // Skips nodes whose name starts with "-", and their descendants.
     struct Pruning : KZemNodeFinder {
         void Reset() override { KZemNodeFinder::Reset(); }
         bool CheckNode(KZemNode&) override { return true; }
