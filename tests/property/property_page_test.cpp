@@ -127,6 +127,7 @@ TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
     const auto find = [this](const std::string& name, int parent = 0) {
         return mObject->FastFind(parent, name.c_str(), nullptr, true);
     };
+    // Searches for the five names in different orders.
     for (const int step : {1, 1, 4, 3, 2}) {
         for (int i = 0; i < 5; ++i) {
             const auto& [name, id] = names[size_t(i * step % 5)];
@@ -135,6 +136,7 @@ TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
         EXPECT_EQ(find("X", names[0].second), x);
     }
 
+    // "B" is removed, and then added twice. Only the first new "B" is found.
     find("A");
     mClass->Remove(names[1].second);
     EXPECT_EQ(find("B"), -1);
@@ -164,13 +166,14 @@ TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
     Write(*mObject, id, 1.5, false);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
 
+    // The stored value hides the new value of the class until the object inherits again.
     Write(*mClass, id, 9.0);
     EXPECT_EQ(Read<double>(*mObject, id), 1.5);
     EXPECT_TRUE(mObject->SetValueInherit(id, eInheritTypeInherit));
     EXPECT_EQ(Read<double>(*mObject, id), 9.0);
 }
 
-TEST_F(PropertyPage, SetComparesValuesInTheTypeOfTheProperty)
+TEST_F(PropertyPage, SetComparesWithInheritedValueInTheTypeOfTheProperty)
 {
     const int number = mClass->Add(0, "Number", eZemDouble);
     const int vector = mClass->Add(0, "Vector", eZemVector3);
@@ -189,7 +192,7 @@ TEST_F(PropertyPage, SetComparesValuesInTheTypeOfTheProperty)
     EXPECT_TRUE(Write(*mObject, number, 0.5f));
     EXPECT_EQ(mObject->GetValueInherit(number, false), eInheritTypeInherit);
 
-    // As a `double`, the inherited vector is 1.
+    // As a `double`, the inherited vector is 1. Setting 1.0 must still change the other components.
     EXPECT_TRUE(Write(*mObject, vector, 1.0));
     EXPECT_EQ(Read<zemVectorTemplate3<double>>(*mObject, vector), zemVectorTemplate3<double>(1, 1, 1));
 
@@ -208,6 +211,7 @@ TEST_F(PropertyPage, SetReplacesOldValueWithConvertedValue)
     Write(*mClass, text, KString("old"));
     Write(*mClass, texts, list);
 
+    // Conversions between strings and string lists can append to the old value. `Set` has to replace it.
     for (KZemPropertyPage* page : {mObject.get(), mClass.get()}) {
         EXPECT_TRUE(Write(*page, text, list));
         EXPECT_EQ(Read<KString>(*page, text), ":a:b");
@@ -243,6 +247,7 @@ TEST_F(PropertyPage, SetKeepsInheritedValueIfConversionFails)
     const int group = mClass->Add(0, "Group", eZemNone);
     const int reference = mClass->Add(0, "Reference", eZemReference);
     Write(*mClass, date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
+    // `check`: whether `Set` compares the new value with the inherited one.
     for (bool check : {false, true}) {
         EXPECT_FALSE(Write(*mObject, date, KString("tomorrow"), check));
         EXPECT_FALSE(Write(*mObject, group, 0, check));
@@ -270,16 +275,18 @@ TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
         mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP | Flags::eFlagAnimatable, id));
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable | Flags::eFlagAnimated);
 
+    // The object gets its own copy of the flag, so clearing the flag in the class doesn't affect the object.
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
+    // Other inherit types are rejected.
     for (const int type : {2, 3, -1}) {
         EXPECT_FALSE(mObject->SetFlagsInheritType(KZemInheritType(type), Flags::eFlagAnimated, id)) << type;
         EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated) << type;
     }
 }
 
-TEST_F(PropertyPage, FlagsSetToInheritAreClearIfPropertyIsNotInherited)
+TEST_F(PropertyPage, SetFlagsInheritTypeClearsFlagIfThereIsNothingToInherit)
 {
     const int id = mObject->Add(0, "Own", eZemDouble);
     mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
@@ -287,6 +294,7 @@ TEST_F(PropertyPage, FlagsSetToInheritAreClearIfPropertyIsNotInherited)
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagP, false, id), eInheritTypeInherit);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable);
 
+    // The class has no such property, so there is no flag to copy. The next id doesn't exist at all.
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagP, id));
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
@@ -300,6 +308,7 @@ TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesAllButConnections)
     mObject->ConnectSrc(0, mObject.get(), connected, eZemConnectionUnset);
 
     mObject->PushPropertiesToParentInstance();
+    // The properties now belong to the class, so a new instance has them too.
     Page other = MakePage(mClass.get());
     for (const KZemPropertyPage* page : {mClass.get(), mObject.get(), other.get()}) {
         EXPECT_EQ(page->FastFind(0, "Plain", nullptr, true), plain);
@@ -345,6 +354,7 @@ TEST_F(PropertyPage, InstanceKeepsInheritedPropertiesOfDestroyedPage)
 
 TEST_F(PropertyPage, ChildrenOfLargePageAreCorrectAfterAddAndRemove)
 {
+    // A page with more than 128 properties uses an index to find children.
     std::vector<int> parents;
     for (int i = 0; i < 300; ++i) parents.push_back(mClass->Add(0, "parent", eZemDouble));
     std::vector<std::vector<int>> children;
@@ -394,7 +404,9 @@ TEST_F(PropertyPage, RemovingPropertyOrPageRemovesItsConnections)
     const int a = source->Add(0, "a", eZemReference);
     const int b = mClass->Add(0, "b", eZemReference);
     EXPECT_TRUE(mObject->ConnectSrc(b, source.get(), a, eZemConnectionUnset));
+    // There is no property 99.
     EXPECT_FALSE(mObject->ConnectSrc(b, source.get(), 99, eZemConnectionUnset));
+    // The class doesn't share the connections of its instances.
     EXPECT_FALSE(mClass->IsConnectedSrc(b, source.get(), a));
 
     KZemPropertyPage* page = nullptr;
@@ -404,6 +416,7 @@ TEST_F(PropertyPage, RemovingPropertyOrPageRemovesItsConnections)
     EXPECT_EQ(id, b);
     EXPECT_FALSE(source->GetDst(a, 1, nullptr, &page, &id));
 
+    // Removes the connected property, and then a connected page.
     source->Remove(a);
     EXPECT_EQ(mObject->GetSrcCount(b, nullptr), 0);
     EXPECT_TRUE(mObject->ConnectDst(b, source.get(), 0, eZemConnectionUnset));

@@ -35,6 +35,7 @@ TEST_F(Property, CreateReturnsExistingPropertyUnlessDuplicatesAreAllowed)
     EXPECT_NE(KZemProperty::Create(root, "a", DTDouble, "", false, &found), a);
     EXPECT_FALSE(found);
 
+    // Without a parent, `Create` returns an invalid property.
     EXPECT_FALSE(KZemProperty::Create(KZemProperty(), "a", DTDouble).IsValid());
     EXPECT_FALSE(KZemProperty::Create(static_cast<KZemObject*>(nullptr), "a", DTDouble).IsValid());
 }
@@ -50,6 +51,7 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
     EXPECT_EQ(root.FindHierarchical("a|b|c"), c);
     EXPECT_FALSE(root.Find("a|b|c").IsValid());
 
+    // With `true`, `GetLabel` returns the name if the label is empty.
     EXPECT_EQ(b.GetLabel(true), "b");
     EXPECT_EQ(b.GetLabel(false), "");
     EXPECT_EQ(c.GetLabel(true), "Label");
@@ -99,6 +101,7 @@ TEST_F(Property, HoldsReturnsTrueIfSetWouldChangeNothing)
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
 
+    // The inherited value is now 1, so the property keeps its own 0.
     root.Find("a").Set(&one, eZemDouble);
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
@@ -154,7 +157,8 @@ TEST_F(Property, TypedPropertiesConvertStringsToNumbersAndEnumItems)
     EXPECT_EQ(KZemGet<int>(mode), 1);
 
     for (const char* item : {"Off", "On", "3D", "1.5"}) mode.AddEnumValue(item);
-    // A string is the name of an item or, if no item has the name, an index.
+    // A string is the name of an item or, if no item has the name, an index. Other strings are rejected, and
+    // leave the value of the previous row unchanged.
     const struct {
         const char* text;
         bool isStored;
@@ -193,6 +197,7 @@ TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
     a.DestroyRecursively();
     EXPECT_EQ(namesBelowRoot(), "e");
 
+    // A root property can be destroyed with its descendants, too.
     KZemProperty other = KZemPropertyHandle::Create("Other", eZemNone);
     KZemProperty::Create(KZemProperty::Create(other, "a", DTDouble), "b", DTDouble);
     other.DestroyRecursively();

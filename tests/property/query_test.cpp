@@ -136,8 +136,11 @@ TEST_F(Query, SelectsWhichConnectedSourcesAreReturned)
     target.ConnectSrc(handle.Add("b1", DTDouble), Type(9));
     target.ConnectSrc(handle.Add("a2", DTDouble), Type(9));
 
+    // Selects names that begin with "a".
     KZemQuery* a = new LetterQuery('a');
+    // Selects the connections with the type 9, but not those with the type 5.
     KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
+    // `Passing` returns the names of the selected sources.
     EXPECT_EQ(Passing(target, KZemQueryProperty::Create()), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
@@ -158,6 +161,7 @@ TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     target.ConnectSrc(handle.Add("b", DTDouble), Type(5));
+    // `LetterQuery` counts the existing queries in `living`, and the calls of `IsValid` in `questions`.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, new LetterQuery('a')), "a");
     }
@@ -168,6 +172,7 @@ TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
     EXPECT_EQ(LetterQuery::living, 0);
 
     KZemQuery* a = new LetterQuery('a');
+    // The "not" operator keeps its operand alive.
     KZemQuery* notA = KZemUnaryQueryOperator::Create(a, eQueryNot);
     a->Unref();
     EXPECT_EQ(LetterQuery::living, 1);
@@ -180,6 +185,7 @@ TEST_F(Query, ResultsAreCachedEvenIfQueryClassLacksIsEqual)
 {
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
+    // Selects properties that have a source. The class doesn't override `IsEqual`.
     KZemQuery* fed = new FedQuery;
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(fed, eQueryNot)), "a");
@@ -194,6 +200,7 @@ TEST_F(Query, IsValidMayReadConnectionsWhileConnecting)
     KZemProperty source = Add("source");
     KZemProperty target = Add("target");
     source.ConnectDstProperty(Add("other"));
+    // Selects properties that have a source.
     KZemQuery* fed = new FedQuery;
     EXPECT_EQ(handle.Find("source", true).GetDstCount(fed->GetFilter()), 1);
     // Connecting updates the cached list of "source". For this, the query reads the connections of "target".

@@ -37,7 +37,8 @@ TEST(ValueCopy, ConvertsOnlyBetweenListedTypes)
         for (int type : types) rest.erase(type);
         return rest;
     };
-    // For each `EZemType`, the types to which its values can be converted.
+    // For each `EZemType`, the numbers of the types to which its values can be converted. The first row is
+    // type 0.
     const std::set<int> expected[] = {
         {},                                                        // eZemNone
         number,                                                    // eZemByte
@@ -95,7 +96,7 @@ TEST(ValueCopy, IntegersKeepAllBitsThatFitTheNewType)
     EXPECT_EQ(Convert<KString>(UINT64_MAX), "18446744073709551615");
     EXPECT_EQ(Convert<KString>(int64_t(-5000000000)), "-5000000000");
     EXPECT_EQ(Convert<KString>(4294967295u), "4294967295");
-    EXPECT_EQ(Convert<int>(big), 1);
+    EXPECT_EQ(Convert<int>(big), 1);  // The lowest 32 bits.
 
     EXPECT_EQ(Convert<uint64_t>(-1), UINT64_MAX);
     EXPECT_EQ(Convert<uint64_t>(4294967295u), 4294967295u);
@@ -110,9 +111,10 @@ TEST(ValueCopy, FloatingPointNumbersAreTruncatedToIntegers)
 {
     EXPECT_EQ(Convert<int>(3.9), 3);
     EXPECT_EQ(Convert<int>(-3.9), -3);
-    EXPECT_EQ(Convert<unsigned char>(300.0), 44);
+    EXPECT_EQ(Convert<unsigned char>(300.0), 44);  // 300 modulo 256.
     EXPECT_EQ(Convert<unsigned int>(4294967295.5), 4294967295u);
     EXPECT_EQ(Convert<uint64_t>(0x1.8p63), uint64_t(3) << 62);
+    // Every number except 0 is true.
     EXPECT_TRUE(Convert<bool>(std::nan("")));
     EXPECT_TRUE(Convert<bool>(0.25f));
     EXPECT_EQ(Convert<float>(0.1), 0.1f);
@@ -141,6 +143,7 @@ TEST(ValueCopy, ConvertedListsAreAppendedToTheOldValue)
     zemStringList ab;
     ab.Add("a");
     ab.Add("b");
+    // The second argument of `Convert` is the old value.
     EXPECT_EQ(Convert<KString>(ab, KString("x")), "x:a:b");
     EXPECT_EQ(Convert<zemStringList>(KString(":a:b")), ab);
     EXPECT_EQ(Convert<zemStringList>(KString("c::d"), ab).Size(), 4u);
@@ -159,6 +162,7 @@ TEST(ValueCopy, ConvertedListsAreAppendedToTheOldValue)
 
 TEST(ValueCopy, VectorsOfDifferentSizesCopyCommonComponents)
 {
+    // The fourth component keeps its old value, 9.
     EXPECT_EQ(Convert<Vector4>(Vector3(1, 2, 3), Vector4(9)), Vector4(1, 2, 3, 9));
     EXPECT_EQ(Convert<Vector3>(Vector4(1, 2, 3, 4)), Vector3(1, 2, 3));
     EXPECT_EQ(Convert<double>(Vector4(5, 6, 7, 8)), 5.0);
@@ -183,18 +187,21 @@ TEST(ValueCopy, InvalidDateStringLeavesDateUnchanged)
     EXPECT_EQ(date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
 }
 
-TEST(ValueCopy, IsEqualComparesByTheRulesOfEachType)
+TEST(ValueCopy, IsEqualComparesNumbersOrBitsDependingOnType)
 {
     const double nan = NAN, zero = 0.0, minusZero = -0.0;
     EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
     EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
+    // As integers, and as half floats, values are equal only if their bits are.
     EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
     const zemHalfFloat halfNan{NAN};
     EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));
+    // Matrices are compared element by element.
     zemVectorTemplate4<Vector4> a, b;
     EXPECT_TRUE(zemIsEqual(&a, &b, eZemMatrix));
     b[3][3] = 1;
     EXPECT_FALSE(zemIsEqual(&a, &b, eZemMatrix));
+    // These types have no values that could be equal.
     for (EZemType type : {eZemNone, eZemReference, eZemTypeCount})
         EXPECT_FALSE(zemIsEqual(&a, &a, type)) << type;
 }

@@ -26,6 +26,7 @@ TEST(ValueTypes, EachTypeHasExpectedSizeAndStartsAsZero)
         EXPECT_EQ(zemDestroy(type, value), i != eZemNone) << i;
         EXPECT_EQ(zemDestroy(type, nullptr), i != eZemNone) << i;
     }
+    // Invalid types.
     for (EZemType type : {eZemTypeCount, EZemType(-1)}) {
         int bystander = 5;
         EXPECT_EQ(zemGetSize(type), 0u);
@@ -34,19 +35,22 @@ TEST(ValueTypes, EachTypeHasExpectedSizeAndStartsAsZero)
     }
 }
 
-TEST(ValueTypes, MatrixRowsCanBeAssignedFromVector3OrNumber)
+TEST(ValueTypes, Vector4AndMatrixCanBeAssignedFromSmallerTypes)
 {
     using Row = zemVectorTemplate4<double>;
     Row row(1, 2, 3, 4);
+    // Three components leave the fourth unchanged.
     row = zemVectorTemplate3<double>(7, 8, 9);
     EXPECT_EQ(row, Row(7, 8, 9, 4));
     zemVectorTemplate3<double>& three = row;
     three[1] = 0;
     EXPECT_EQ(row, Row(7, 0, 9, 4));
+    // A number is assigned to all components.
     row = row[3];
     EXPECT_EQ(row, Row(4));
 
     zemVectorTemplate4<Row> matrix;
+    // A vector is assigned to all rows.
     matrix = row;
     matrix[2] = Row(1, 2, 3, 4);
     const double* numbers = matrix[0];
@@ -112,6 +116,7 @@ TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 
 TEST(HalfFloat, ConversionFromFloatTruncatesInsteadOfRounding)
 {
+    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity.
     const struct {
         float value;
         int bits;
@@ -157,7 +162,7 @@ TEST(Distance, ConstructorFindsUnitByNameOrAbbreviation)
     const zemDistance feet(2.0, "FEET");
     EXPECT_EQ(feet.unit(), KZemSystemUnit::Foot);
     EXPECT_EQ(feet.unitName(), "ft");
-    EXPECT_DOUBLE_EQ(feet.internalValue(), 24.0);
+    EXPECT_DOUBLE_EQ(feet.internalValue(), 24.0);  // In inches.
     EXPECT_EQ(zemDistance(3.0, "\""), zemDistance(3.0, KZemSystemUnit::Inch));
     // Unknown units become centimeters.
     EXPECT_EQ(zemDistance(1.0, "furlong"), zemDistance(1.0, KZemSystemUnit::cm));
@@ -204,6 +209,7 @@ TEST(DateTime, CurrentDateTimeGMTIsValid)
 
 TEST(URI, FileNamesAreConvertedToURIsAndBack)
 {
+    // File names are separated by `|`.
     const struct {
         const char* name;
         std::vector<std::string> uris;
@@ -270,6 +276,7 @@ TEST(ValueLists, OutOfRangeIndicesReturnDefaultsOrFalse)
     EXPECT_TRUE(texts.Remove(0));
     EXPECT_EQ(texts.Get(0), "b");
     EXPECT_EQ(texts.Get(1), "");
+    // Moving a list leaves it empty.
     const zemStringList moved = std::move(texts);
     EXPECT_EQ(moved.Size(), 1u);
     EXPECT_EQ(texts.Size(), 0u);

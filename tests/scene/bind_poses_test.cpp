@@ -18,6 +18,8 @@ namespace {
 
 class BindPoses : public ManagerFixture {
 protected:
+    /// The contents of a cluster: the name of its bone, and the global matrices of the skinned node and the
+    /// bone at the time of binding. If the name is null, the cluster has no bone.
     struct Bone {
         const char* name;
         KZemXMatrix node;
@@ -62,6 +64,8 @@ protected:
 
 TEST_F(BindPoses, SkinnedNodesWithoutBindPoseAreAddedToOneNewPose)
 {
+    // Each bone has a name, the matrix of the skinned node, and its own matrix. `At(x)` is a translation by
+    // x.
     KZemPose* given = KZemPose::Create(scene, "");
     given->SetIsBindPose(true);
     given->Add(AddSkinned(scene, "C", {{"c", At(0), At(1)}}), KZemMatrix());
@@ -88,7 +92,7 @@ TEST_F(BindPoses, CreationStopsAtSkinsWithUnknownBonePositions)
 {
     AddSkinned(scene, "A", {{"a", At(0), At(0)}, {"b", At(0.5), At(0)}});
     // The clusters of "C" contain the matrix of the node relative to each bone: all bones are near the
-    // origin, but the matrices of the node differ by more than 0.5.
+    // origin, but the matrices of the node differ by more than 0.5. "E" comes after "C", so it gets no pose.
     AddSkinned(scene, "C", {{"c", At(0), At(0.5)}, {"d", At(0.6), At(0)}});
     AddSkinned(scene, "E", {{"e", At(0), At(1)}});
     manager->CreateMissingBindPoses(scene);

@@ -69,6 +69,7 @@ const KZemXMatrix kYToZ({}, {90, 0, 0}, {1, 1, 1});
 /// Converts from `ToviYUp` to the left-handed `DirectX`.
 const KZemXMatrix kMirror({}, {}, {-1, 1, 1});
 
+/// Expects that the global matrix of each node at each sampled time is `by * before`.
 void ExpectMoved(const RandomScene& random, const std::vector<KZemXMatrix>& before, const KZemXMatrix& by)
 {
     const std::vector<KZemXMatrix> after = random.Sample();
@@ -110,9 +111,11 @@ TEST_F(Conversion, ConvertingAxesTransformsEveryNodeAndIsReversible)
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, false);
         const std::vector<KZemXMatrix> before = random.Sample();
+        // `before` contains the global matrices of all nodes at several times of each take.
         frame.axes.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetAxisSystem() == frame.axes);
         ExpectMoved(random, before, frame.matrix);
+        // Back to the original axes.
         Axes::ToviYUp.ConvertScene(random.scene);
         ExpectMoved(random, before, {});
     }
@@ -128,6 +131,7 @@ TEST_F(Conversion, ConvertingUnitsScalesEveryNodeAndIsReversible)
         unit.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetSystemUnit() == unit);
         ExpectMoved(random, before, Scaling(1 / unit.GetScaleFactor()));
+        // Back to the original unit.
         Unit::cm.ConvertScene(random.scene);
         ExpectMoved(random, before, {});
     }
@@ -148,6 +152,7 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
         const std::vector<KZemXMatrix> before = random.Sample();
         const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * frame.matrix;
 
+        // Makes the nodes descendants of a new node "Zem_Root", whose transform converts them.
         ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, frame.axes, unit));
         ASSERT_EQ(random.scene->GetRootNode()->GetChildCount(), 1);
         if (seed % 3) ExpectMoved(random, before, change);
@@ -181,6 +186,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
     KZemProperty radius = KZemProperty::Create(light, "disc_radius", DTDouble);
     const double fifty = 50;
     radius.Set(&fifty, KZemTypeOf<double>::value);
+    // Two nodes use each of these attributes.
     for (KZemNodeAttribute* attribute : std::vector<KZemNodeAttribute*>{camera, clone, light})
         Add(Add(root, attribute), attribute);
     light->Intensity.GetKFCurveNode(true, "take");
@@ -203,7 +209,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
     camera->SetFarPlane(77);
     EXPECT_EQ(clone->GetFarPlane(), 77);
 
-    // Without `mAdjustLightIntensity`.
+    // Without `mAdjustLightIntensity`, lengths such as the radius are converted, but not the intensity.
     Unit::cm.ConvertScene(scene, {false, true});
     EXPECT_DOUBLE_EQ(KZemGet<double>(radius), 50);
     EXPECT_FLOAT_EQ(intensity->KeyGetValue(0), 1);
@@ -295,7 +301,7 @@ TEST_F(Conversion, CamerasShowTheSameImageAfterConversion)
     }
 }
 
-TEST_F(Conversion, ProducerCamerasAreConvertedExceptAfterRestoreDefaultSettings)
+TEST_F(Conversion, ProducerCamerasAreConvertedUnlessResetToDefaultPosition)
 {
     KZemGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
     settings.CreateProducerCameras();
@@ -316,6 +322,7 @@ TEST_F(Conversion, ProducerCamerasAreConvertedExceptAfterRestoreDefaultSettings)
 
     // The default positions are meant for centimeters with Y up, so they aren't converted.
     settings.RestoreDefaultSettings();
+    // `RestoreDefaultSettings` doesn't reset the rotation, which the conversion to Z up has changed.
     made->GetNode()->SetDefaultR({0, 0, 0});
     Unit::cm.ConvertScene(scene);
     Axes::ToviYUp.ConvertScene(scene);
@@ -337,6 +344,7 @@ TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
         EXPECT_EQ(lighting.GetShadowPlane(0)->mOrigin, up * (100 * metres));
         EXPECT_EQ(lighting.GetShadowPlane(0)->mNormal, up);
     };
+    // `ConvertChildren` converts nodes, but not the settings of the scene.
     Unit::m.ConvertChildren(root, Unit::cm);
     Axes::ToviZUp.ConvertChildren(root, Axes::ToviYUp);
     expect(1, {0, 1, 0});
@@ -377,6 +385,7 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
     Key(second->Intensity, layer, nullptr, 1);
     second->Intensity.GetCurveNode(layer)->ConnectSrcObject(brightness);
 
+    // The intensity decays with the square of the distance. The Y curve of the interest becomes the Z curve.
     const auto expect = [&](float metres) {
         for (const char* take : takes) {
             EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * metres * metres);
@@ -414,6 +423,7 @@ TEST_F(Conversion, SkinClustersAreConvertedWithTheirBones)
     const KZemXMatrix bound = bone->GetGlobalFromDefaultTake();
     bone->SetDefaultR({0, 45, 0});
     KZemXMatrix own, link;
+    // Returns the matrix that moves the control points of `mesh` with the bone.
     const auto skinning = [&] {
         return bone->GetGlobalFromDefaultTake() * cluster->GetTransformLinkMatrix(link).Inverse() *
                cluster->GetTransformMatrix(own);
@@ -462,7 +472,7 @@ TEST_F(Conversion, CharacterPosesAreConvertedLikeTheScene)
     EXPECT_NEAR(hips->GetGlobalFromDefaultTake().GetT()[0], 0.01, 1e-9);
 }
 
-TEST_F(Conversion, MissingAndSharedCurvesOfAnimationStacksAreConverted)
+TEST_F(Conversion, AnimationStacksAreConvertedEvenIfCurvesAreMissingOrShared)
 {
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "stack");
     KZemAnimLayer* layers[] = {KZemAnimLayer::Create(stack, "base"), KZemAnimLayer::Create(stack, "more")};
@@ -470,6 +480,7 @@ TEST_F(Conversion, MissingAndSharedCurvesOfAnimationStacksAreConverted)
     KZemProperty& t = node->mLclTranslation;
     KZemAnimCurve* y = Key(t, layers[0], "Y", 200);
     Key(t, layers[0], "Z", 300)->SetPostExtrapolation(KZemAnimCurve::eExtrapolationMirror);
+    // The channels X and Z of the second layer share a curve.
     KZemAnimCurve* shared = Key(t, layers[1], "Z", 500);
     t.GetCurveNode(layers[1])->Find("X")->ConnectSrcObject(shared);
     KZemAnimCurve* scale = Key(node->mLclScaling, layers[0], "X", 2);
@@ -482,11 +493,14 @@ TEST_F(Conversion, MissingAndSharedCurvesOfAnimationStacksAreConverted)
     EXPECT_FLOAT_EQ(y->Evaluate(KTime(0)), -3);
     EXPECT_EQ(y->GetPostExtrapolation(), KZemAnimCurve::eExtrapolationMirror);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[0], "Z")->Evaluate(KTime(0)), 2);
+    // The shared curve is split, because the new Y is reversed. The old layer had no Y, so the new one has no
+    // Z.
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "X")->Evaluate(KTime(0)), 5);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "Y")->Evaluate(KTime(0)), -5);
     EXPECT_EQ(GetCurve(t, layers[1], "Y")->GetScene(), scene);
     EXPECT_EQ(GetCurve(t, layers[1], "Z"), nullptr);
     EXPECT_FLOAT_EQ(scale->Evaluate(KTime(0)), 0.02f);
+    // The second layer contains a factor for the scaling, which doesn't depend on the unit.
     EXPECT_FLOAT_EQ(laterScale->Evaluate(KTime(0)), 2);
 }
 
@@ -506,6 +520,7 @@ TEST_F(Conversion, AnimationLayersOfTakesAreConverted)
 
 TEST_F(Conversion, ConvertingAxesDisablesRotationLimitsThatUsePreRotation)
 {
+    // Only the first node has a pre-rotation.
     KZemNode* nodes[] = {Add(root), Add(root)};
     for (KZemNode* node : nodes) {
         node->SetRotationActive(true);
@@ -629,7 +644,7 @@ TEST_F(Conversion, InsertZemRootAddsAtMostOneNodeAndOnlyIfNeeded)
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), Scaling(0.1) * kYToZ);
 }
 
-TEST_F(Conversion, OnlyZemRootsThatJustConvertAxesAndUnitsAreRemoved)
+TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
 {
     const auto getCurve = [](KZemProperty& property, const char* channel) {
         property.GetKFCurveNode(true, "Walk");
@@ -645,6 +660,7 @@ TEST_F(Conversion, OnlyZemRootsThatJustConvertAxesAndUnitsAreRemoved)
         auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
         curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     };
+    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept.
     const struct {
         const char* name;
         std::function<void(KZemNode&)> edit;
@@ -717,6 +733,7 @@ TEST_F(Conversion, OnlyZemRootsThatJustConvertAxesAndUnitsAreRemoved)
                                                 node->GetGlobalFromCurrentTake(RandomScene::GetTime(1) / 2)};
             };
             const std::vector<KZemXMatrix> before = getPlaces();
+            // The scene already has these axes and this unit, so no new "Zem_Root" is added.
             EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
             EXPECT_EQ(node->GetParent(), c.stays ? carrier : root);
             const std::vector<KZemXMatrix> after = getPlaces();

@@ -75,8 +75,9 @@ TEST_F(NodeAttributeTest, FirstAttributeOfNodeBecomesItsDefaultAttribute)
     }
 }
 
-TEST_F(NodeAttributeTest, RemovingAttributesUpdatesDefaultAttribute)
+TEST_F(NodeAttributeTest, DefaultAttributeIsReplacedOnlyIfItIsRemoved)
 {
+    // Indices in `attributes`: the default attribute, the removed one, and the default attribute afterwards.
     const struct {
         int defaultIndex, removed, defaultAfter;
     } cases[] = {{0, 0, 1}, {1, 0, 1}, {1, 1, 0}, {1, 2, 1}, {2, 2, 1}};
@@ -112,7 +113,7 @@ TEST_F(NodeAttributeTest, DefaultAttributeIsKeptIfEarlierAttributeIsDisconnected
     }
 }
 
-TEST_F(NodeAttributeTest, SetNodeAttributeKeepsSharedAndReturnedAttributes)
+TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrReturned)
 {
     KZemNodeAttribute* shared = Attach();
     KZemNodeAttribute* previous = Attach();
@@ -128,13 +129,14 @@ TEST_F(NodeAttributeTest, SetNodeAttributeKeepsSharedAndReturnedAttributes)
     EXPECT_EQ(node->GetNodeAttributeCount(), 1);
     EXPECT_EQ(node->GetTypeName(), "NodeAttribute");
 
+    // With null, the node has no attribute anymore.
     EXPECT_EQ(node->SetNodeAttribute(nullptr), next);
     EXPECT_EQ(node->GetLastErrorID(), KZemNode::eIndexOutOfRange);
     EXPECT_EQ(node->GetTypeName(), "Null");
     EXPECT_STREQ(node->GetTypeFlags().GetStringAt(0), "Null");
 }
 
-TEST_F(NodeAttributeTest, AttributeTypeDeterminesMultiLayerAndMultiTakeMode)
+TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByType)
 {
     const auto marker = [this](int type) {
         KZemMarker* made = KZemMarker::Create(manager, "");
@@ -167,6 +169,7 @@ TEST_F(NodeAttributeTest, GetMeshFindsNonDefaultAttributesButGetLightDoesNot)
     KZemMesh* first = KZemMesh::Create(node, "");
     KZemMesh* second = KZemMesh::Create(node, "");
     KZemShape* shape = KZemShape::Create(node, "");
+    // The default attribute, and the results of `GetLight`, `GetMesh` and `GetGeometry`.
     const struct {
         KZemNodeAttribute* attribute;
         KZemLight* light;
@@ -197,7 +200,7 @@ TEST_F(NodeAttributeTest, ClonesHaveTheirOwnColorAndNode)
         EXPECT_EQ(clone->GetNode(), nullptr);
         // `KZemColor` limits the 2 to 1.
         EXPECT_EQ(clone->GetColor(), KZemColor(1, 0.5, 0, 1));
-        EXPECT_EQ(clone->GetTakeNodeCount(), 2);
+        EXPECT_EQ(clone->GetTakeNodeCount(), 2);  // The default take and "Walk".
         clone->SetColor(KZemColor(0, 0, 1, 1));
         EXPECT_EQ(attribute->mColor.Get()[0], 2);
         EXPECT_EQ(attribute->TypedClone(other, type)->GetNode(), other);

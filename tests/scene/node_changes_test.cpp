@@ -95,7 +95,7 @@ TEST_F(NodeChanges, DoNotInvalidateCachesOfOtherManagers)
     }
 }
 
-TEST_F(NodeChanges, OfCurvesAreVisibleInOtherThreadsAndManagers)
+TEST_F(NodeChanges, CurveChangesInOtherThreadsReachAllManagersThatUseTheCurve)
 {
     KFCurve* const x = scene.GetX().FCurveGet();
     KFCurveNode* const warp = KFCurveNodeCreate("warp", nullptr);
@@ -133,7 +133,7 @@ TEST_F(NodeChanges, OfCurvesAreVisibleInOtherThreadsAndManagers)
     }
 }
 
-TEST_F(NodeChanges, OfTakesInvalidateCachedMatricesOfTheNode)
+TEST_F(NodeChanges, TakeChangesInvalidateCachedMatricesOfTheNode)
 {
     KZemNode& node = *scene.child;
     const char* const names[] = {"A", "B", "C", "D"};
@@ -160,7 +160,7 @@ TEST_F(NodeChanges, OfTakesInvalidateCachedMatricesOfTheNode)
     }
 }
 
-TEST_F(NodeChanges, OfParentOrOriginalInOtherManagerMoveTheNode)
+TEST_F(NodeChanges, ChangingParentOrOriginalInOtherManagerMovesTheNode)
 {
     for (const bool isOriginal : {false, true}) {
         KZemSdkManager* const managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};

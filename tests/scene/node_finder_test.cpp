@@ -94,6 +94,7 @@ TEST_F(NodeWalkers, DuplicateNamesAreFoundAcrossCallsUntilReset)
     EXPECT_EQ(Names(finder.Apply(*root)), "BRABBb");
     EXPECT_EQ(Names(finder.GetNodeArray()), "RABBb");
 
+    // If names aren't compared, there are no duplicates, and each search adds all nodes again.
     finder.Reset();
     finder.SetState(Finder::eCheckNodeName, false);
     finder.Apply(*b);
@@ -113,6 +114,7 @@ TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
     Exposed finder(scene);
     EXPECT_EQ(Names(finder.Apply(*root)), "B");
 
+    // "g" is in the scene, and "h" in the array. Names are case-sensitive, so "G" isn't a duplicate.
     finder.GetGenericNodeArray().Add(KZemGenericNode::Create(manager, "h"));
     for (const char* name : {"h", "G", "g"}) EXPECT_EQ(finder.CheckGenericNodeName(name), *name != 'G');
     EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), "hg");
@@ -136,6 +138,8 @@ TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoName
             layer->GetTextures(channel)->GetDirectArray().Add(texture);
         }
     }
+    // `found` contains the names of the returned nodes. `seen` and `duplicates` contain those of materials
+    // (m, n), textures (t) and videos (v). Normal maps aren't searched.
     const struct {
         int state;
         const char *found, *seen, *duplicates;
