@@ -53,7 +53,7 @@ protected:
     Page mObject = MakePage(mClass.get());
 };
 
-TEST_F(PropertyPage, TypesGiveTheirWholeTreeToNewProperties)
+TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesOfTheType)
 {
     Page inner(KZemPropertyPage::Create("Inner", eZemDouble));
     inner->Add(0, "Unit", eZemString);
@@ -66,25 +66,29 @@ TEST_F(PropertyPage, TypesGiveTheirWholeTreeToNewProperties)
     const int id = mObject->Add(0, "x", type.get());
     EXPECT_EQ(mObject->GetType(id), eZemVector3);
     EXPECT_EQ(mObject->GetTypeInfo(id), type.get());
+    // "First" and "Second".
     EXPECT_EQ(Children(*mObject, id), (std::vector<int>{id + 1, id + 4}));
+    // "Unit", which belongs to the type of "First", and "Own".
     EXPECT_EQ(Children(*mObject, id + 1), (std::vector<int>{id + 2, id + 3}));
     EXPECT_STREQ(mObject->GetName(id + 3), "Own");
     EXPECT_EQ(mObject->GetTypeInfo(id + 1), inner.get());
     EXPECT_EQ(Read<int>(*mObject, id + 4), 5);
 }
 
-TEST_F(PropertyPage, TypeMayTakeItselfAsTheTypeOfAChild)
+TEST_F(PropertyPage, DataTypeCanHaveAChildOfTheSameType)
 {
     Page type(KZemPropertyPage::Create("Pair", eZemDouble));
     type->Add(0, "a", eZemDouble);
     const int id = type->Add(0, "Nested", type.get());
+    // Only "a": the child doesn't contain itself.
     EXPECT_EQ(Children(*type, id).size(), 1u);
 }
 
-TEST_F(PropertyPage, FindsNamesThroughGenerations)
+TEST_F(PropertyPage, FindSplitsPathsAtTheGivenSeparators)
 {
     const int group = mClass->Add(0, "Group", eZemNone);
     const int leaf = mObject->Add(group, "Leaf", eZemDouble);
+    // Only a search without separators finds this property.
     const int plain = mObject->Add(0, "Group|Leaf", eZemDouble);
     const struct {
         const char* name;
@@ -100,7 +104,7 @@ TEST_F(PropertyPage, FindsNamesThroughGenerations)
     }
 }
 
-TEST_F(PropertyPage, FirstOfTwoNamesakesIsFound)
+TEST_F(PropertyPage, FastFindReturnsFirstPropertyWithTheName)
 {
     const int first = mClass->Add(0, "Size", eZemDouble);
     const int second = mClass->Add(0, "Size", eZemDouble);
@@ -110,9 +114,9 @@ TEST_F(PropertyPage, FirstOfTwoNamesakesIsFound)
     EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), second);
 }
 
-TEST_F(PropertyPage, NamesAreFoundInAnyOrder)
+TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
 {
-    // The page expects to be asked for its names in their order: nothing may depend on it.
+    // `FastFind` first checks the properties after the last result. Other orders have to work too.
     Page vector = MakePage();
     vector->Add(0, "X", eZemDouble);
     std::vector<std::pair<std::string, int>> names;
@@ -123,6 +127,7 @@ TEST_F(PropertyPage, NamesAreFoundInAnyOrder)
     const auto find = [this](const std::string& name, int parent = 0) {
         return mObject->FastFind(parent, name.c_str(), nullptr, true);
     };
+    // Searches for the five names in different orders.
     for (const int step : {1, 1, 4, 3, 2}) {
         for (int i = 0; i < 5; ++i) {
             const auto& [name, id] = names[size_t(i * step % 5)];
@@ -131,6 +136,7 @@ TEST_F(PropertyPage, NamesAreFoundInAnyOrder)
         EXPECT_EQ(find("X", names[0].second), x);
     }
 
+    // "B" is removed, and then added twice. Only the first new "B" is found.
     find("A");
     mClass->Remove(names[1].second);
     EXPECT_EQ(find("B"), -1);
@@ -139,12 +145,13 @@ TEST_F(PropertyPage, NamesAreFoundInAnyOrder)
     find("D");
     EXPECT_EQ(find("B"), later);
     EXPECT_EQ(find("B"), later);
+    // Takes precedence over the inherited "C".
     const int own = mObject->Add(0, "C", eZemInteger);
     find("B");
     EXPECT_EQ(find("C"), own);
 }
 
-TEST_F(PropertyPage, EqualValueIsNotStored)
+TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
 {
     const int id = mClass->Add(0, "Size", eZemDouble);
     Write(*mClass, id, 1.5);
@@ -155,17 +162,18 @@ TEST_F(PropertyPage, EqualValueIsNotStored)
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
     Write(*mObject, id, 1.5);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit);
+    // Without the check for equality, the page stores the value.
     Write(*mObject, id, 1.5, false);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
 
+    // The stored value hides the new value of the class until the object inherits again.
     Write(*mClass, id, 9.0);
     EXPECT_EQ(Read<double>(*mObject, id), 1.5);
     EXPECT_TRUE(mObject->SetValueInherit(id, eInheritTypeInherit));
     EXPECT_EQ(Read<double>(*mObject, id), 9.0);
 }
 
-// A value compared in the type of the caller may hide a change: 0.5 read as a whole number is 0.
-TEST_F(PropertyPage, ChangeIsSeenInTheTypeOfTheProperty)
+TEST_F(PropertyPage, SetComparesWithInheritedValueInTheTypeOfTheProperty)
 {
     const int number = mClass->Add(0, "Number", eZemDouble);
     const int vector = mClass->Add(0, "Vector", eZemVector3);
@@ -174,6 +182,7 @@ TEST_F(PropertyPage, ChangeIsSeenInTheTypeOfTheProperty)
     Write(*mClass, vector, zemVectorTemplate3<double>(1, 2, 3));
     Write(*mClass, uri, zemURI("C:\\a.zem"));
 
+    // The inherited 0.5 is 0 as an `int`, and true as a `bool`. Both must still count as changes.
     EXPECT_TRUE(Write(*mObject, number, 0));
     EXPECT_EQ(Read<double>(*mObject, number), 0.0);
     mObject->SetValueInherit(number, eInheritTypeInherit);
@@ -183,14 +192,16 @@ TEST_F(PropertyPage, ChangeIsSeenInTheTypeOfTheProperty)
     EXPECT_TRUE(Write(*mObject, number, 0.5f));
     EXPECT_EQ(mObject->GetValueInherit(number, false), eInheritTypeInherit);
 
+    // As a `double`, the inherited vector is 1. Setting 1.0 must still change the other components.
     EXPECT_TRUE(Write(*mObject, vector, 1.0));
     EXPECT_EQ(Read<zemVectorTemplate3<double>>(*mObject, vector), zemVectorTemplate3<double>(1, 1, 1));
 
+    // These URIs are equal, but setting a URI can change its case.
     EXPECT_TRUE(Write(*mObject, uri, zemURI("C:\\A.zem")));
     EXPECT_EQ(Read<zemURI>(*mObject, uri).GetURI(0), "file:///C:/A.zem");
 }
 
-TEST_F(PropertyPage, ConvertedValueReplacesTheOldOne)
+TEST_F(PropertyPage, SetReplacesOldValueWithConvertedValue)
 {
     zemStringList list;
     list.Add("a");
@@ -200,6 +211,7 @@ TEST_F(PropertyPage, ConvertedValueReplacesTheOldOne)
     Write(*mClass, text, KString("old"));
     Write(*mClass, texts, list);
 
+    // Conversions between strings and string lists can append to the old value. `Set` has to replace it.
     for (KZemPropertyPage* page : {mObject.get(), mClass.get()}) {
         EXPECT_TRUE(Write(*page, text, list));
         EXPECT_EQ(Read<KString>(*page, text), ":a:b");
@@ -207,14 +219,14 @@ TEST_F(PropertyPage, ConvertedValueReplacesTheOldOne)
         EXPECT_EQ(Read<zemStringList>(*page, texts).Size(), 1u);
     }
 
-    // What a conversion doesn't touch stays.
+    // A vector of three numbers leaves the fourth unchanged.
     const int color = mClass->Add(0, "Color", eZemVector4);
     Write(*mClass, color, zemVectorTemplate4<double>(9, 9, 9, 0.5));
     EXPECT_TRUE(Write(*mObject, color, zemVectorTemplate3<double>(1, 2, 3)));
     EXPECT_EQ(Read<zemVectorTemplate4<double>>(*mObject, color), zemVectorTemplate4<double>(1, 2, 3, 0.5));
 }
 
-TEST_F(PropertyPage, InheritedColorWrittenBackKeepsAnAlphaOfItsOwn)
+TEST_F(PropertyPage, SettingThreeColorComponentsKeepsAlpha)
 {
     using Color = zemVectorTemplate4<double>;
     const int id = mClass->Add(0, "Color", eZemVector4);
@@ -223,17 +235,19 @@ TEST_F(PropertyPage, InheritedColorWrittenBackKeepsAnAlphaOfItsOwn)
         Write(*mObject, id, Color(7, 8, 9, alpha));
         EXPECT_TRUE(Write(*mObject, id, zemVectorTemplate3<double>(1, 2, 3)));
         EXPECT_EQ(Read<Color>(*mObject, id), Color(1, 2, 3, alpha));
+        // With the alpha 1, the color equals the inherited one.
         EXPECT_EQ(mObject->GetValueInherit(id, false),
                   alpha == 1.0 ? eInheritTypeInherit : eInheritTypeLocal);
     }
 }
 
-TEST_F(PropertyPage, FailedConversionChangesNothing)
+TEST_F(PropertyPage, SetKeepsInheritedValueIfConversionFails)
 {
     const int date = mClass->Add(0, "Date", eZemDateTime);
     const int group = mClass->Add(0, "Group", eZemNone);
     const int reference = mClass->Add(0, "Reference", eZemReference);
     Write(*mClass, date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
+    // `check`: whether `Set` compares the new value with the inherited one.
     for (bool check : {false, true}) {
         EXPECT_FALSE(Write(*mObject, date, KString("tomorrow"), check));
         EXPECT_FALSE(Write(*mObject, group, 0, check));
@@ -245,7 +259,7 @@ TEST_F(PropertyPage, FailedConversionChangesNothing)
     EXPECT_EQ(Read<zemDateTime>(*mObject, date), zemDateTime(1, 2, 2003, 4, 5, 6, 7));
 }
 
-TEST_F(PropertyPage, FlagsAreInheritedOneByOne)
+TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
 {
     const int id = mClass->Add(0, "Size", eZemDouble);
     mClass->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagAnimated, true, true);
@@ -255,22 +269,24 @@ TEST_F(PropertyPage, FlagsAreInheritedOneByOne)
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimatable, false, id), eInheritTypeLocal);
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimated, false, id), eInheritTypeInherit);
 
-    // A flag that was set here and is then inherited must not go on reading set.
+    // `eFlagP` isn't set in the class, so it is clear when the object inherits it again.
     mObject->ModifyFlags(id, Flags::eFlagP, true, true);
     EXPECT_TRUE(
         mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP | Flags::eFlagAnimatable, id));
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable | Flags::eFlagAnimated);
 
+    // The object gets its own copy of the flag, so clearing the flag in the class doesn't affect the object.
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
+    // Other inherit types are rejected.
     for (const int type : {2, 3, -1}) {
         EXPECT_FALSE(mObject->SetFlagsInheritType(KZemInheritType(type), Flags::eFlagAnimated, id)) << type;
         EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated) << type;
     }
 }
 
-TEST_F(PropertyPage, FlagInheritedFromNowhereIsClear)
+TEST_F(PropertyPage, SetFlagsInheritTypeClearsFlagIfThereIsNothingToInherit)
 {
     const int id = mObject->Add(0, "Own", eZemDouble);
     mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
@@ -278,11 +294,12 @@ TEST_F(PropertyPage, FlagInheritedFromNowhereIsClear)
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagP, false, id), eInheritTypeInherit);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable);
 
+    // The class has no such property, so there is no flag to copy. The next id doesn't exist at all.
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagP, id));
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
 
-TEST_F(PropertyPage, PushMovesAllButConnections)
+TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesAllButConnections)
 {
     const int plain = mObject->Add(0, "Plain", eZemDouble);
     const int connected = mObject->Add(0, "Connected", eZemDouble);
@@ -291,6 +308,7 @@ TEST_F(PropertyPage, PushMovesAllButConnections)
     mObject->ConnectSrc(0, mObject.get(), connected, eZemConnectionUnset);
 
     mObject->PushPropertiesToParentInstance();
+    // The properties now belong to the class, so a new instance has them too.
     Page other = MakePage(mClass.get());
     for (const KZemPropertyPage* page : {mClass.get(), mObject.get(), other.get()}) {
         EXPECT_EQ(page->FastFind(0, "Plain", nullptr, true), plain);
@@ -303,7 +321,7 @@ TEST_F(PropertyPage, PushMovesAllButConnections)
     EXPECT_EQ(mClass->GetSrcCount(0, nullptr), 0);
 }
 
-TEST_F(PropertyPage, InstanceKeepsWhatItReadFromADestroyedPage)
+TEST_F(PropertyPage, InstanceKeepsInheritedPropertiesOfDestroyedPage)
 {
     const int id = mClass->Add(0, "Order", eZemEnum);
     const int limit = 3;
@@ -315,7 +333,8 @@ TEST_F(PropertyPage, InstanceKeepsWhatItReadFromADestroyedPage)
     mClass->SetUserData(id, &data);
     mClass->ModifyFlags(id, Flags::eFlagUserDefined, true, true);
     Write(*mClass, id, 1);
-    // The object's own namesake is the one that it finds, before and after.
+    // `FastFind` returns this property instead of the inherited "Order", even after the class page is
+    // destroyed.
     const int own = mObject->Add(0, "Order", eZemDouble);
 
     mClass.reset();
@@ -333,8 +352,9 @@ TEST_F(PropertyPage, InstanceKeepsWhatItReadFromADestroyedPage)
     EXPECT_EQ(mObject->FastFind(0, "Order", nullptr, true), own);
 }
 
-TEST_F(PropertyPage, TreeOfALargePageFollowsEveryChange)
+TEST_F(PropertyPage, ChildrenOfLargePageAreCorrectAfterAddAndRemove)
 {
+    // A page with more than 128 properties uses an index to find children.
     std::vector<int> parents;
     for (int i = 0; i < 300; ++i) parents.push_back(mClass->Add(0, "parent", eZemDouble));
     std::vector<std::vector<int>> children;
@@ -354,7 +374,7 @@ TEST_F(PropertyPage, TreeOfALargePageFollowsEveryChange)
     }
 }
 
-TEST_F(PropertyPage, InstancesAreListedInTheirOrder)
+TEST_F(PropertyPage, GetInstancesReturnsPagesInOrderOfCreation)
 {
     std::vector<Page> pages;
     for (int i = 0; i < 8; ++i) {
@@ -378,13 +398,15 @@ TEST_F(PropertyPage, InstancesAreListedInTheirOrder)
         expected);
 }
 
-TEST_F(PropertyPage, ConnectionsGoWithTheirProperty)
+TEST_F(PropertyPage, RemovingPropertyOrPageRemovesItsConnections)
 {
     Page source = MakePage();
     const int a = source->Add(0, "a", eZemReference);
     const int b = mClass->Add(0, "b", eZemReference);
     EXPECT_TRUE(mObject->ConnectSrc(b, source.get(), a, eZemConnectionUnset));
+    // There is no property 99.
     EXPECT_FALSE(mObject->ConnectSrc(b, source.get(), 99, eZemConnectionUnset));
+    // The class doesn't share the connections of its instances.
     EXPECT_FALSE(mClass->IsConnectedSrc(b, source.get(), a));
 
     KZemPropertyPage* page = nullptr;
@@ -394,6 +416,7 @@ TEST_F(PropertyPage, ConnectionsGoWithTheirProperty)
     EXPECT_EQ(id, b);
     EXPECT_FALSE(source->GetDst(a, 1, nullptr, &page, &id));
 
+    // Removes the connected property, and then a connected page.
     source->Remove(a);
     EXPECT_EQ(mObject->GetSrcCount(b, nullptr), 0);
     EXPECT_TRUE(mObject->ConnectDst(b, source.get(), 0, eZemConnectionUnset));

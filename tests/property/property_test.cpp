@@ -8,7 +8,8 @@ using namespace zemsdk_vq_infra;
 
 using Property = TreeFixture;
 
-// A member belongs to its object for good. Handles of a host's own are bound anew, also to members.
+// A `KZemPropertyMember` always refers to the property of its own object, so members can't be assigned to it.
+// Variables of a host can be assigned, so that they refer to another property.
 template <typename To, typename From>
 constexpr bool kTakes = std::is_assignable_v<To, From>;
 using Member = KZemPropertyMember<double>;
@@ -17,7 +18,7 @@ static_assert(!kTakes<Member&, Member&> && !kTakes<Member&, Handle&> && !kTakes<
 static_assert(!kTakes<KZemPropertyMember<>&, KZemPropertyMember<>&>);
 static_assert(kTakes<Handle&, Member&> && kTakes<Handle&, Handle> && kTakes<KZemProperty&, Member&>);
 
-TEST_F(Property, IsMadeOnceForEachNameUnlessAskedOtherwise)
+TEST_F(Property, CreateReturnsExistingPropertyUnlessDuplicatesAreAllowed)
 {
     bool found = true;
     const KZemProperty a = KZemProperty::Create(root, "a", DTDouble, "Label", true, &found);
@@ -30,14 +31,16 @@ TEST_F(Property, IsMadeOnceForEachNameUnlessAskedOtherwise)
     EXPECT_EQ(a.GetPropertyDataType(), DTDouble);
     EXPECT_EQ(a.GetLabel(), "Label");
 
+    // Without the check for duplicates.
     EXPECT_NE(KZemProperty::Create(root, "a", DTDouble, "", false, &found), a);
     EXPECT_FALSE(found);
 
+    // Without a parent, `Create` returns an invalid property.
     EXPECT_FALSE(KZemProperty::Create(KZemProperty(), "a", DTDouble).IsValid());
     EXPECT_FALSE(KZemProperty::Create(static_cast<KZemObject*>(nullptr), "a", DTDouble).IsValid());
 }
 
-TEST_F(Property, HasANameAmongItsAncestors)
+TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
 {
     const KZemProperty a = Add("a");
     const KZemProperty b = KZemProperty::Create(a, "b", DTDouble);
@@ -48,12 +51,13 @@ TEST_F(Property, HasANameAmongItsAncestors)
     EXPECT_EQ(root.FindHierarchical("a|b|c"), c);
     EXPECT_FALSE(root.Find("a|b|c").IsValid());
 
+    // With `true`, `GetLabel` returns the name if the label is empty.
     EXPECT_EQ(b.GetLabel(true), "b");
     EXPECT_EQ(b.GetLabel(false), "");
     EXPECT_EQ(c.GetLabel(true), "Label");
 }
 
-TEST_F(Property, TellsWhetherItDiffersFromWhatItInherits)
+TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)
 {
     Add("a", DTDouble, 1.0);
     KZemPropertyHandle instance = KZemPropertyHandle::Create(handle);
@@ -78,7 +82,7 @@ TEST_F(Property, TellsWhetherItDiffersFromWhatItInherits)
     instance.Destroy();
 }
 
-TEST_F(Property, HoldsWhatSettingWouldLeaveAsItIs)
+TEST_F(Property, HoldsReturnsTrueIfSetWouldChangeNothing)
 {
     Add("a", DTDouble, 0.0);
     KZemPropertyHandle instance = KZemPropertyHandle::Create(handle);
@@ -91,20 +95,22 @@ TEST_F(Property, HoldsWhatSettingWouldLeaveAsItIs)
     a.Set(&one, eZemDouble, true);
     EXPECT_TRUE(holds(1));
     EXPECT_FALSE(holds(0));
-    // An own value that equals the inherited one goes when it is set again.
+    // The property now has its own 0, which equals the inherited value. `Set` would remove it.
     a.Set(&zero, eZemDouble, false);
     EXPECT_FALSE(holds(0));
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
 
+    // The inherited value is now 1, so the property keeps its own 0.
     root.Find("a").Set(&one, eZemDouble);
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
+    // -0 equals 0, but is written differently to files.
     EXPECT_FALSE(holds(-0.0));
     instance.Destroy();
 }
 
-TEST_F(Property, HasNoLimitsUntilTheyAreSet)
+TEST_F(Property, LimitsAreInfiniteUntilSetLimitsIsCalled)
 {
     KZemProperty a = Add("a", DTInteger);
     EXPECT_EQ(a.GetMinLimit(), -INFINITY);
@@ -114,7 +120,7 @@ TEST_F(Property, HasNoLimitsUntilTheyAreSet)
     EXPECT_EQ(a.GetMaxLimit(), 3);
 }
 
-TEST_F(Property, InvalidAnswersNeutrally)
+TEST_F(Property, InvalidPropertyReturnsEmptyResultsAndRejectsChanges)
 {
     KZemProperty none;
     double value = 7;
@@ -135,7 +141,7 @@ TEST_F(Property, InvalidAnswersNeutrally)
     none.DestroyRecursively();
 }
 
-TEST_F(Property, TypedFormFindsOrMakesAndReads)
+TEST_F(Property, TypedPropertiesConvertStringsToNumbersAndEnumItems)
 {
     KZemTypedProperty<KString> text = Add("text", DTString);
     EXPECT_TRUE(text.Set("2.5"));
@@ -151,6 +157,8 @@ TEST_F(Property, TypedFormFindsOrMakesAndReads)
     EXPECT_EQ(KZemGet<int>(mode), 1);
 
     for (const char* item : {"Off", "On", "3D", "1.5"}) mode.AddEnumValue(item);
+    // A string is the name of an item or, if no item has the name, an index. Other strings are rejected, and
+    // leave the value of the previous row unchanged.
     const struct {
         const char* text;
         bool isStored;
@@ -163,7 +171,7 @@ TEST_F(Property, TypedFormFindsOrMakesAndReads)
     }
 }
 
-TEST_F(Property, GoesAloneOrWithWhatIsBelow)
+TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
 {
     KZemProperty a = Add("a");
     const KZemProperty b = KZemProperty::Create(a, "b", DTDouble);
@@ -180,6 +188,7 @@ TEST_F(Property, GoesAloneOrWithWhatIsBelow)
 
     a.DestroyChildren();
     EXPECT_EQ(namesBelowRoot(), "ade");
+    // Both parameters are ignored.
     d.Destroy(true, true);
     EXPECT_FALSE(d.IsValid());
     EXPECT_EQ(namesBelowRoot(), "ae");
@@ -188,6 +197,7 @@ TEST_F(Property, GoesAloneOrWithWhatIsBelow)
     a.DestroyRecursively();
     EXPECT_EQ(namesBelowRoot(), "e");
 
+    // A root property can be destroyed with its descendants, too.
     KZemProperty other = KZemPropertyHandle::Create("Other", eZemNone);
     KZemProperty::Create(KZemProperty::Create(other, "a", DTDouble), "b", DTDouble);
     other.DestroyRecursively();

@@ -11,7 +11,8 @@ kZemConnectionType Type(int type)
     return kZemConnectionType(type);
 }
 
-/// Passes properties whose name begins with the letter. Counts how often it is asked, and how many live.
+/// Selects properties whose name begins with a letter. Counts the calls of `IsValid` and the existing
+/// queries.
 class LetterQuery : public KZemQuery {
 public:
     explicit LetterQuery(char letter) : mLetter(letter) { ++living; }
@@ -40,7 +41,7 @@ private:
 int LetterQuery::living = 0;
 int LetterQuery::questions = 0;
 
-/// Passes properties that have a source. Leaves it at that: it doesn't compare itself with others.
+/// Selects properties that have a source. Doesn't override `IsEqual`.
 class FedQuery : public KZemQuery {
 public:
     bool IsValid(const KZemProperty& property, kZemConnectionType) const override
@@ -58,12 +59,12 @@ protected:
     Query() { LetterQuery::questions = 0; }
     ~Query() override
     {
-        // Connected properties keep the queries of their lists.
+        // Destroy the properties first: their cached lists keep queries alive.
         handle.Destroy();
         EXPECT_EQ(LetterQuery::living, 0);
     }
 
-    /// The names of the sources that pass, and gives up the query.
+    /// Returns the names of the sources that the query selects, and releases the query.
     std::string Passing(const KZemPropertyHandle& property, KZemQuery* query)
     {
         std::string names;
@@ -75,8 +76,10 @@ protected:
     }
 };
 
-TEST_F(Query, ConnectionTypesMatchInBothGroups)
+TEST_F(Query, ConnectionTypeQueryRequiresMatchInBothGroupsOfBits)
 {
+    // The first group has the bits 1 and 2, and the second group 4, 8 and 16. If the mask has no bit in a
+    // group, any bit of this group matches.
     const struct {
         int mask;
         int type;
@@ -92,7 +95,7 @@ TEST_F(Query, ConnectionTypesMatchInBothGroups)
     }
 }
 
-TEST_F(Query, AreEqualWhenTheyAskTheSame)
+TEST_F(Query, IsEqualComparesClassAndArguments)
 {
     KZemQuery* a = new LetterQuery('a');
     KZemQuery* b = new LetterQuery('b');
@@ -124,7 +127,7 @@ TEST_F(Query, AreEqualWhenTheyAskTheSame)
     for (KZemQuery* query : others) query->Unref();
 }
 
-TEST_F(Query, SelectAmongConnections)
+TEST_F(Query, SelectsWhichConnectedSourcesAreReturned)
 {
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemPropertyHandle elsewhere = KZemPropertyHandle::Create("b root", eZemNone);
@@ -133,15 +136,19 @@ TEST_F(Query, SelectAmongConnections)
     target.ConnectSrc(handle.Add("b1", DTDouble), Type(9));
     target.ConnectSrc(handle.Add("a2", DTDouble), Type(9));
 
+    // Selects names that begin with "a".
     KZemQuery* a = new LetterQuery('a');
+    // Selects the connections with the type 9, but not those with the type 5.
     KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
+    // `Passing` returns the names of the selected sources.
     EXPECT_EQ(Passing(target, KZemQueryProperty::Create()), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eQueryNot)), "b rootb1");
+    // Unknown operators select nothing.
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))), "");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(7))), "");
-    // A root that stands for no object is neither an object nor a property.
+    // "b root" is a root property without an object. It counts neither as an object nor as a property.
     EXPECT_EQ(Passing(target, KZemQueryClassId::Create(kZemClassId())), "");
     EXPECT_EQ(Passing(target, KZemQueryIsA::Create(kZemClassId())), "");
     type->Unref();
@@ -149,21 +156,23 @@ TEST_F(Query, SelectAmongConnections)
     elsewhere.Destroy();
 }
 
-TEST_F(Query, LivesAsLongAsAListOrAnotherQueryNeedsIt)
+TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
 {
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     target.ConnectSrc(handle.Add("b", DTDouble), Type(5));
+    // `LetterQuery` counts the existing queries in `living`, and the calls of `IsValid` in `questions`.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, new LetterQuery('a')), "a");
     }
-    // Equal queries share one list, which was filled once.
+    // The three queries are equal, so only the first of them had to check the two sources.
     EXPECT_EQ(LetterQuery::questions, 2);
     EXPECT_EQ(LetterQuery::living, 1);
     target.ClearConnectCache();
     EXPECT_EQ(LetterQuery::living, 0);
 
     KZemQuery* a = new LetterQuery('a');
+    // The "not" operator keeps its operand alive.
     KZemQuery* notA = KZemUnaryQueryOperator::Create(a, eQueryNot);
     a->Unref();
     EXPECT_EQ(LetterQuery::living, 1);
@@ -172,32 +181,35 @@ TEST_F(Query, LivesAsLongAsAListOrAnotherQueryNeedsIt)
     EXPECT_EQ(LetterQuery::living, 0);
 }
 
-TEST_F(Query, OfAClassWithoutAComparisonHasOneListToo)
+TEST_F(Query, ResultsAreCachedEvenIfQueryClassLacksIsEqual)
 {
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
+    // Selects properties that have a source. The class doesn't override `IsEqual`.
     KZemQuery* fed = new FedQuery;
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(fed, eQueryNot)), "a");
     }
+    // Only the first of the three operators had to check the source.
     EXPECT_EQ(LetterQuery::questions, 1);
     fed->Unref();
 }
 
-TEST_F(Query, MayLookAtTheConnectionsOfWhatItJudges)
+TEST_F(Query, IsValidMayReadConnectionsWhileConnecting)
 {
     KZemProperty source = Add("source");
     KZemProperty target = Add("target");
     source.ConnectDstProperty(Add("other"));
+    // Selects properties that have a source.
     KZemQuery* fed = new FedQuery;
     EXPECT_EQ(handle.Find("source", true).GetDstCount(fed->GetFilter()), 1);
-    // Now the query has the target build a list of its own, while the connection is being made.
+    // Connecting updates the cached list of "source". For this, the query reads the connections of "target".
     EXPECT_TRUE(target.ConnectSrcProperty(source));
     EXPECT_EQ(target.GetSrcPropertyCount(), 1);
     fed->Unref();
 }
 
-TEST_F(Query, IsSharedByCriteria)
+TEST_F(Query, IsDestroyedWithTheLastCriteria)
 {
     KZemQuery* query = new LetterQuery('a');
     KZemCriteria criteria(query);

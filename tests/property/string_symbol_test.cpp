@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The texts belong to the whole process: this runs where nobody else needs them.
+/// Call this only in a child process: it frees the strings that the whole process shares.
 void UseTextsInAProcessOfItsOwn()
 {
     KZemStringSymbol::FreeGlobalStringSymbolMap();
@@ -41,12 +41,13 @@ void UseTextsInAProcessOfItsOwn()
 
 }  // namespace
 
-TEST(StringSymbol, KeepsOneCopyOfEachTextWhileTheTableLives)
+TEST(StringSymbol, EqualStringsShareOneCopyWhileGlobalMapExists)
 {
+    // Creates symbols of equal strings in a child process, and compares their pointers.
     EXPECT_EXIT(UseTextsInAProcessOfItsOwn(), testing::ExitedWithCode(0), "");
 }
 
-TEST(Symbol, NumbersPairs)
+TEST(Symbol, EachNewPairOfStringsGetsTheNextId)
 {
     const KZemSymbol ax("a", "test x"), bx("b", "test x"), again("a", "test x"), ay("a", "test y");
     EXPECT_GE(ax.GetID(), 1u);

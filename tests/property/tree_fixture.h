@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The predefined data types, and a tree of properties that no object owns.
+/// Provides the predefined data types, and a tree of properties without an object.
 class TreeFixture : public PropertyFixture {
 protected:
     TreeFixture()

@@ -18,7 +18,7 @@ EZemType TypeOf(const T&)
     return KZemTypeOf<T>::value;
 }
 
-/// The value converted, or `before` where nothing converts it.
+/// Converts `from` to the type `To`. `before` is the old value of the target.
 template <class To, class From>
 To Convert(const From& from, To before = To())
 {
@@ -29,7 +29,7 @@ To Convert(const From& from, To before = To())
 using Vector3 = zemVectorTemplate3<double>;
 using Vector4 = zemVectorTemplate4<double>;
 
-TEST(ValueCopy, ConvertsExactlyTheseTypes)
+TEST(ValueCopy, ConvertsOnlyBetweenListedTypes)
 {
     const std::set<int> number = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 21};
     const auto without = [&](std::set<int> types) {
@@ -37,38 +37,40 @@ TEST(ValueCopy, ConvertsExactlyTheseTypes)
         for (int type : types) rest.erase(type);
         return rest;
     };
+    // For each `EZemType`, the numbers of the types to which its values can be converted. The first row is
+    // type 0.
     const std::set<int> expected[] = {
-        {},
-        number,
-        number,
-        without({1, 2}),
-        without({1, 2, 3}),
-        without({1, 2, 3, 4}),
-        without({1, 2, 3, 4, 11}),
-        without({1, 2, 3, 4, 11}),
-        {8, 11, 12, 13, 14, 18, 21},
-        number,
-        number,
-        number,
-        number,
-        {12, 13, 18, 21},
-        {12, 14, 15, 18, 21},
-        {12, 14, 15, 18, 21},
-        {12, 16, 18, 21},
-        number,
-        {1, 2, 3, 4, 5, 6, 7, 9, 10, 12, 17, 18, 21, 23, 24, 25},
-        {12, 18, 19, 21},
-        {},
-        {18, 21},
-        {8, 11, 12, 18, 22},
-        {18, 23},
-        {18, 24, 25},
-        {18, 25},
-        {18, 26},
-        {18, 27},
-        {18, 28},
-        {18, 29},
-        {},
+        {},                                                        // eZemNone
+        number,                                                    // eZemByte
+        number,                                                    // eZemUByte
+        without({1, 2}),                                           // eZemShort
+        without({1, 2, 3}),                                        // eZemUShort
+        without({1, 2, 3, 4}),                                     // eZemUInteger
+        without({1, 2, 3, 4, 11}),                                 // eZemLongLong
+        without({1, 2, 3, 4, 11}),                                 // eZemULongLong
+        {8, 11, 12, 13, 14, 18, 21},                               // eZemHalfFloat
+        number,                                                    // eZemBool
+        number,                                                    // eZemInteger
+        number,                                                    // eZemFloat
+        number,                                                    // eZemDouble
+        {12, 13, 18, 21},                                          // eZemVector2
+        {12, 14, 15, 18, 21},                                      // eZemVector3
+        {12, 14, 15, 18, 21},                                      // eZemVector4
+        {12, 16, 18, 21},                                          // eZemMatrix
+        number,                                                    // eZemEnum
+        {1, 2, 3, 4, 5, 6, 7, 9, 10, 12, 17, 18, 21, 23, 24, 25},  // eZemString
+        {12, 18, 19, 21},                                          // eZemTime
+        {},                                                        // eZemReference
+        {18, 21},                                                  // eZemBlob
+        {8, 11, 12, 18, 22},                                       // eZemDistance
+        {18, 23},                                                  // eZemDateTime
+        {18, 24, 25},                                              // eZemURI
+        {18, 25},                                                  // eZemStringList
+        {18, 26},                                                  // eZemColor3List
+        {18, 27},                                                  // eZemColor4List
+        {18, 28},                                                  // eZemScalarList
+        {18, 29},                                                  // eZemIntegerList
+        {},                                                        // eZemTypeCount
     };
     for (int from = 0; from <= eZemTypeCount; from++) {
         std::set<int> supported;
@@ -85,44 +87,46 @@ TEST(ValueCopy, ConvertsExactlyTheseTypes)
     }
 }
 
-TEST(ValueCopy, WholeNumbersKeepTheirBits)
+TEST(ValueCopy, IntegersKeepAllBitsThatFitTheNewType)
 {
-    const int64_t big = (int64_t(1) << 53) + 1;  // A double has no such number.
+    const int64_t big = (int64_t(1) << 53) + 1;  // A double can't represent this number.
     EXPECT_EQ(Convert<uint64_t>(big), uint64_t(big));
     EXPECT_EQ(Convert<KString>(big), "9007199254740993");
     EXPECT_EQ(Convert<int64_t>(KString("9007199254740993")), big);
     EXPECT_EQ(Convert<KString>(UINT64_MAX), "18446744073709551615");
     EXPECT_EQ(Convert<KString>(int64_t(-5000000000)), "-5000000000");
     EXPECT_EQ(Convert<KString>(4294967295u), "4294967295");
-    EXPECT_EQ(Convert<int>(big), 1);
+    EXPECT_EQ(Convert<int>(big), 1);  // The lowest 32 bits.
 
     EXPECT_EQ(Convert<uint64_t>(-1), UINT64_MAX);
     EXPECT_EQ(Convert<uint64_t>(4294967295u), 4294967295u);
     EXPECT_EQ(Convert<int>((unsigned char)255), 255);
     EXPECT_EQ(Convert<int>((signed char)-1), -1);
-    EXPECT_EQ(Convert<unsigned char>(300), 44);
+    EXPECT_EQ(Convert<unsigned char>(300), 44);  // 300 modulo 256.
     EXPECT_EQ(Convert<double>(UINT64_MAX), 0x1p64);
     EXPECT_EQ(Convert<Vector3>(-2), Vector3(-2));
 }
 
-TEST(ValueCopy, FloatingPointNumbersAreCut)
+TEST(ValueCopy, FloatingPointNumbersAreTruncatedToIntegers)
 {
     EXPECT_EQ(Convert<int>(3.9), 3);
     EXPECT_EQ(Convert<int>(-3.9), -3);
-    EXPECT_EQ(Convert<unsigned char>(300.0), 44);
+    EXPECT_EQ(Convert<unsigned char>(300.0), 44);  // 300 modulo 256.
     EXPECT_EQ(Convert<unsigned int>(4294967295.5), 4294967295u);
     EXPECT_EQ(Convert<uint64_t>(0x1.8p63), uint64_t(3) << 62);
+    // Every number except 0 is true.
     EXPECT_TRUE(Convert<bool>(std::nan("")));
     EXPECT_TRUE(Convert<bool>(0.25f));
     EXPECT_EQ(Convert<float>(0.1), 0.1f);
-    for (double value : {1e300, -1e300, double(NAN), double(INFINITY)}) {  // Any result will do, but no trap.
+    // The results of these conversions don't matter, but they must not crash.
+    for (double value : {1e300, -1e300, double(NAN), double(INFINITY)}) {
         Convert<int>(value);
         Convert<int64_t>(value);
         Convert<uint64_t>(value);
     }
 }
 
-TEST(ValueCopy, TextFormsOfValues)
+TEST(ValueCopy, ValuesAreConvertedToStrings)
 {
     EXPECT_EQ(Convert<KString>(true), "true");
     EXPECT_EQ(Convert<KString>(2.5), "2.500000");
@@ -131,14 +135,15 @@ TEST(ValueCopy, TextFormsOfValues)
     EXPECT_EQ(Convert<KString>(zemBlob("abc", 3)), "<blob>");
     EXPECT_EQ(Convert<KString>(zemDistance(2.0, "ft")), "2.000000 ft");
     EXPECT_EQ(Convert<KString>(zemURI("C:\\a|b")), "C:\\a|b");
-    EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");
+    EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");  // In frames.
 }
 
-TEST(ValueCopy, ListsAreAppended)
+TEST(ValueCopy, ConvertedListsAreAppendedToTheOldValue)
 {
     zemStringList ab;
     ab.Add("a");
     ab.Add("b");
+    // The second argument of `Convert` is the old value.
     EXPECT_EQ(Convert<KString>(ab, KString("x")), "x:a:b");
     EXPECT_EQ(Convert<zemStringList>(KString(":a:b")), ab);
     EXPECT_EQ(Convert<zemStringList>(KString("c::d"), ab).Size(), 4u);
@@ -155,16 +160,18 @@ TEST(ValueCopy, ListsAreAppended)
     EXPECT_EQ(Convert<KString>(colors), ":1.000000,0.000000,0.500000:0.000000,0.000000,0.000000");
 }
 
-TEST(ValueCopy, VectorsTakeWhatTheyHold)
+TEST(ValueCopy, VectorsOfDifferentSizesCopyCommonComponents)
 {
+    // The fourth component keeps its old value, 9.
     EXPECT_EQ(Convert<Vector4>(Vector3(1, 2, 3), Vector4(9)), Vector4(1, 2, 3, 9));
     EXPECT_EQ(Convert<Vector3>(Vector4(1, 2, 3, 4)), Vector3(1, 2, 3));
     EXPECT_EQ(Convert<double>(Vector4(5, 6, 7, 8)), 5.0);
+    // Distances are converted to inches, and times to seconds.
     EXPECT_DOUBLE_EQ(Convert<double>(zemDistance(2.0, "ft")), 24.0);
     EXPECT_EQ(Convert<double>(KTime(KTime::kSecondTicks / 2)), 0.5);
 }
 
-TEST(ValueCopy, BytesOfValuesBecomeBlobs)
+TEST(ValueCopy, BlobsContainTheBytesOfTheConvertedValue)
 {
     EXPECT_EQ(Convert<zemBlob>(KString("abc")), zemBlob("abc", 3));
     EXPECT_EQ(Convert<zemBlob>(KString()), zemBlob());
@@ -172,7 +179,7 @@ TEST(ValueCopy, BytesOfValuesBecomeBlobs)
     EXPECT_EQ(Convert<zemBlob>(number), zemBlob(&number, sizeof number));
 }
 
-TEST(ValueCopy, TextThatIsNoDateLeavesTheDate)
+TEST(ValueCopy, InvalidDateStringLeavesDateUnchanged)
 {
     const KString text("yesterday");
     zemDateTime date(1, 2, 2003, 4, 5, 6, 7);
@@ -180,18 +187,21 @@ TEST(ValueCopy, TextThatIsNoDateLeavesTheDate)
     EXPECT_EQ(date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
 }
 
-TEST(ValueCopy, EqualityFollowsTheType)
+TEST(ValueCopy, IsEqualComparesNumbersOrBitsDependingOnType)
 {
     const double nan = NAN, zero = 0.0, minusZero = -0.0;
     EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
     EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
+    // As integers, and as half floats, values are equal only if their bits are.
     EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
     const zemHalfFloat halfNan{NAN};
     EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));
+    // Matrices are compared element by element.
     zemVectorTemplate4<Vector4> a, b;
     EXPECT_TRUE(zemIsEqual(&a, &b, eZemMatrix));
     b[3][3] = 1;
     EXPECT_FALSE(zemIsEqual(&a, &b, eZemMatrix));
+    // These types have no values that could be equal.
     for (EZemType type : {eZemNone, eZemReference, eZemTypeCount})
         EXPECT_FALSE(zemIsEqual(&a, &a, type)) << type;
 }

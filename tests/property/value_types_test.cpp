@@ -10,8 +10,9 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(ValueTypes, EveryTypeHasItsSizeAndStartsAsZero)
+TEST(ValueTypes, EachTypeHasExpectedSizeAndStartsAsZero)
 {
+    // In the order of `EZemType`.
     const size_t sizes[eZemTypeCount] = {0,  1,   1, 2, 2, 4, 8,  8,  2,  1,  4,  4,  8,  16, 24,
                                          32, 128, 4, 8, 8, 1, 24, 24, 10, 24, 24, 24, 24, 24, 24};
     for (int i = 0; i < eZemTypeCount; i++) {
@@ -25,6 +26,7 @@ TEST(ValueTypes, EveryTypeHasItsSizeAndStartsAsZero)
         EXPECT_EQ(zemDestroy(type, value), i != eZemNone) << i;
         EXPECT_EQ(zemDestroy(type, nullptr), i != eZemNone) << i;
     }
+    // Invalid types.
     for (EZemType type : {eZemTypeCount, EZemType(-1)}) {
         int bystander = 5;
         EXPECT_EQ(zemGetSize(type), 0u);
@@ -33,19 +35,22 @@ TEST(ValueTypes, EveryTypeHasItsSizeAndStartsAsZero)
     }
 }
 
-TEST(ValueTypes, MatrixRowsTakePartOfAVectorOrOneNumber)
+TEST(ValueTypes, Vector4AndMatrixCanBeAssignedFromSmallerTypes)
 {
     using Row = zemVectorTemplate4<double>;
     Row row(1, 2, 3, 4);
+    // Three components leave the fourth unchanged.
     row = zemVectorTemplate3<double>(7, 8, 9);
     EXPECT_EQ(row, Row(7, 8, 9, 4));
     zemVectorTemplate3<double>& three = row;
     three[1] = 0;
     EXPECT_EQ(row, Row(7, 0, 9, 4));
+    // A number is assigned to all components.
     row = row[3];
     EXPECT_EQ(row, Row(4));
 
     zemVectorTemplate4<Row> matrix;
+    // A vector is assigned to all rows.
     matrix = row;
     matrix[2] = Row(1, 2, 3, 4);
     const double* numbers = matrix[0];
@@ -55,11 +60,11 @@ TEST(ValueTypes, MatrixRowsTakePartOfAVectorOrOneNumber)
     EXPECT_EQ(matrix, zemVectorTemplate4<Row>());
 }
 
-TEST(ValueTypes, NumbersAreReadFromText)
+TEST(ValueTypes, CopyStrConvertsStringsToNumbers)
 {
     short narrow;
     zemCopyStr(narrow, "70000");
-    EXPECT_EQ(narrow, 4464);
+    EXPECT_EQ(narrow, 4464);  // 70000 modulo 65536.
     int number;
     zemCopyStr(number, "none");
     EXPECT_EQ(number, 0);
@@ -73,6 +78,7 @@ TEST(ValueTypes, NumbersAreReadFromText)
     zemCopyStr(half, " 1.5x");
     EXPECT_EQ(half.value(), 1.5f);
     bool flag = true;
+    // Only the lowercase "true" is true.
     zemCopyStr(flag, "True");
     EXPECT_FALSE(flag);
     zemCopyStr(flag, "true");
@@ -87,7 +93,7 @@ uint32_t BitsOf(float value)
 }
 
 #if defined(__FLT16_MANT_DIG__)
-TEST(HalfFloat, AllPatternsWidenAsTheCompilersOwnAndComeBack)
+TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 {
     for (int i = 0; i <= 0xFFFF; i++) {
         const unsigned short bits = (unsigned short)i;
@@ -96,6 +102,7 @@ TEST(HalfFloat, AllPatternsWidenAsTheCompilersOwnAndComeBack)
         _Float16 expected;
         std::memcpy(&expected, &bits, sizeof bits);
         if (std::isnan(half.value())) {
+            // Only the sign of a NaN is kept. All other bits are set.
             ASSERT_TRUE(std::isnan(float(expected))) << i;
             ASSERT_EQ(BitsOf(half.value()), i & 0x8000 ? 0xFFFFFFFFu : 0x7FFFFFFFu) << i;
             ASSERT_EQ(zemHalfFloat(half.value()).internal_value(), (i & 0x8000) | 0x7FFF) << i;
@@ -107,8 +114,9 @@ TEST(HalfFloat, AllPatternsWidenAsTheCompilersOwnAndComeBack)
 }
 #endif
 
-TEST(HalfFloat, FloatsAreCutNotRounded)
+TEST(HalfFloat, ConversionFromFloatTruncatesInsteadOfRounding)
 {
+    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity.
     const struct {
         float value;
         int bits;
@@ -120,7 +128,7 @@ TEST(HalfFloat, FloatsAreCutNotRounded)
     for (const auto& c : cases) EXPECT_EQ(zemHalfFloat(c.value).internal_value(), c.bits) << c.value;
 }
 
-TEST(Blob, CopiesShareTheirBytesUntilOneIsModified)
+TEST(Blob, CopiesShareBytesUntilACopyIsModified)
 {
     zemBlob a("abc", 3);
     zemBlob b = a;
@@ -139,7 +147,7 @@ TEST(Blob, CopiesShareTheirBytesUntilOneIsModified)
     EXPECT_NE(a, c);
 }
 
-TEST(Blob, TakesAPartOfItself)
+TEST(Blob, AssignAcceptsPartOfItsOwnBytes)
 {
     zemBlob blob("0123456789", 10);
     blob.Assign(static_cast<const char*>(blob.Access()) + 4, 5);
@@ -149,18 +157,20 @@ TEST(Blob, TakesAPartOfItself)
     EXPECT_EQ(blob.Size(), 5);
 }
 
-TEST(Distance, KnowsUnitsByName)
+TEST(Distance, ConstructorFindsUnitByNameOrAbbreviation)
 {
     const zemDistance feet(2.0, "FEET");
     EXPECT_EQ(feet.unit(), KZemSystemUnit::Foot);
     EXPECT_EQ(feet.unitName(), "ft");
-    EXPECT_DOUBLE_EQ(feet.internalValue(), 24.0);
+    EXPECT_DOUBLE_EQ(feet.internalValue(), 24.0);  // In inches.
     EXPECT_EQ(zemDistance(3.0, "\""), zemDistance(3.0, KZemSystemUnit::Inch));
+    // Unknown units become centimeters.
     EXPECT_EQ(zemDistance(1.0, "furlong"), zemDistance(1.0, KZemSystemUnit::cm));
+    // Distances in different units are never equal.
     EXPECT_NE(zemDistance(1.0, "ft"), zemDistance(12.0, "in"));
 }
 
-TEST(DateTime, TextComesBack)
+TEST(DateTime, FromStringReadsTheResultOfToString)
 {
     const zemDateTime last(31, 12, 2009, 23, 59, 59, 999);
     EXPECT_EQ(last.toString(), "31/12/2009 23:59:59.999");
@@ -175,7 +185,7 @@ TEST(DateTime, TextComesBack)
     EXPECT_EQ(zemDateTime(5, 3, 2009, 14, 7, 9, 42).toString(), "05/03/2009 14:07:09.042");
 }
 
-TEST(DateTime, WrongTextChangesNothing)
+TEST(DateTime, FromStringLeavesDateUnchangedIfStringIsInvalid)
 {
     const zemDateTime before(1, 2, 2003, 4, 5, 6, 7);
     for (const char* text : {"", "31/12/2009 23:59:59", "00/12/2009 00:00:00.000", "01/257/2009 00:00:00.000",
@@ -185,19 +195,21 @@ TEST(DateTime, WrongTextChangesNothing)
         EXPECT_FALSE(value.fromString(text)) << (text ? text : "null");
         EXPECT_EQ(value, before);
     }
+    // The length of the month isn't checked.
     zemDateTime leap;
     EXPECT_TRUE(leap.fromString("31/02/2009 00:00:00.000"));
 }
 
-TEST(DateTime, NowIsValid)
+TEST(DateTime, CurrentDateTimeGMTIsValid)
 {
     const zemDateTime now = zemDateTime::currentDateTimeGMT();
     EXPECT_TRUE(now.isValid());
     EXPECT_NE(now, zemDateTime());
 }
 
-TEST(URI, FileNamesComeBack)
+TEST(URI, FileNamesAreConvertedToURIsAndBack)
 {
+    // File names are separated by `|`.
     const struct {
         const char* name;
         std::vector<std::string> uris;
@@ -224,7 +236,7 @@ TEST(URI, FileNamesComeBack)
     }
 }
 
-TEST(URI, CaseCountsInSlashPathsOnly)
+TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithSlash)
 {
     const struct {
         const char* a;
@@ -237,7 +249,7 @@ TEST(URI, CaseCountsInSlashPathsOnly)
     for (const auto& c : cases) EXPECT_EQ(zemURI(c.a) == zemURI(c.b), c.equal) << c.a;
 }
 
-TEST(URI, SchemesAreToldByTheStart)
+TEST(URI, SchemeIsRecognizedByPrefixIgnoringCase)
 {
     const struct {
         const char* text;
@@ -247,7 +259,7 @@ TEST(URI, SchemesAreToldByTheStart)
     for (const auto& c : cases) EXPECT_EQ(zemURI::Scheme(c.text), c.scheme) << c.text;
 }
 
-TEST(ValueLists, AnswerForElementsThatAreNotThere)
+TEST(ValueLists, OutOfRangeIndicesReturnDefaultsOrFalse)
 {
     zemIntegerList integers;
     integers.SetSize(2);
@@ -264,6 +276,7 @@ TEST(ValueLists, AnswerForElementsThatAreNotThere)
     EXPECT_TRUE(texts.Remove(0));
     EXPECT_EQ(texts.Get(0), "b");
     EXPECT_EQ(texts.Get(1), "");
+    // Moving a list leaves it empty.
     const zemStringList moved = std::move(texts);
     EXPECT_EQ(moved.Size(), 1u);
     EXPECT_EQ(texts.Size(), 0u);

@@ -18,6 +18,8 @@ namespace {
 
 class BindPoses : public ManagerFixture {
 protected:
+    /// The contents of a cluster: the name of its bone, and the global matrices of the skinned node and the
+    /// bone at the time of binding. If the name is null, the cluster has no bone.
     struct Bone {
         const char* name;
         KZemXMatrix node;
@@ -60,37 +62,44 @@ protected:
 
 }  // namespace
 
-TEST_F(BindPoses, OnePoseTakesTheScenesSkinnedNodesThatHaveNone)
+TEST_F(BindPoses, SkinnedNodesWithoutBindPoseAreAddedToOneNewPose)
 {
+    // Each bone has a name, the matrix of the skinned node, and its own matrix. `At(x)` is a translation by
+    // x.
     KZemPose* given = KZemPose::Create(scene, "");
     given->SetIsBindPose(true);
     given->Add(AddSkinned(scene, "C", {{"c", At(0), At(1)}}), KZemMatrix());
     AddSkinned(scene, "E", {});
     AddSkinned(KZemScene::Create(manager, ""), "F", {{"f", At(0), At(1)}});
+    // "C" already has a bind pose, "E" has no bones, and "F" is in another scene.
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(scene->GetPoseCount(), 1);
 
+    // "rest" isn't a bind pose.
     KZemPose::Create(scene, "rest")->Add(AddSkinned(scene, "A", {{"a", At(2), At(3)}}), KZemMatrix());
     AddSkinned(scene, "B", {{nullptr, At(0), At(1)}, {"b", At(0), At(1)}});
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(manager->GetBindPoseCount(scene), 2);
     const KZemPose* made = scene->GetPose(2);
+    // "B" is missing because its first cluster has no bone.
     ASSERT_EQ(NodesOf(made), "Aab");
     EXPECT_STREQ(made->GetName(), "ZemSDKBindPose");
     EXPECT_TRUE(made->GetMatrix(0) == At(2));
     EXPECT_TRUE(made->GetMatrix(1) == At(3));
 }
 
-TEST_F(BindPoses, ClustersThatDoNotTellWhereTheBonesWereEndTheSearch)
+TEST_F(BindPoses, CreationStopsAtSkinsWithUnknownBonePositions)
 {
     AddSkinned(scene, "A", {{"a", At(0), At(0)}, {"b", At(0.5), At(0)}});
+    // The clusters of "C" contain the matrix of the node relative to each bone: all bones are near the
+    // origin, but the matrices of the node differ by more than 0.5. "E" comes after "C", so it gets no pose.
     AddSkinned(scene, "C", {{"c", At(0), At(0.5)}, {"d", At(0.6), At(0)}});
     AddSkinned(scene, "E", {{"e", At(0), At(1)}});
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(NodesOf(scene->GetPose(0)), "Aab");
 }
 
-TEST_F(BindPoses, UnderAMovedParentTheBonesGoWithTheNode)
+TEST_F(BindPoses, BonesKeepPositionRelativeToNodeIfParentIsTransformed)
 {
     KZemNode* parent = KZemNode::Create(scene, "");
     parent->SetDefaultT(KZemVector4(10, 0, 0));
@@ -100,7 +109,7 @@ TEST_F(BindPoses, UnderAMovedParentTheBonesGoWithTheNode)
     const KZemPose* made = scene->GetPose(0);
     ASSERT_EQ(NodesOf(made), "Aa");
     EXPECT_TRUE(made->GetMatrix(0) == At(10, 90));
-    // Three units along the node's X axis, which now points along Y.
+    // The bone is still 3 units from the node along the node's X axis, which points along Y.
     KZemXMatrix bone = At(0, 120);
     bone.SetT(KZemVector4(10, 3, 0));
     EXPECT_TRUE(made->GetMatrix(1) == bone);

@@ -32,7 +32,7 @@ using Unit = KZemSystemUnit;
 
 constexpr auto kSet = KZemNode::eSourceSet;
 
-/// Axes, and where they put the X, Y and Z of a right-handed scene with Y up and Z in front.
+/// An axis system, and the matrix that converts to it from a right-handed system with Y up and Z in front.
 struct Frame {
     Axes axes;
     KZemXMatrix matrix;
@@ -66,9 +66,10 @@ KZemXMatrix Scaling(double factor)
 }
 
 const KZemXMatrix kYToZ({}, {90, 0, 0}, {1, 1, 1});
-/// From Y up to the left-handed `DirectX`.
+/// Converts from `ToviYUp` to the left-handed `DirectX`.
 const KZemXMatrix kMirror({}, {}, {-1, 1, 1});
 
+/// Expects that the global matrix of each node at each sampled time is `by * before`.
 void ExpectMoved(const RandomScene& random, const std::vector<KZemXMatrix>& before, const KZemXMatrix& by)
 {
     const std::vector<KZemXMatrix> after = random.Sample();
@@ -103,22 +104,24 @@ protected:
     KZemGlobalSettings& settings = scene->GetGlobalSettings();
 };
 
-TEST_F(Conversion, EveryNodeFollowsTheAxesAtEveryTimeAndComesBack)
+TEST_F(Conversion, ConvertingAxesTransformsEveryNodeAndIsReversible)
 {
     unsigned seed = 0;
     for (const Frame& frame : GetFrames()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, false);
         const std::vector<KZemXMatrix> before = random.Sample();
+        // `before` contains the global matrices of all nodes at several times of each take.
         frame.axes.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetAxisSystem() == frame.axes);
         ExpectMoved(random, before, frame.matrix);
+        // Back to the original axes.
         Axes::ToviYUp.ConvertScene(random.scene);
         ExpectMoved(random, before, {});
     }
 }
 
-TEST_F(Conversion, EveryNodeFollowsTheUnitAtEveryTimeAndComesBack)
+TEST_F(Conversion, ConvertingUnitsScalesEveryNodeAndIsReversible)
 {
     for (int i = 0; i < Unit::kPredefinedUnitCount; ++i) {
         SCOPED_TRACE(i);
@@ -128,12 +131,13 @@ TEST_F(Conversion, EveryNodeFollowsTheUnitAtEveryTimeAndComesBack)
         unit.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetSystemUnit() == unit);
         ExpectMoved(random, before, Scaling(1 / unit.GetScaleFactor()));
+        // Back to the original unit.
         Unit::cm.ConvertScene(random.scene);
         ExpectMoved(random, before, {});
     }
 }
 
-TEST_F(Conversion, ACarrierAndItsRemovalMoveEveryNodeAlike)
+TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
 {
     unsigned seed = 100;
     for (const Frame& frame : GetFrames()) {
@@ -141,34 +145,38 @@ TEST_F(Conversion, ACarrierAndItsRemovalMoveEveryNodeAlike)
         RandomScene random(manager, seed, true);
         random.scene->GetGlobalSettings().SetSystemUnit(Unit::mm);
         const Unit& unit = seed % 2 ? Unit::Inch : Unit::Mile;
-        // The scaling of a carrier doesn't reach such children.
+        // Children with the inherit type `eInheritRrs` don't inherit the scaling of "Zem_Root". So in two of
+        // three scenes, replace this type, and also check the nodes before "Zem_Root" is removed.
         for (int i = 0; seed % 3 && i < 10; ++i)
             random.nodes[size_t(i)]->SetTransformationInheritType(eInheritRSrs);
         const std::vector<KZemXMatrix> before = random.Sample();
         const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * frame.matrix;
 
+        // Makes the nodes descendants of a new node "Zem_Root", whose transform converts them.
         ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, frame.axes, unit));
         ASSERT_EQ(random.scene->GetRootNode()->GetChildCount(), 1);
         if (seed % 3) ExpectMoved(random, before, change);
         ASSERT_TRUE(KZemRootNodeUtility::RemoveAllZemRoots(random.scene));
+        // The children have moved back in reverse order.
         EXPECT_EQ(random.scene->GetRootNode()->GetChild(0), random.nodes[9]);
         ExpectMoved(random, before, change);
     }
 }
 
-TEST_F(Conversion, AClonePassesTheValueOfItsOriginal)
+TEST_F(Conversion, ReferenceCloneAndOriginalAreBothConverted)
 {
     KZemNode* right = KZemNode::Create(manager, "right");
     right->SetDefaultT({5, 0, 0});
     KZemNode* left = right->TypedClone(nullptr, KZemObject::eReferenceClone);
     left->SetDefaultT({-5, 0, 0});
     for (KZemNode* node : {left, right}) root->AddChild(node);
+    // The new position of each node is the old position of the other.
     Axes::DirectX.ConvertScene(scene);
     EXPECT_EQ(left->GetGlobalFromDefaultTake().GetT(), KZemVector4(5, 0, 0));
     EXPECT_EQ(right->GetGlobalFromDefaultTake().GetT(), KZemVector4(-5, 0, 0));
 }
 
-TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
+TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
 {
     KZemCamera* camera = KZemCamera::Create(manager, "");
     KZemCamera* clone = KZemCamera::CreateForClone(manager, "", camera);
@@ -178,6 +186,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
     KZemProperty radius = KZemProperty::Create(light, "disc_radius", DTDouble);
     const double fifty = 50;
     radius.Set(&fifty, KZemTypeOf<double>::value);
+    // Two nodes use each of these attributes.
     for (KZemNodeAttribute* attribute : std::vector<KZemNodeAttribute*>{camera, clone, light})
         Add(Add(root, attribute), attribute);
     light->Intensity.GetKFCurveNode(true, "take");
@@ -191,19 +200,22 @@ TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
         EXPECT_EQ(KZemVector4(each->UpVector.Get()), KZemVector4(0, 0, 1));
         EXPECT_DOUBLE_EQ(each->GetNearPlane(), 0.1);
     }
+    // No node of the scene uses this camera.
     EXPECT_EQ(outside->GetNearPlane(), 10);
     EXPECT_DOUBLE_EQ(KZemGet<double>(radius), 0.5);
+    // The intensity decays with the square of the distance: 1e4 * 0.01 * 0.01.
     EXPECT_FLOAT_EQ(intensity->KeyGetValue(0), 1);
+    // The clone still inherits values from the original.
     camera->SetFarPlane(77);
     EXPECT_EQ(clone->GetFarPlane(), 77);
 
+    // Without `mAdjustLightIntensity`, lengths such as the radius are converted, but not the intensity.
     Unit::cm.ConvertScene(scene, {false, true});
     EXPECT_DOUBLE_EQ(KZemGet<double>(radius), 50);
     EXPECT_FLOAT_EQ(intensity->KeyGetValue(0), 1);
 }
 
-/// From centimetres with Y up to metres with Z up.
-TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
+TEST_F(Conversion, WorldSpacePropertiesOfObjectsAreConverted)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
     KZemLight* light = KZemLight::Create(scene, "");
@@ -218,6 +230,8 @@ TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCamera* top = scene->GetGlobalCameraSettings().GetCameraProducerTop();
 
+    // The values after the conversion from centimeters with Y up to meters with Z up. Before, each length is
+    // 2, and each vector is (1, 2, 3). Values that aren't in world space don't change.
     const std::pair<KZemProperty, double> lengths[] = {
         {camera->OrthoZoom, 0.02},
         {camera->FocusDistance, 0.02},
@@ -255,7 +269,7 @@ TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
                         KZemXMatrix({0.01, -0.03, 0.02}, {90, 0, 0}, {1, 1, 1}), 1e-9));
 }
 
-TEST_F(Conversion, CamerasShowTheSameImageAfterwards)
+TEST_F(Conversion, CamerasShowTheSameImageAfterConversion)
 {
     KZemNode* const parent = Add(root);
     parent->SetDefaultS({10, 10, 10});
@@ -287,13 +301,12 @@ TEST_F(Conversion, CamerasShowTheSameImageAfterwards)
     }
 }
 
-/// Their first places count in centimetres with Y up, in whatever scene they are made.
-TEST_F(Conversion, ProducerCamerasFollowOnceTheyHaveMoved)
+TEST_F(Conversion, ProducerCamerasAreConvertedUnlessResetToDefaultPosition)
 {
     KZemGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
     settings.CreateProducerCameras();
     const KZemCamera* made = settings.GetCameraProducerTop();
-    // Files of versions 6 and 7 bring them as members.
+    // Producer cameras from files of versions 6 and 7 are members of the scene.
     KZemNode* member = KZemNode::Create(scene, "Producer Left");
     KZemCamera* read = KZemCamera::Create(scene, "");
     member->SetNodeAttribute(read);
@@ -307,7 +320,9 @@ TEST_F(Conversion, ProducerCamerasFollowOnceTheyHaveMoved)
     expect({0, 0, 40}, {-40, 0, 0});
     EXPECT_NEAR(read->FarPlane.Get(), 40, 1e-9);
 
+    // The default positions are meant for centimeters with Y up, so they aren't converted.
     settings.RestoreDefaultSettings();
+    // `RestoreDefaultSettings` doesn't reset the rotation, which the conversion to Z up has changed.
     made->GetNode()->SetDefaultR({0, 0, 0});
     Unit::cm.ConvertScene(scene);
     Axes::ToviYUp.ConvertScene(scene);
@@ -316,7 +331,7 @@ TEST_F(Conversion, ProducerCamerasFollowOnceTheyHaveMoved)
     EXPECT_NEAR(read->FarPlane.Get(), 4000, 1e-9);
 }
 
-TEST_F(Conversion, FogAndShadowPlanesFollowTheSceneAlone)
+TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
 {
     KZemGlobalLightSettings& lighting = scene->GetGlobalLightSettings();
     lighting.SetFogEnd(5000);
@@ -329,6 +344,7 @@ TEST_F(Conversion, FogAndShadowPlanesFollowTheSceneAlone)
         EXPECT_EQ(lighting.GetShadowPlane(0)->mOrigin, up * (100 * metres));
         EXPECT_EQ(lighting.GetShadowPlane(0)->mNormal, up);
     };
+    // `ConvertChildren` converts nodes, but not the settings of the scene.
     Unit::m.ConvertChildren(root, Unit::cm);
     Axes::ToviZUp.ConvertChildren(root, Axes::ToviYUp);
     expect(1, {0, 1, 0});
@@ -339,8 +355,7 @@ TEST_F(Conversion, FogAndShadowPlanesFollowTheSceneAlone)
     expect(1, {0, 1, 0});
 }
 
-/// With the lengths of a light and the interest of a camera, in takes and in a stack.
-TEST_F(Conversion, AnimatedValuesFollowInEveryTakeOnce)
+TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
 {
     KZemLight* light = KZemLight::Create(scene, "");
     KZemCamera* camera = KZemCamera::Create(scene, "");
@@ -363,13 +378,14 @@ TEST_F(Conversion, AnimatedValuesFollowInEveryTakeOnce)
     KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
     KZemAnimCurve* brightness = Key(light->Intensity, layer, nullptr, 100);
     KZemAnimCurve* start = Key(light->DecayStart, layer, nullptr, 100);
-    // One light may lend another its curve.
+    // Both lights use the curve `brightness`, which must be converted only once.
     KZemLight* second = KZemLight::Create(scene, "");
     second->SetDecayType(KZemLight::eQuadraticDecay);
     Add(root, second);
     Key(second->Intensity, layer, nullptr, 1);
     second->Intensity.GetCurveNode(layer)->ConnectSrcObject(brightness);
 
+    // The intensity decays with the square of the distance. The Y curve of the interest becomes the Z curve.
     const auto expect = [&](float metres) {
         for (const char* take : takes) {
             EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * metres * metres);
@@ -389,7 +405,7 @@ TEST_F(Conversion, AnimatedValuesFollowInEveryTakeOnce)
     expect(1);
 }
 
-TEST_F(Conversion, SkinnedPointsFollow)
+TEST_F(Conversion, SkinClustersAreConvertedWithTheirBones)
 {
     KZemNode* bone = Add(Add(root));
     bone->SetDefaultT({1, 2, 3});
@@ -407,6 +423,7 @@ TEST_F(Conversion, SkinnedPointsFollow)
     const KZemXMatrix bound = bone->GetGlobalFromDefaultTake();
     bone->SetDefaultR({0, 45, 0});
     KZemXMatrix own, link;
+    // Returns the matrix that moves the control points of `mesh` with the bone.
     const auto skinning = [&] {
         return bone->GetGlobalFromDefaultTake() * cluster->GetTransformLinkMatrix(link).Inverse() *
                cluster->GetTransformMatrix(own);
@@ -418,7 +435,7 @@ TEST_F(Conversion, SkinnedPointsFollow)
     EXPECT_TRUE(AreNear(link, Scaling(0.01) * kYToZ * bound, 1e-9));
 }
 
-TEST_F(Conversion, ConvertedPoseEntriesGoToTheEndInReverse)
+TEST_F(Conversion, ConvertedPoseEntriesMoveToTheEndInReverseOrder)
 {
     KZemNode* top = Add(root);
     KZemNode* nodes[] = {Add(top), top, Add(top), Add(top)};
@@ -431,16 +448,18 @@ TEST_F(Conversion, ConvertedPoseEntriesGoToTheEndInReverse)
         EXPECT_EQ(pose->GetMatrix(index).GetRow(3), place) << index;
         EXPECT_EQ(pose->IsLocalMatrix(index), isLocal) << index;
     };
+    // Only global matrices are converted. Their entries move to the end.
     Axes::ToviZUp.ConvertScene(scene);
     expect(0, 1, {100, 200, 300}, true);
     expect(2, 3, {100, -300, 200}, false);
+    // Also converts the local matrix of `top`, because this is a child of the root node.
     Unit::m.ConvertScene(scene);
     expect(0, 2, {100, 200, 300}, true);
     expect(1, 0, {1, -3, 2}, false);
     expect(3, 1, {1, 2, 3}, false);
 }
 
-TEST_F(Conversion, CharacterPosesStandWhereTheSceneDoes)
+TEST_F(Conversion, CharacterPosesAreConvertedLikeTheScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(Axes::ToviZUp);
     KZemNode* hips = KZemNode::Create(scene->GetRootNode(), "hips");
@@ -453,7 +472,7 @@ TEST_F(Conversion, CharacterPosesStandWhereTheSceneDoes)
     EXPECT_NEAR(hips->GetGlobalFromDefaultTake().GetT()[0], 0.01, 1e-9);
 }
 
-TEST_F(Conversion, CurvesOfAnimationStacksFollowEvenWhenMissingOrShared)
+TEST_F(Conversion, AnimationStacksAreConvertedEvenIfCurvesAreMissingOrShared)
 {
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "stack");
     KZemAnimLayer* layers[] = {KZemAnimLayer::Create(stack, "base"), KZemAnimLayer::Create(stack, "more")};
@@ -461,6 +480,7 @@ TEST_F(Conversion, CurvesOfAnimationStacksFollowEvenWhenMissingOrShared)
     KZemProperty& t = node->mLclTranslation;
     KZemAnimCurve* y = Key(t, layers[0], "Y", 200);
     Key(t, layers[0], "Z", 300)->SetPostExtrapolation(KZemAnimCurve::eExtrapolationMirror);
+    // The channels X and Z of the second layer share a curve.
     KZemAnimCurve* shared = Key(t, layers[1], "Z", 500);
     t.GetCurveNode(layers[1])->Find("X")->ConnectSrcObject(shared);
     KZemAnimCurve* scale = Key(node->mLclScaling, layers[0], "X", 2);
@@ -469,18 +489,22 @@ TEST_F(Conversion, CurvesOfAnimationStacksFollowEvenWhenMissingOrShared)
 
     Axes::ToviZUp.ConvertScene(scene);
     Unit::m.ConvertScene(scene);
+    // The new Y is the reversed old Z, and the new Z is the old Y.
     EXPECT_FLOAT_EQ(y->Evaluate(KTime(0)), -3);
     EXPECT_EQ(y->GetPostExtrapolation(), KZemAnimCurve::eExtrapolationMirror);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[0], "Z")->Evaluate(KTime(0)), 2);
+    // The shared curve is split, because the new Y is reversed. The old layer had no Y, so the new one has no
+    // Z.
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "X")->Evaluate(KTime(0)), 5);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "Y")->Evaluate(KTime(0)), -5);
     EXPECT_EQ(GetCurve(t, layers[1], "Y")->GetScene(), scene);
     EXPECT_EQ(GetCurve(t, layers[1], "Z"), nullptr);
     EXPECT_FLOAT_EQ(scale->Evaluate(KTime(0)), 0.02f);
+    // The second layer contains a factor for the scaling, which doesn't depend on the unit.
     EXPECT_FLOAT_EQ(laterScale->Evaluate(KTime(0)), 2);
 }
 
-TEST_F(Conversion, LayersOfATakeFollow)
+TEST_F(Conversion, AnimationLayersOfTakesAreConverted)
 {
     KZemNode* node = Add(root);
     node->SetDefaultT({100, 200, 300});
@@ -488,14 +512,15 @@ TEST_F(Conversion, LayersOfATakeFollow)
         property->GetKFCurveNode(true, "take")->LayerCreate(1)->FindRecursive("Y")->FCurveGet()->SetValue(3);
     scene->SetCurrentTake("take");
     const KZemXMatrix before = node->GetGlobalFromCurrentTake(KTime(0));
-    ASSERT_EQ(before.GetT().y, 203);
+    ASSERT_EQ(before.GetT().y, 203);  // 200, and 3 from the layer.
     Axes::ToviZUp.ConvertScene(scene);
     Unit::m.ConvertScene(scene);
     EXPECT_TRUE(AreNear(node->GetGlobalFromCurrentTake(KTime(0)), Scaling(0.01) * kYToZ * before, 1e-6));
 }
 
-TEST_F(Conversion, OnlyRotationLimitsOfATurnedSpaceAreSwitchedOff)
+TEST_F(Conversion, ConvertingAxesDisablesRotationLimitsThatUsePreRotation)
 {
+    // Only the first node has a pre-rotation.
     KZemNode* nodes[] = {Add(root), Add(root)};
     for (KZemNode* node : nodes) {
         node->SetRotationActive(true);
@@ -508,7 +533,7 @@ TEST_F(Conversion, OnlyRotationLimitsOfATurnedSpaceAreSwitchedOff)
     EXPECT_TRUE(nodes[1]->GetLimits().mRotationLimits.GetLimitSomethingActive());
 }
 
-TEST_F(Conversion, AnotherHandednessMirrorsTheSceneAsAWhole)
+TEST_F(Conversion, ChangingHandednessMirrorsNodesAndProducerCameras)
 {
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemNode* nodes[] = {Add(root), scene->GetGlobalCameraSettings().GetCameraProducerFront()->GetNode()};
@@ -522,7 +547,7 @@ TEST_F(Conversion, AnotherHandednessMirrorsTheSceneAsAWhole)
         EXPECT_TRUE(AreNear(node->GetGlobalFromDefaultTake(), KZemXMatrix({1, 2, 3}, {}, {1, 1, 1}), 1e-9));
 }
 
-TEST_F(Conversion, ACarrierMirrorsEvenWhatDoesNotTakeOverItsScaling)
+TEST_F(Conversion, ZemRootMirrorsNodesThatDoNotInheritItsScaling)
 {
     RandomScene random(manager, 1, true);
     const std::vector<KZemXMatrix> before = random.Sample();
@@ -532,7 +557,7 @@ TEST_F(Conversion, ACarrierMirrorsEvenWhatDoesNotTakeOverItsScaling)
     }
 }
 
-TEST_F(Conversion, ACarrierTakesAxesAndUnitInAnyOrder)
+TEST_F(Conversion, ZemRootConvertsAxesAndUnitInAnyOrder)
 {
     for (const bool unitFirst : {false, true}) {
         scene = KZemScene::Create(manager, "scene");
@@ -544,7 +569,7 @@ TEST_F(Conversion, ACarrierTakesAxesAndUnitInAnyOrder)
     }
 }
 
-TEST_F(Conversion, ACarrierActsInTakesThatHaveChannelsForIt)
+TEST_F(Conversion, ZemRootConvertsNodesInTakesThatAnimateZemRoot)
 {
     KZemNode* carrier = KZemNode::Create(root, "Zem_Root");
     KZemNode* node = Add(carrier);
@@ -563,20 +588,21 @@ TEST_F(Conversion, ACarrierActsInTakesThatHaveChannelsForIt)
         scene->SetCurrentTake(take);
         EXPECT_LT(node->GetGlobalFromCurrentTake(KTime(0)).GetT().Distance({-10, 20, 30}), 1e-5) << take;
     }
-    // What a take holds on its own stays.
+    // The take "Run" keeps its additional full rotation.
     EXPECT_EQ(turn.GetValue(), 360);
 }
 
-TEST_F(Conversion, TheMultiplierScalesTheTopOnly)
+TEST_F(Conversion, UnitMultiplierAffectsScalingButNotTranslation)
 {
     KZemNode* node = Add(root);
     node->SetDefaultT({100, 0, 0});
     Unit(2.0, 10.0).ConvertScene(scene);
+    // A length of 1 becomes 1 / 2, and the scaling is also multiplied by 2 * 10.
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix({50, 0, 0}, {}, {10, 10, 10}));
     EXPECT_EQ(node->GetScalingOffset(kSet), KZemVector4());
 }
 
-TEST_F(Conversion, SettingsThatMakeNoSenseConvertNothing)
+TEST_F(Conversion, InvalidUnitsAndAxesConvertNothing)
 {
     KZemNode* node = Add(root);
     node->SetDefaultT({1, 2, 3});
@@ -589,6 +615,7 @@ TEST_F(Conversion, SettingsThatMakeNoSenseConvertNothing)
         EXPECT_FALSE(settings.GetSystemUnit() == Unit::m);
         EXPECT_FALSE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviZUp, Unit::m));
     }
+    // Y is now the up axis and the front axis.
     const int y = 1;
     settings.GetRootProperty().Find("FrontAxis").Set(&y, KZemTypeOf<int>::value);
     Axes::ToviZUp.ConvertScene(scene);
@@ -597,12 +624,13 @@ TEST_F(Conversion, SettingsThatMakeNoSenseConvertNothing)
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), before);
 }
 
-TEST_F(Conversion, CarriersComeOnlyWhenNeededAndOneAtATime)
+TEST_F(Conversion, InsertZemRootAddsAtMostOneNodeAndOnlyIfNeeded)
 {
     KZemNode* node = Add(root);
     EXPECT_FALSE(KZemRootNodeUtility::InsertZemRoot(nullptr, Axes::ToviYUp, Unit::cm));
     EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
     EXPECT_EQ(node->GetParent(), root);
+    // These functions do nothing, because the node isn't called "Zem_Root".
     Axes::ToviZUp.ConvertScene(scene, node);
     Unit::m.ConvertScene(scene, node);
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix());
@@ -616,7 +644,7 @@ TEST_F(Conversion, CarriersComeOnlyWhenNeededAndOneAtATime)
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), Scaling(0.1) * kYToZ);
 }
 
-TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
+TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
 {
     const auto getCurve = [](KZemProperty& property, const char* channel) {
         property.GetKFCurveNode(true, "Walk");
@@ -632,6 +660,7 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
         auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
         curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     };
+    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept.
     const struct {
         const char* name;
         std::function<void(KZemNode&)> edit;
@@ -649,6 +678,7 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
          },
          false},
         {"channels", [&](KZemNode& node) { getCurve(node.mLclScaling, "X"); }, false},
+        // The keys have the same value as the property.
         {"keys that hold it", [&](KZemNode& node) { key(node.mLclRotation, "X", -90, -90); }, false},
         {"moved",
          [](KZemNode& node) {
@@ -667,6 +697,7 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
          true},
         {"animated", [&](KZemNode& node) { key(node.mLclTranslation, "X", 0, 5); }, true},
         {"a full turn", [&](KZemNode& node) { key(node.mLclRotation, "Z", 0, 360); }, true},
+        // A curve without keys that moves the node.
         {"elsewhere", [&](KZemNode& node) { getCurve(node.mLclTranslation, "Y")->SetValue(7); }, true},
         {"moved by a step where units are miles",
          [](KZemNode& node) {
@@ -702,6 +733,7 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
                                                 node->GetGlobalFromCurrentTake(RandomScene::GetTime(1) / 2)};
             };
             const std::vector<KZemXMatrix> before = getPlaces();
+            // The scene already has these axes and this unit, so no new "Zem_Root" is added.
             EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
             EXPECT_EQ(node->GetParent(), c.stays ? carrier : root);
             const std::vector<KZemXMatrix> after = getPlaces();
@@ -710,7 +742,7 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
     }
 }
 
-TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
+TEST_F(Conversion, CurvesWithoutKeysAreConverted)
 {
     for (const char* take : {"Default", "walk"}) {
         scene = KZemScene::Create(manager, "scene");
@@ -735,7 +767,7 @@ TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
     }
 }
 
-TEST_F(Conversion, WhatLosesItsKeysAfterwardsStandsWhereItRests)
+TEST_F(Conversion, ClearingKeysAfterConversionLeavesDefaultTransform)
 {
     scene->CreateTake("walk");
     scene->SetCurrentTake("walk");
@@ -749,9 +781,9 @@ TEST_F(Conversion, WhatLosesItsKeysAfterwardsStandsWhereItRests)
     EXPECT_TRUE(AreNear(node->GetGlobalFromCurrentTake(KTime(0)), node->GetGlobalFromDefaultTake(), 1e-6));
 }
 
-/// Limits that have the rotation space for themselves count a turn of 170 degrees about Y as one of 10.
-TEST_F(Conversion, AnglesWithinLimitsOfTheirOwnSpaceStay)
+TEST_F(Conversion, ConvertingAxesKeepsTheEffectOfRotationLimits)
 {
+    // With `SetUseRotationSpaceForLimitOnly`, the limits treat 170 degrees about Y as 10, and 100 as 80.
     for (const double angle : {170, 100}) {
         KZemNode* node = Add(root);
         node->SetUseRotationSpaceForLimitOnly(kSet, true);
@@ -765,7 +797,7 @@ TEST_F(Conversion, AnglesWithinLimitsOfTheirOwnSpaceStay)
     }
 }
 
-TEST_F(Conversion, NodesBelowAVanishedParentKeepTheirSize)
+TEST_F(Conversion, ChildrenOfNodeWithZeroScalingAreConverted)
 {
     KZemNode* hips = Add(Add(root));
     KZemNode* spine = Add(hips);

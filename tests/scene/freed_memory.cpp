@@ -27,7 +27,7 @@ void* operator new(size_t size)
 
 void operator delete(void* block) noexcept
 {
-    // As a pointer, eight of these bytes are no valid address.
+    // Eight of these bytes form an invalid address, so using a pointer from freed memory crashes.
     constexpr int kPoison = 0xfe;
     if (!sIsPoisoned)
         std::free(block);

@@ -1,7 +1,7 @@
 #pragma once
 
-/// From now on, freed memory is overwritten and never reused, so that code which goes on using a destroyed
-/// object crashes. Call this in the child process of a death test: it can't be undone.
+/// Makes `delete` overwrite memory instead of freeing it, so that code crashes if it uses a destroyed object.
+/// This can't be undone, so call the function only in the child process of a death test.
 ///
-/// Does nothing under the address sanitizer, which finds such accesses itself.
+/// Does nothing if the address sanitizer is enabled, because the sanitizer detects such code itself.
 void PoisonFreedMemory();

@@ -31,7 +31,7 @@ protected:
     KZemNode* other = KZemNode::Create(document, "other");
 };
 
-TEST_F(NodeAttributeTest, KnowsTheLastOfItsNodes)
+TEST_F(NodeAttributeTest, GetNodeReturnsLastConnectedNode)
 {
     KZemNodeAttribute* attribute = Attach();
     other->AddNodeAttribute(attribute);
@@ -42,11 +42,12 @@ TEST_F(NodeAttributeTest, KnowsTheLastOfItsNodes)
     EXPECT_EQ(attribute->GetDocument(), document);
     EXPECT_EQ(attribute->GetNode(), nullptr);
 
+    // A connection to a property of the node doesn't count.
     node->mLookAtProperty.ConnectSrcObject(attribute);
     EXPECT_EQ(attribute->GetNode(), nullptr);
 }
 
-TEST_F(NodeAttributeTest, TheFirstIsTheDefaultOneHoweverItCame)
+TEST_F(NodeAttributeTest, FirstAttributeOfNodeBecomesItsDefaultAttribute)
 {
     KZemNodeAttribute* made = KZemLight::Create(node, "");
     EXPECT_EQ(node->GetNodeAttribute(), made);
@@ -62,7 +63,8 @@ TEST_F(NodeAttributeTest, TheFirstIsTheDefaultOneHoweverItCame)
     KCloneZemObject(connected, third, 0, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
     EXPECT_TRUE(third->GetCamera());
 
-    // One that is hidden stays so, and in copies too.
+    // With the index -1, a node has no default attribute, even if another attribute is added. Copies keep
+    // this setting.
     other->mDefaultAttributeIndex.Set(-1);
     KZemObject* copy = KCloneZemObject(other, nullptr, KZemCloneManager::eConnectToClones, 0,
                                        KZemObject::eDeepClone, KZemCriteria(), 9);
@@ -73,8 +75,9 @@ TEST_F(NodeAttributeTest, TheFirstIsTheDefaultOneHoweverItCame)
     }
 }
 
-TEST_F(NodeAttributeTest, TheDefaultIndexFollowsRemovals)
+TEST_F(NodeAttributeTest, DefaultAttributeIsReplacedOnlyIfItIsRemoved)
 {
+    // Indices in `attributes`: the default attribute, the removed one, and the default attribute afterwards.
     const struct {
         int defaultIndex, removed, defaultAfter;
     } cases[] = {{0, 0, 1}, {1, 0, 1}, {1, 1, 0}, {1, 2, 1}, {2, 2, 1}};
@@ -84,6 +87,7 @@ TEST_F(NodeAttributeTest, TheDefaultIndexFollowsRemovals)
         EXPECT_EQ(node->GetNodeAttribute(), attributes[0]);
         EXPECT_FALSE(node->AddNodeAttribute(attributes[1]));
         EXPECT_FALSE(node->SetDefaultNodeAttributeIndex(3));
+        // Makes an existing attribute the default attribute.
         EXPECT_EQ(node->SetNodeAttribute(attributes[c.defaultIndex]), nullptr);
 
         EXPECT_EQ(node->RemoveNodeAttributeByIndex(c.removed), attributes[c.removed]);
@@ -93,7 +97,7 @@ TEST_F(NodeAttributeTest, TheDefaultIndexFollowsRemovals)
     }
 }
 
-TEST_F(NodeAttributeTest, TheDefaultStaysWhenOneBeforeItGoesByItself)
+TEST_F(NodeAttributeTest, DefaultAttributeIsKeptIfEarlierAttributeIsDisconnectedOrDestroyed)
 {
     for (const bool isDestroyed : {false, true}) {
         KZemNode* owner = KZemNode::Create(manager, "");
@@ -109,7 +113,7 @@ TEST_F(NodeAttributeTest, TheDefaultStaysWhenOneBeforeItGoesByItself)
     }
 }
 
-TEST_F(NodeAttributeTest, SettingOneDestroysOnlyWhatNobodyGetsOrUses)
+TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrReturned)
 {
     KZemNodeAttribute* shared = Attach();
     KZemNodeAttribute* previous = Attach();
@@ -119,18 +123,20 @@ TEST_F(NodeAttributeTest, SettingOneDestroysOnlyWhatNobodyGetsOrUses)
 
     KZemNodeAttribute* next = KZemNodeAttribute::Create(manager, "");
     EXPECT_EQ(node->SetNodeAttribute(next), previous);
+    // Only the third attribute was destroyed.
     EXPECT_EQ(CountLiving<KZemNodeAttribute>(), 3);
     EXPECT_EQ(other->GetNodeAttribute(), shared);
     EXPECT_EQ(node->GetNodeAttributeCount(), 1);
     EXPECT_EQ(node->GetTypeName(), "NodeAttribute");
 
+    // With null, the node has no attribute anymore.
     EXPECT_EQ(node->SetNodeAttribute(nullptr), next);
     EXPECT_EQ(node->GetLastErrorID(), KZemNode::eIndexOutOfRange);
     EXPECT_EQ(node->GetTypeName(), "Null");
     EXPECT_STREQ(node->GetTypeFlags().GetStringAt(0), "Null");
 }
 
-TEST_F(NodeAttributeTest, TheKindDecidesOnLayersAndTakes)
+TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByType)
 {
     const auto marker = [this](int type) {
         KZemMarker* made = KZemMarker::Create(manager, "");
@@ -142,11 +148,11 @@ TEST_F(NodeAttributeTest, TheKindDecidesOnLayersAndTakes)
         bool multiLayer;
         KZemNode::EMultiTakeMode mode;
     } cases[] = {
-        {marker(0), false, KZemNode::eMultiTake},
-        {marker(1), false, KZemNode::eOldMultiTake},
-        {marker(2), true, KZemNode::eMultiTake},
+        {marker(0), false, KZemNode::eMultiTake},     // eStandard
+        {marker(1), false, KZemNode::eOldMultiTake},  // eOptical
+        {marker(2), true, KZemNode::eMultiTake},      // eFKEffector
         {KZemCamera::Create(manager, ""), false, KZemNode::eOldMultiTake},
-        {marker(3), true, KZemNode::eMultiTake},
+        {marker(3), true, KZemNode::eMultiTake},  // eIKEffector
         {KZemLight::Create(manager, ""), false, KZemNode::eOldMultiTake},
         {nullptr, false, KZemNode::eMultiTake},
     };
@@ -157,12 +163,13 @@ TEST_F(NodeAttributeTest, TheKindDecidesOnLayersAndTakes)
     }
 }
 
-TEST_F(NodeAttributeTest, OnlyGeometryIsLookedForBeyondTheDefault)
+TEST_F(NodeAttributeTest, GetMeshFindsNonDefaultAttributesButGetLightDoesNot)
 {
     KZemLight* light = KZemLight::Create(node, "");
     KZemMesh* first = KZemMesh::Create(node, "");
     KZemMesh* second = KZemMesh::Create(node, "");
     KZemShape* shape = KZemShape::Create(node, "");
+    // The default attribute, and the results of `GetLight`, `GetMesh` and `GetGeometry`.
     const struct {
         KZemNodeAttribute* attribute;
         KZemLight* light;
@@ -182,7 +189,7 @@ TEST_F(NodeAttributeTest, OnlyGeometryIsLookedForBeyondTheDefault)
     }
 }
 
-TEST_F(NodeAttributeTest, ClonesHaveAColourAndANodeOfTheirOwn)
+TEST_F(NodeAttributeTest, ClonesHaveTheirOwnColorAndNode)
 {
     KZemNodeAttribute* attribute = Attach();
     attribute->mColor.Set({2, 0.5, 0});
@@ -191,8 +198,9 @@ TEST_F(NodeAttributeTest, ClonesHaveAColourAndANodeOfTheirOwn)
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemNodeAttribute* clone = attribute->TypedClone(nullptr, type);
         EXPECT_EQ(clone->GetNode(), nullptr);
+        // `KZemColor` limits the 2 to 1.
         EXPECT_EQ(clone->GetColor(), KZemColor(1, 0.5, 0, 1));
-        EXPECT_EQ(clone->GetTakeNodeCount(), 2);
+        EXPECT_EQ(clone->GetTakeNodeCount(), 2);  // The default take and "Walk".
         clone->SetColor(KZemColor(0, 0, 1, 1));
         EXPECT_EQ(attribute->mColor.Get()[0], 2);
         EXPECT_EQ(attribute->TypedClone(other, type)->GetNode(), other);

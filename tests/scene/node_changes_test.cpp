@@ -59,7 +59,7 @@ protected:
 
 }  // namespace
 
-TEST_F(NodeChanges, OfAnotherManagerKeepCachedValues)
+TEST_F(NodeChanges, DoNotInvalidateCachesOfOtherManagers)
 {
     scene.Evaluate();
     other.Evaluate();
@@ -95,7 +95,7 @@ TEST_F(NodeChanges, OfAnotherManagerKeepCachedValues)
     }
 }
 
-TEST_F(NodeChanges, OutdateCachedValuesInEveryThreadAndManager)
+TEST_F(NodeChanges, CurveChangesInOtherThreadsReachAllManagersThatUseTheCurve)
 {
     KFCurve* const x = scene.GetX().FCurveGet();
     KFCurveNode* const warp = KFCurveNodeCreate("warp", nullptr);
@@ -104,7 +104,7 @@ TEST_F(NodeChanges, OutdateCachedValuesInEveryThreadAndManager)
     KFCurve* const layerCurve = KFCurveCreate();
     KZemProperty& parentTranslation = scene.parent->mLclTranslation;
 
-    // Each change is made to the results of those before it.
+    // The changes add up: each row contains the X positions after all changes so far.
     const struct {
         const char* what;
         std::function<void()> change;
@@ -116,6 +116,7 @@ TEST_F(NodeChanges, OutdateCachedValuesInEveryThreadAndManager)
          3, 1},
         {"value of a layer", [&] { layerCurve->SetValue(10); }, 13, 1},
         {"time warp", [&] { scene.GetX().TimeWarpSet(warp); }, 13, 1},
+        // At 1 s, the curve has the value 2 instead of 3.
         {"curve of the time warp", [&] { warpCurve->SetValue(1); }, 12, 1},
         {"time warp of two managers", [&] { other.GetX().TimeWarpSet(warp); }, 12, 2},
         {"its curve", [&] { warpCurve->SetValue(0); }, 13, 1},
@@ -132,7 +133,7 @@ TEST_F(NodeChanges, OutdateCachedValuesInEveryThreadAndManager)
     }
 }
 
-TEST_F(NodeChanges, OfTheTakesOfANodeOutdateCachedValues)
+TEST_F(NodeChanges, TakeChangesInvalidateCachedMatricesOfTheNode)
 {
     KZemNode& node = *scene.child;
     const char* const names[] = {"A", "B", "C", "D"};
@@ -153,12 +154,13 @@ TEST_F(NodeChanges, OfTheTakesOfANodeOutdateCachedValues)
         change();
         const double after = scene.Evaluate();
         EXPECT_NE(after, before) << what;
+        // Invalidates the cache. A new evaluation must have the same result.
         KZemGetNodeChanges(node).Count();
         EXPECT_EQ(after, scene.Evaluate()) << what;
     }
 }
 
-TEST_F(NodeChanges, OfAParentOrOriginalInAnotherManagerOutdateCachedValues)
+TEST_F(NodeChanges, ChangingParentOrOriginalInOtherManagerMovesTheNode)
 {
     for (const bool isOriginal : {false, true}) {
         KZemSdkManager* const managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};

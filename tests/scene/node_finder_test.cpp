@@ -47,7 +47,7 @@ protected:
 
 }  // namespace
 
-TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
+TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
 {
     Add(Add(a, "1"), "x");
     Add(a, "2");
@@ -61,6 +61,7 @@ TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
         {{root, KZemNodeIterator::eParentFirst}, "RA1x2B3"},
         {{nullptr, KZemNodeIterator::eSiblingsFirst}, ""},
     };
+    // Doesn't affect existing iterators.
     root->RemoveChild(a);
     for (auto c : cases) {
         std::string order;
@@ -69,7 +70,7 @@ TEST_F(NodeWalkers, IteratorsKeepTheOrderOfTheirType)
     }
 }
 
-TEST_F(NodeWalkers, AnIteratorStopsOneStepBeyondEitherEnd)
+TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
 {
     KZemNodeIterator iterator(root, KZemNodeIterator::eParentFirst);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(iterator.Prev(), nullptr);
@@ -81,7 +82,7 @@ TEST_F(NodeWalkers, AnIteratorStopsOneStepBeyondEitherEnd)
     EXPECT_EQ(iterator.Get(), root);
 }
 
-TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
+TEST_F(NodeWalkers, DuplicateNamesAreFoundAcrossCallsUntilReset)
 {
     Add(a, "B");
     Add(b, "b");
@@ -89,9 +90,11 @@ TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
     const KArrayTemplate<KZemNode*>& found = finder.Apply(*root);
     ASSERT_EQ(found.GetCount(), 1);
     EXPECT_EQ(found[0], b);
+    // The second search adds all nodes, because their names have been checked before.
     EXPECT_EQ(Names(finder.Apply(*root)), "BRABBb");
     EXPECT_EQ(Names(finder.GetNodeArray()), "RABBb");
 
+    // If names aren't compared, there are no duplicates, and each search adds all nodes again.
     finder.Reset();
     finder.SetState(Finder::eCheckNodeName, false);
     finder.Apply(*b);
@@ -99,7 +102,7 @@ TEST_F(NodeWalkers, ANameClashesWithThoseMetSinceTheLastReset)
     EXPECT_EQ(Names(finder.GetNodeArray()), "BbBb");
 }
 
-TEST_F(NodeWalkers, NamesClashWithThoseOfTheScene)
+TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
 {
     struct Exposed : Finder {
         using Finder::CheckGenericNodeName;
@@ -111,12 +114,13 @@ TEST_F(NodeWalkers, NamesClashWithThoseOfTheScene)
     Exposed finder(scene);
     EXPECT_EQ(Names(finder.Apply(*root)), "B");
 
+    // "g" is in the scene, and "h" in the array. Names are case-sensitive, so "G" isn't a duplicate.
     finder.GetGenericNodeArray().Add(KZemGenericNode::Create(manager, "h"));
     for (const char* name : {"h", "G", "g"}) EXPECT_EQ(finder.CheckGenericNodeName(name), *name != 'G');
     EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), "hg");
 }
 
-TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
+TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoNames)
 {
     KZemSurfaceMaterial* materials[] = {KZemSurfaceMaterial::Create(manager, "m"),
                                         KZemSurfaceMaterial::Create(manager, "n")};
@@ -134,6 +138,8 @@ TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
             layer->GetTextures(channel)->GetDirectArray().Add(texture);
         }
     }
+    // `found` contains the names of the returned nodes. `seen` and `duplicates` contain those of materials
+    // (m, n), textures (t) and videos (v). Normal maps aren't searched.
     const struct {
         int state;
         const char *found, *seen, *duplicates;
@@ -141,6 +147,7 @@ TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
         {Finder::eCheckNodeName, "", "mnmnttvv", ""},
         {Finder::eCheckMaterialName, "B", "mnttvv", "m"},
         {Finder::eCheckTextureName, "B", "mnmnttvv", "t"},
+        // Nodes with duplicate video names aren't returned.
         {Finder::eCheckVideoName, "", "mnmnttvv", "v"},
     };
     for (const auto& c : cases) {
@@ -156,8 +163,9 @@ TEST_F(NodeWalkers, WhatNodesWearClashesWhenItsStateIsOn)
     }
 }
 
-TEST_F(NodeWalkers, AnOverrideIsCalledForEveryNodeOfADeepTree)
+TEST_F(NodeWalkers, ApplyRecursiveOverrideIsCalledForAllNodesOfDeepTree)
 {
+    // Skips nodes whose name starts with "-", and their descendants.
     struct Pruning : KZemNodeFinder {
         void Reset() override { KZemNodeFinder::Reset(); }
         bool CheckNode(KZemNode&) override { return true; }
