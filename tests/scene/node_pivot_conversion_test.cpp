@@ -117,7 +117,8 @@ protected:
         for (KZemNode* node : nodes) node->SetCurrentTakeNode(take);
     }
 
-    /// Where the control points are without animation, and at each frame of the takes.
+    /// Returns the global positions of all control points: first without animation, then at each frame of
+    /// each take.
     Points Look(KZemNode::EPivotSet set = kSource)
     {
         Points points;
@@ -156,14 +157,14 @@ protected:
 
 }  // namespace
 
-TEST_F(PivotConversion, PointsStayInEveryTakeWhenThePivotsGo)
+TEST_F(PivotConversion, RemovingPivotsKeepsControlPointsInPlaceInAllTakes)
 {
     for (int round = 0; round < 40; ++round) {
         const bool keepPivots = round % 2;
         MakeTree(!keepPivots);
         nodes[0]->GetMesh()->SetPivot({PickVector(1), PickVector(90), {1, 1, 1}});
         const Points before = Look();
-        // The second time there is nothing left to do.
+        // The second call has nothing left to convert.
         for (int again = 0; again < 2; ++again) {
             scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, keepPivots);
             ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
@@ -175,7 +176,7 @@ TEST_F(PivotConversion, PointsStayInEveryTakeWhenThePivotsGo)
     }
 }
 
-TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
+TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
 {
     const auto limit = [this](KZemLimits& limits, double low, double high) {
         limits.SetLimitMin({low, low, low});
@@ -195,13 +196,15 @@ TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
         plain->GetLimits().mRotationLimits.SetLimitMinActive(true, false, false);
         const Points before = Look();
         scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
+        // The conversion has restored the take that `Look` selected last.
         EXPECT_STREQ(nodes[0]->GetCurrentTakeNodeName(), takes.back());
         ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
+        // The limits of a node without pivots stay active.
         EXPECT_TRUE(plain->GetLimits().mRotationLimits.GetLimitSomethingActive());
     }
 }
 
-TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
+TEST_F(PivotConversion, RemovingPivotsKeepsRotationsThatAreWithinTheirLimits)
 {
     const struct {
         bool isActive;
@@ -210,14 +213,14 @@ TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
         KZemVector4 angles;
     } cases[] = {
         {true, false, {0, 0, 90}, {0, 0, 20}},
-        // As limits count it, this is a turn of 10 degrees about Y and halves of one about X and Z.
+        // For the limits, this rotation consists of 10 degrees about Y and 180 degrees about X and Z.
         {false, true, {0, 0, 0}, {0, 170, 0}},
     };
     for (const auto& c : cases) {
         KZemNode* node = AddNode(scene->GetRootNode());
         node->SetPreRotation(kSource, c.preRotation);
         node->SetUseRotationSpaceForLimitOnly(kSource, c.isForLimitsOnly);
-        // Beside the property, which follows only when a file is written.
+        // Doesn't set the property "RotationActive", which is updated only when a file is written.
         node->GetLimits().SetRotationLimitActive(c.isActive);
         node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 45});
         node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, true);
@@ -228,7 +231,7 @@ TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
     }
 }
 
-TEST_F(PivotConversion, ATargetWithPivotsOfItsOwnMakesTheSameMotion)
+TEST_F(PivotConversion, ConvertingToDestinationPivotsKeepsTheAnimation)
 {
     takes = {"walk"};
     for (int round = 0; round < 20; ++round) {
@@ -243,7 +246,7 @@ TEST_F(PivotConversion, ATargetWithPivotsOfItsOwnMakesTheSameMotion)
     }
 }
 
-TEST_F(PivotConversion, ACurveReducedToItsValueKeepsIt)
+TEST_F(PivotConversion, KeyReductionRemovesKeysOfConstantCurvesButKeepsTheirValue)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetRotationPivot(kSource, {1, 2, 3});
@@ -254,7 +257,7 @@ TEST_F(PivotConversion, ACurveReducedToItsValueKeepsIt)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
-TEST_F(PivotConversion, SmallMotionSurvivesTheReductionOfKeys)
+TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
 {
     for (const double size : {1.0, 1e-2, 1e-4}) {
         KZemNode* node = AddNode(scene->GetRootNode());
@@ -275,19 +278,19 @@ TEST_F(PivotConversion, SmallMotionSurvivesTheReductionOfKeys)
     }
 }
 
-TEST_F(PivotConversion, RepeatedMotionGoesOnWithoutPivots)
+TEST_F(PivotConversion, RemovingPivotsKeepsRepetitionsAfterTheLastKey)
 {
     for (const uint32_t mode : {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR}) {
         for (const bool reducesKeys : {false, true}) {
             KZemNode* node = AddNode(scene->GetRootNode());
             node->SetRotationPivot(kSource, {5, 0, 0});
-            // What rests for longer doesn't keep it from repeating.
+            // A constant curve doesn't affect the repetition, even if its keys cover a longer time.
             AddKeys(node->mLclTranslation, takes[0], {{1, 2, 3}, {1, 2, 3}});
             for (const char* axis : {"X", "Y", "Z"})
                 node->mLclTranslation.GetKFCurve(axis, takes[0])->KeySetTime(1, Frame(31));
             AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {0, 60, 0}, {0, 20, 0}});
             KFCurve* turn = node->mLclRotation.GetKFCurve("Y", takes[0]);
-            // It doesn't begin on a frame.
+            // The first key is between two frames.
             turn->KeySetTime(0, Frame(1) / 2);
             turn->SetPostExtrapolation(mode);
             turn->SetPostExtrapolationCount(10);
@@ -306,7 +309,7 @@ TEST_F(PivotConversion, RepeatedMotionGoesOnWithoutPivots)
     }
 }
 
-TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
+TEST_F(PivotConversion, KeyReductionKeepsQuaternionRotationsIfOneAngleIsConstant)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
@@ -315,7 +318,7 @@ TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
     node->SetPivotState(kTarget, KZemNode::ePivotActive);
     node->SetRotationPivot(kSource, {1, 0, 0});
     takes = {"walk"};
-    // X comes to rest while the others go on.
+    // X is constant from the second key on, but Y and Z aren't.
     AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {40, 0, 10}, {40, 30, 0}, {40, 0, 60}, {40, 50, 0}});
     const Points before = Look();
     node->ConvertPivotAnimationRecursive(kTarget, 30, true);
@@ -323,7 +326,7 @@ TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
     EXPECT_LT(MostMoved(before, Look(kTarget)), 1e-2);
 }
 
-TEST_F(PivotConversion, ThePathOfQuaternionsIsKept)
+TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
@@ -337,7 +340,7 @@ TEST_F(PivotConversion, ThePathOfQuaternionsIsKept)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
-TEST_F(PivotConversion, WhatNodesShareIsConvertedOnce)
+TEST_F(PivotConversion, SharedMeshesAndReferenceClonesAreConvertedOnlyOnce)
 {
     for (const bool cloneComesFirst : {false, true}) {
         nodes.clear();
@@ -359,8 +362,10 @@ TEST_F(PivotConversion, WhatNodesShareIsConvertedOnce)
     }
 }
 
-TEST_F(PivotConversion, CurvesAreSampledOnlyWhenTheSetsDifferEnough)
+TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
 {
+    // Curves that aren't resampled keep 2 keys. At 30 frames per second, the others get 13 keys for their 12
+    // frames. Invalid frame rates count as 30.
     const struct {
         double pivot, preRotation;
         ERotationOrder order;
@@ -384,9 +389,9 @@ TEST_F(PivotConversion, CurvesAreSampledOnlyWhenTheSetsDifferEnough)
     }
 }
 
-TEST_F(PivotConversion, CutsStayOnTheirFrames)
+TEST_F(PivotConversion, RemovingPivotsKeepsSteppedKeysOnTheirFrames)
 {
-    // A frame of 23.976 a second isn't a whole number of ticks.
+    // At 23.976 frames per second, a frame isn't a whole number of ticks.
     for (const KTime::ETimeMode mode : {KTime::eRate23976, KTime::eRateNtscFull, KTime::eRate24}) {
         const double rate = KTime::GetFrameRate(mode);
         const auto at = [&](int frame) {
@@ -412,6 +417,7 @@ TEST_F(PivotConversion, CutsStayOnTheirFrames)
             return heights;
         };
         const std::vector<double> before = look();
+        // Hosts pass rounded rates, such as 23.976.
         node->ResetPivotSetAndConvertAnimation(std::round(rate * 1000) / 1000, false);
         EXPECT_THAT(look(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << rate;
         node->Destroy();
@@ -419,7 +425,7 @@ TEST_F(PivotConversion, CutsStayOnTheirFrames)
     }
 }
 
-TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
+TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPoses)
 {
     MakeTree(true);
     KZemNode* skinned = nodes[1];
@@ -450,7 +456,7 @@ TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
     }
 }
 
-TEST_F(PivotConversion, AllGeometriesOfANodeMove)
+TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetGeometricTranslation(kSource, {100, 0, 0});
@@ -467,13 +473,14 @@ TEST_F(PivotConversion, AllGeometriesOfANodeMove)
     scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, false);
     for (KZemMesh* mesh : meshes) {
         KZemXMatrix matrix;
+        // 1 + 100 - 7, because the origin of the node has moved to the rotation pivot.
         EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
         const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
         EXPECT_EQ(skin->GetCluster(0)->GetTransformMatrix(matrix).GetT().x, 7);
     }
 }
 
-TEST_F(PivotConversion, TheOlderFormMovesCurvesAndTheGeometrysPivot)
+TEST_F(PivotConversion, ConvertPivotAnimationMovesCurvesAndGeometryPivots)
 {
     KZemNode* parent = AddNode(scene->GetRootNode());
     KZemNode* child = AddNode(parent);
@@ -489,7 +496,9 @@ TEST_F(PivotConversion, TheOlderFormMovesCurvesAndTheGeometrysPivot)
 
     KZemXMatrix pivot;
     KZemVector4 value;
+    // The rotation pivot, divided by the scaling and rotated by the post-rotation.
     EXPECT_LT(Distance(parent->GetMesh()->GetPivot(pivot).GetT(), {0, 2, 0}), 1e-9);
+    // The key, the rotation pivot and the rotation offset: 10 + 4 + 1.
     EXPECT_LT(Distance(parent->GetLocalTFromCurrentTake(Frame(kLastFrame)), {15, 0, 0}), 1e-5);
     EXPECT_LT(Distance(child->GetLocalTFromCurrentTake(Frame(0)), {0, 4, 0}), 1e-5);
     EXPECT_EQ(Distance(parent->GetDefaultT(value), {}), 0);

@@ -33,7 +33,7 @@ protected:
     }
 };
 
-TEST_F(RotationChannels, ReadAnglesAsTheirNodeDoesHoweverTheyAreMade)
+TEST_F(RotationChannels, NewChannelsUseRotationOrderAndQuaternionsOfTheirNode)
 {
     const struct {
         const char* how;
@@ -71,7 +71,7 @@ TEST_F(RotationChannels, ReadAnglesAsTheirNodeDoesHoweverTheyAreMade)
     }
 }
 
-TEST_F(RotationChannels, FollowTheirNodeInAllTakes)
+TEST_F(RotationChannels, ChannelsOfAllTakesFollowRotationSettingsOfTheirNode)
 {
     KZemNode* node = MakeTurning();
     node->SetRotationOrder(kDestination, eEulerYXZ);
@@ -111,7 +111,7 @@ TEST_F(RotationChannels, FollowTheirNodeInAllTakes)
     }
 }
 
-TEST_F(RotationChannels, KeepTheUseOfQuaternionsThatAHostHasSet)
+TEST_F(RotationChannels, SetUseQuaternionOnAChannelOverridesTheNode)
 {
     for (const bool own : {false, true}) {
         KZemNode* node = MakeTurning();
@@ -125,7 +125,7 @@ TEST_F(RotationChannels, KeepTheUseOfQuaternionsThatAHostHasSet)
     }
 }
 
-TEST_F(RotationChannels, AreEvaluatedInTheOrderOfThePivotSetAskedFor)
+TEST_F(RotationChannels, EvaluationUsesRotationOrderOfTheRequestedPivotSet)
 {
     const auto addLayers = [](KZemNode* node) {
         KFCurveNode* channel = GetChannel(node, "Default");
