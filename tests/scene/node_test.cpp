@@ -40,7 +40,7 @@ protected:
         property.GetKFCurveNode(true, take)->Get(0)->FCurveGet()->KeyAdd(Seconds(seconds));
     }
 
-    // root: a (c (d)), b
+    // The tree: root(a(c(d)), b).
     KZemNode* root = KZemNode::Create(manager, "root");
     KZemNode* a = KZemNode::Create(root, "a");
     KZemNode* b = KZemNode::Create(root, "b");
@@ -48,8 +48,9 @@ protected:
     KZemNode* d = KZemNode::Create(c, "d");
 };
 
-TEST_F(NodeTest, ChildrenMoveAndKeepTheirOrder)
+TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
 {
+    // The tree is root(a(c(d)), b).
     KZemNodeAttribute::Create(root, "no child");
     EXPECT_TRUE(root->AddChild(a));
     EXPECT_EQ(ChildNames(root), "ba");
@@ -69,8 +70,9 @@ TEST_F(NodeTest, ChildrenMoveAndKeepTheirOrder)
     EXPECT_EQ(root->GetChild(2), nullptr);
 }
 
-TEST_F(NodeTest, NoConnectionMakesMoreThanATree)
+TEST_F(NodeTest, ConnectionsCannotCreateCyclesOrSecondParents)
 {
+    // The tree is root(a(c(d)), b).
     const struct {
         KZemNode* parent;
         KZemNode* child;
@@ -94,9 +96,10 @@ TEST_F(NodeTest, NoConnectionMakesMoreThanATree)
     }
 }
 
-TEST_F(NodeTest, TargetsAreNeitherParentsNorChildren)
+TEST_F(NodeTest, SetTargetDoesNotChangeParentsOrChildren)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
+    // Many connections, because `GetParent` searches a few connections in another way.
     for (int i = 0; i < 40; ++i) KZemNode::Create(manager, "")->SetTarget(target);
     EXPECT_EQ(target->GetParent(), nullptr);
     ASSERT_TRUE(b->AddChild(target));
@@ -114,20 +117,21 @@ TEST_F(NodeTest, TargetsAreNeitherParentsNorChildren)
     EXPECT_EQ(d->GetTargetUp(), nullptr);
 }
 
-TEST_F(NodeTest, FindChildTakesANodeBeforeItsChildrenAndThoseBeforeItsSibling)
+TEST_F(NodeTest, FindChildSearchesDepthFirst)
 {
+    // The tree is root(a(c(d)), b), and b is now called "d" too.
     b->SetName("d");
     EXPECT_EQ(root->FindChild("d", true), d);
     EXPECT_EQ(root->FindChild("d", false), b);
-    EXPECT_EQ(root->FindChild("b", true, true), b);
+    EXPECT_EQ(root->FindChild("b", true, true), b);  // By its initial name.
     for (const char* name : {"b", "D", "root", static_cast<const char*>(nullptr)}) {
         EXPECT_EQ(root->FindChild(name), nullptr);
     }
 }
 
-TEST_F(NodeTest, WalksBearAnyDepth)
+TEST_F(NodeTest, VeryDeepTreesDoNotOverflowTheStack)
 {
-    // Each link has a child when it comes, so that each is asked for a circle.
+    // Each added node already has a child. Otherwise, the check for cycles would be trivial.
     constexpr int kDepth = 50000;
     KZemNode* last = d;
     for (int i = 0; i < kDepth; ++i) {
@@ -151,7 +155,7 @@ TEST_F(NodeTest, WalksBearAnyDepth)
     EXPECT_NE(last->GetUpdateId(KZemObject::eUpdateIdDependency), dependent);
 }
 
-TEST_F(NodeTest, TheAnimationIntervalWidensByNodesAndDefaultAttributes)
+TEST_F(NodeTest, GetAnimationIntervalIncludesNodesAndDefaultAttributes)
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
@@ -166,7 +170,7 @@ TEST_F(NodeTest, TheAnimationIntervalWidensByNodesAndDefaultAttributes)
     EXPECT_EQ(stop, Seconds(30));
 }
 
-TEST_F(NodeTest, APropertyGoesIntoItsChannelOfTheDefaultTakeAlone)
+TEST_F(NodeTest, SettingAPropertyUpdatesOnlyItsChannelInTheDefaultTake)
 {
     KFCurveNode* inDefault = a->mLclTranslation.GetKFCurveNode(true, "Default");
     KFCurveNode* inWalk = a->mLclTranslation.GetKFCurveNode(true, "Walk");
@@ -178,7 +182,7 @@ TEST_F(NodeTest, APropertyGoesIntoItsChannelOfTheDefaultTakeAlone)
     EXPECT_EQ(a->mLclScaling.GetKFCurveNode(false, "Default"), nullptr);
 }
 
-TEST_F(NodeTest, WhatMovesANodeIsCounted)
+TEST_F(NodeTest, OnlyChangesThatAffectTransformsInvalidateCachedMatrices)
 {
     a->CreateTakeNode("Walk");
     const struct {
@@ -212,13 +216,14 @@ TEST_F(NodeTest, WhatMovesANodeIsCounted)
         {"reading", [&] { a->mLclTranslation.Get(), root->GetChildCount(true); }, false},
     };
     for (const auto& test : cases) {
+        // When this version changes, cached matrices are outdated.
         const uint64_t before = KZemGetNodeChanges(*a).GetVersion();
         test.change();
         EXPECT_EQ(KZemGetNodeChanges(*a).GetVersion() != before, test.counts) << test.what;
     }
 }
 
-TEST_F(NodeTest, MaterialsAreListedOnce)
+TEST_F(NodeTest, AddMaterialAddsEachMaterialOnlyOnce)
 {
     KZemSurfaceMaterial* red = KZemSurfaceMaterial::Create(manager, "red");
     KZemSurfaceMaterial* blue = KZemSurfaceMaterial::Create(manager, "blue");
@@ -235,9 +240,9 @@ TEST_F(NodeTest, MaterialsAreListedOnce)
     EXPECT_EQ(ChildNames(a), "c");
 }
 
-TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
+TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
 {
-    // The root was the first of its class, and made the defaults.
+    // The root is the first node, so its creation has also created the default values of all nodes.
     root->mAxisLen.Set(3);
     root->SetVisibility(false);
     EXPECT_EQ(root->GetDefaultVisibility(), 0.0);
@@ -247,6 +252,7 @@ TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
     for (KZemProperty property = a->GetFirstProperty(); property.IsValid();
          property = a->GetNextProperty(property)) {
         EXPECT_FALSE(property.Modified()) << property.GetName().Buffer();
+        // Only the local transform and the visibility can be animated. They are the last four properties.
         EXPECT_EQ(property.GetFlag(ZemPropertyFlags::eFlagAnimatable), ++count > 64);
     }
     EXPECT_EQ(count, 68);
@@ -258,7 +264,7 @@ TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
     EXPECT_EQ(KZemNode::CreateForClone(manager, "", root)->mAxisLen.Get(), 3);
 }
 
-TEST_F(NodeTest, OfEqualCharacterLinksTheFirstGoes)
+TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
 {
     struct Access : KZemNode {
         using KZemNode::AddCharacterLink;

@@ -32,7 +32,7 @@ protected:
     KZemNode* c = KZemNode::Create(manager, "c");
 };
 
-TEST_F(PoseTest, ANodeHasOneEntry)
+TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
 {
     EXPECT_EQ(pose->Add(nullptr, At(1)), -1);
     EXPECT_EQ(pose->Add(a, At(1)), 0);
@@ -42,6 +42,7 @@ TEST_F(PoseTest, ANodeHasOneEntry)
     EXPECT_EQ(pose->Add(c, At(9), false, false), -1);
     EXPECT_EQ(pose->Add(c, At(3), false, false), 2);
 
+    // Both calls remove an entry, so only that of `c` is left.
     a->Destroy();
     pose->Remove(0);
     EXPECT_EQ(pose->Find(b), -1);
@@ -59,14 +60,14 @@ TEST_F(PoseTest, ANodeHasOneEntry)
     EXPECT_EQ(pose->GetCount(), 2);
 }
 
-TEST_F(PoseTest, NamesAreFoundWithoutTheirPrefix)
+TEST_F(PoseTest, FindIgnoresPrefixesAndComparesRequestedNames)
 {
     for (KZemNode* node : {a, b, c}) pose->Add(node, At(0));
     c->SetName("renamed");
     c->SetNameSpace("rig");
     const struct {
         const char* name;
-        char flags;
+        char flags;  // 1 for initial names, 2 for current names, 3 for both.
         int index;
     } cases[] = {
         {"b", 3, 1}, {"Other::c", 1, 2}, {"c", 2, -1}, {"renamed", 2, 2}, {"renamed", 1, -1}, {"a", 0, -1},
@@ -79,7 +80,7 @@ TEST_F(PoseTest, NamesAreFoundWithoutTheirPrefix)
     EXPECT_STREQ(name.GetNameSpace(), "rig");
 }
 
-TEST_F(PoseTest, AClonedPoseIsEmpty)
+TEST_F(PoseTest, CloneReturnsAnEmptyPoseOfTheSameType)
 {
     pose->Add(a, At(1));
     EXPECT_EQ(pose->TypedClone(nullptr, KZemObject::eReferenceClone)->GetTypeName(), "RestPose");
@@ -89,7 +90,7 @@ TEST_F(PoseTest, AClonedPoseIsEmpty)
     EXPECT_EQ(clone->GetCount(), 0);
 }
 
-TEST_F(PoseTest, BindPosesOfAllScenesMustAgree)
+TEST_F(PoseTest, AddRejectsMatricesThatDifferFromOtherBindPoses)
 {
     KZemScene* first = KZemScene::Create(manager, "");
     KZemScene* second = KZemScene::Create(manager, "");
@@ -111,6 +112,7 @@ TEST_F(PoseTest, BindPosesOfAllScenesMustAgree)
     EXPECT_FALSE(KZemPose::GetPosesContaining(nullptr, a, poses, indexes));
     std::string found;
     for (int i = 0; i < poses.GetCount(); ++i) found += poses[i]->GetName() + std::to_string(indexes[i]);
+    // "r0b1", "b1o0" and "r0" from the three successful searches.
     EXPECT_EQ(found, "r0b1b1o0r0");
 }
 
