@@ -19,7 +19,7 @@ struct Axes : KZemAxisSystem {
     {
     }
 
-    /// Rows: the coordinate axis, up, front.
+    /// Returns a matrix whose rows are the coordinate axis, the up axis and the front axis.
     Eigen::Matrix4d Frame() const
     {
         Eigen::Matrix4d frame = Eigen::Matrix4d::Zero();
@@ -51,7 +51,7 @@ protected:
 
 }  // namespace
 
-TEST(AxisSystem, EveryFrameHasItsHandednessAndConvertsToEveryOther)
+TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
 {
     std::vector<Axes> all;
     for (int up : {-3, -2, -1, 1, 2, 3}) {
@@ -73,7 +73,7 @@ TEST(AxisSystem, EveryFrameHasItsHandednessAndConvertsToEveryOther)
     }
 }
 
-TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
+TEST(AxisSystem, PredefinedSystemsConvertPointsToYUp)
 {
     using System = KZemAxisSystem;
     const struct {
@@ -84,7 +84,7 @@ TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
         {0, System::ToviZUp, {1, 3, -2, 1}},   {1, System::ToviYUp, {1, 2, 3, 1}},
         {2, System::Brix, {1, 3, -2, 1}},      {3, System::Rovanthel, {1, 2, 3, 1}},
         {4, System::OpenGL, {1, 2, 3, 1}},     {5, System::DirectX, {-1, 2, 3, 1}},
-        {6, System::Lightwave, {-1, 2, 3, 1}}, {9, System::Rovanthel, {1, 2, 3, 1}},
+        {6, System::Lightwave, {-1, 2, 3, 1}}, {9, System::Rovanthel, {1, 2, 3, 1}},  // 9 is unknown.
     };
     for (const auto& c : cases) {
         EXPECT_EQ(System(System::ePreDefinedAxisSystem(c.number)), c.constant) << c.number;
@@ -92,7 +92,7 @@ TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
     }
 }
 
-TEST_F(GlobalSettings, AreWhatTheirPropertiesSay)
+TEST_F(GlobalSettings, GettersReadPropertiesAndCorrectInvalidValues)
 {
     EXPECT_EQ(settings->GetAxisSystem(), KZemAxisSystem::Rovanthel);
     EXPECT_EQ(settings->GetSystemUnit(), KZemSystemUnit::cm);
@@ -109,7 +109,7 @@ TEST_F(GlobalSettings, AreWhatTheirPropertiesSay)
     EXPECT_EQ(settings->GetOriginalUpAxis(), -1);
 }
 
-TEST_F(GlobalSettings, ClonesHaveTheSameAxesAndUnit)
+TEST_F(GlobalSettings, CloneCopiesAxesAndUnit)
 {
     settings->SetAxisSystem(Axes(-1, -1, 1));
     settings->SetOriginalUpAxis(KZemAxisSystem::Brix);
@@ -117,13 +117,14 @@ TEST_F(GlobalSettings, ClonesHaveTheSameAxesAndUnit)
     for (auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemGlobalSettings* clone = settings->TypedClone(nullptr, type);
         EXPECT_EQ(clone->GetAxisSystem(), Axes(-1, -1, 1));
-        EXPECT_EQ(clone->GetOriginalUpAxis(), 2);
+        EXPECT_EQ(clone->GetOriginalUpAxis(), 2);  // Z.
+        // The settings don't store the multiplier 10.
         EXPECT_EQ(clone->GetSystemUnit(), KZemSystemUnit(2.54));
     }
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST(GlobalTimeSettings, FollowTheGlobalModeOnlyWhenAsked)
+TEST(GlobalTimeSettings, OnlyRateDefaultFollowsTheGlobalTimeMode)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
@@ -134,17 +135,18 @@ TEST(GlobalTimeSettings, FollowTheGlobalModeOnlyWhenAsked)
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
+TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
 {
     TimeSettings film, other, broadcast;
     film.SetFrameRateString("15");
     other.SetFrameRateString("12");
-    // Its frames are no whole ticks.
+    // The process doesn't accept this rate, because its frames don't have a whole number of ticks.
     broadcast.SetFrameRateString("59.94");
     EXPECT_EQ(film.GetTimeMode(), KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "15");
     EXPECT_EQ(film.GetFrameRate(), 15);
     EXPECT_EQ(broadcast.GetFrameRateString(), "59.94");
+    // The last custom rate that the process has accepted.
     film.SetTimeMode(KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "12");
     film.SetFrameRateString("PAL");
@@ -152,7 +154,7 @@ TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
-TEST(GlobalTimeSettings, TheCustomModeTakesTheRateThatTheProcessHasOrGetsNext)
+TEST(GlobalTimeSettings, RateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
@@ -170,7 +172,7 @@ TEST(GlobalTimeSettings, TheCustomModeTakesTheRateThatTheProcessHasOrGetsNext)
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
+TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
 {
     TimeSettings settings, copy;
     EXPECT_FALSE(settings.SetCurrentTimeMarker(0));
@@ -195,10 +197,10 @@ TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
     settings.GetTimelineDefautTimeSpan(span);
     EXPECT_EQ(span.GetStop(), KTime(2));
     copy.GetTimelineDefautTimeSpan(span);
-    EXPECT_EQ(span.GetStop(), KTime(46186158000));
+    EXPECT_EQ(span.GetStop(), KTime(46186158000));  // The default: one second.
 }
 
-TEST(GlobalLightSettings, SettersKeepValuesInRange)
+TEST(GlobalLightSettings, SettersClampValuesToTheirRange)
 {
     using Settings = KZemGlobalLightSettings;
     const struct {
@@ -221,7 +223,7 @@ TEST(GlobalLightSettings, SettersKeepValuesInRange)
     }
 }
 
-TEST(GlobalLightSettings, ACopyKeepsFarFogAndItsOwnPlanes)
+TEST(GlobalLightSettings, AssignmentCopiesFogDistancesAndShadowPlanes)
 {
     LightSettings settings, copy;
     settings.SetFogEnd(3000);
