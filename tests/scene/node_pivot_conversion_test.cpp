@@ -160,6 +160,7 @@ protected:
 TEST_F(PivotConversion, RemovingPivotsKeepsControlPointsInPlaceInAllTakes)
 {
     for (int round = 0; round < 40; ++round) {
+        // If false, the origins of the nodes move to their rotation pivots.
         const bool keepPivots = round % 2;
         MakeTree(!keepPivots);
         nodes[0]->GetMesh()->SetPivot({PickVector(1), PickVector(90), {1, 1, 1}});
@@ -273,6 +274,7 @@ TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
         const Points before = Look();
         node->ResetPivotSetAndConvertAnimation(30, true, true);
         EXPECT_LT(MostMoved(before, Look()), 5e-3 * size);
+        // Constant curves have lost their keys.
         EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), 0);
         nodes.clear();
     }
@@ -358,6 +360,7 @@ TEST_F(PivotConversion, SharedMeshesAndReferenceClonesAreConvertedOnlyOnce)
 
         const Points before = Look();
         root->ResetPivotSetAndConvertAnimation();
+        // A second conversion of the same mesh or property would have moved the control points.
         EXPECT_LT(MostMoved(before, Look()), 1e-4) << cloneComesFirst;
     }
 }
@@ -443,6 +446,7 @@ TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPose
         skin->AddCluster(cluster);
     }
 
+    // Moves the origins of the nodes, so the matrices in the pose and in the clusters have to change too.
     scene->GetRootNode()->SetRotationPivotAsCenterRecursive();
     for (int i = 0; i < skin->GetClusterCount(); ++i) {
         KZemNode* node = nodes[size_t(i)];
@@ -476,11 +480,12 @@ TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
         // 1 + 100 - 7, because the origin of the node has moved to the rotation pivot.
         EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
         const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
+        // The new origin.
         EXPECT_EQ(skin->GetCluster(0)->GetTransformMatrix(matrix).GetT().x, 7);
     }
 }
 
-TEST_F(PivotConversion, ConvertPivotAnimationMovesCurvesAndGeometryPivots)
+TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
 {
     KZemNode* parent = AddNode(scene->GetRootNode());
     KZemNode* child = AddNode(parent);
@@ -496,12 +501,15 @@ TEST_F(PivotConversion, ConvertPivotAnimationMovesCurvesAndGeometryPivots)
 
     KZemXMatrix pivot;
     KZemVector4 value;
-    // The rotation pivot, divided by the scaling and rotated by the post-rotation.
+    // The pivot of the mesh: the negative rotation pivot, divided by the scaling and rotated by the inverse
+    // post-rotation.
     EXPECT_LT(Distance(parent->GetMesh()->GetPivot(pivot).GetT(), {0, 2, 0}), 1e-9);
     // The key, the rotation pivot and the rotation offset: 10 + 4 + 1.
     EXPECT_LT(Distance(parent->GetLocalTFromCurrentTake(Frame(kLastFrame)), {15, 0, 0}), 1e-5);
     EXPECT_LT(Distance(child->GetLocalTFromCurrentTake(Frame(0)), {0, 4, 0}), 1e-5);
+    // The property still has its default value.
     EXPECT_EQ(Distance(parent->GetDefaultT(value), {}), 0);
+    // The post-rotation is now part of the rotation curves.
     const KZemXMatrix turned({}, parent->GetLocalRFromCurrentTake(Frame(0)), {1, 1, 1});
     EXPECT_LT(Distance(turned.MultT({0, 1, 0}), {-1, 0, 0}), 1e-5);
 }

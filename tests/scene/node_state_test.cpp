@@ -32,8 +32,8 @@ TEST_F(NodeState, ComputeGlobalStateAgreesWithGetGlobalFromCurrentTake)
     random.scene->SetCurrentTake("walk");
     const KTime time = RandomScene::GetTime(1);
     for (KZemNode* node : random.nodes) {
-        // A local state stores angles in the rotation order of the node. If evaluation uses XYZ instead, the
-        // stored angles can differ, so set the order to XYZ too.
+        // Local states store angles as a matrix in the rotation order of the node. If evaluation uses XYZ
+        // instead, this matrix can't always restore the angles. So set the order to XYZ too.
         if (!node->GetRotationActive() || node->GetUseRotationSpaceForLimitOnly(kSet))
             node->SetRotationOrder(kSet, eEulerXYZ);
         ERotationOrder order;
@@ -46,6 +46,7 @@ TEST_F(NodeState, ComputeGlobalStateAgreesWithGetGlobalFromCurrentTake)
     for (KZemNode* node : random.nodes)
         EXPECT_TRUE(AreNear(node->GetGlobalState(), node->GetGlobalFromCurrentTake(time), 1e-9));
 
+    // Both pivot sets, with the node aiming at its target.
     KZemNode* last = random.nodes.back();
     for (auto set : {KZemNode::eSourceSet, KZemNode::eDestinationSet}) {
         random.nodes[0]->ComputeGlobalState(2 + set, false, set);
@@ -64,6 +65,7 @@ TEST_F(NodeState, ComputeLocalStateReversesComputeGlobalState)
         for (KZemNode* node : random.nodes)
             before.push_back(node->GetLXFromLocalState(true, true, true, true));
         top->ComputeGlobalState(1, true);
+        // Overwrite the local states, so that they have to be computed from the global ones.
         for (KZemNode* node : random.nodes) node->SetLocalState({}, {}, {9, 9, 9});
         top->ComputeLocalState(1, true);
         for (size_t i = 0; i < before.size(); ++i) {
@@ -86,6 +88,7 @@ TEST_F(NodeState, ComputeGlobalStateRunsOncePerIdEvenInDeepTrees)
     EXPECT_EQ(last->GetGlobalState().GetT().x, 0);
     last->ComputeGlobalState(7, false);
     EXPECT_EQ(last->GetGlobalState().GetT().x, kDepth);
+    // With the previous id, the change has no effect yet.
     top->SetLocalState({5, 0, 0}, {}, {1, 1, 1});
     top->ComputeGlobalState(7, true);
     EXPECT_EQ(last->GetGlobalState().GetT().x, kDepth);
@@ -113,7 +116,7 @@ TEST_F(NodeState, SetCurrentTakeFromLocalStateAddsKeysWithoutMovingTheNode)
     EXPECT_EQ(node->mLclScaling.Get()[0], 1.0 / 3);
 }
 
-TEST_F(NodeState, MatrixFromSetGlobalStateCanBeStoredAsKeys)
+TEST_F(NodeState, GlobalStatesCanBeStoredAsKeys)
 {
     KZemNode* parent = Add(root, {});
     KZemNode* child = Add(parent, {});
@@ -131,9 +134,10 @@ TEST_F(NodeState, MatrixFromSetGlobalStateCanBeStoredAsKeys)
     EXPECT_TRUE(AreNear(child->GetGlobalFromDefaultTake(), wanted, 1e-7));
 }
 
-TEST_F(NodeState, FlatGlobalStateHasNoNegativeScaling)
+TEST_F(NodeState, ComputeLocalStateKeepsScalingPositiveForFlatGlobalStates)
 {
     KZemNode* node = Add(root, {});
+    // The scaling along Y is 0, so rounding errors could make the determinant negative.
     const KZemXMatrix plane({}, {20, 30, 40}, {1, 0, 1});
     for (const int angle : {9, 18, 27, 36, 45}) {
         node->SetGlobalState(plane * KZemXMatrix({}, {0, double(angle), angle / 2.0}, {1, 1, 1}));
@@ -165,8 +169,8 @@ TEST_F(NodeState, SetDefaultTakeFromLocalStateKeepsAnglesUpToTheLimit)
 
 TEST_F(NodeState, LimitOnOneAxisDoesNotChangeTheOtherAngles)
 {
-    // The angle about the limited axis, the angles about the other two axes, and the first angle after
-    // limiting.
+    // Limits from -10 to 60 degrees change the angle `tilt` about one axis to `limited`. `second` and `third`
+    // are the angles about the other two axes.
     const struct {
         double tilt, second, third;
         double limited;
@@ -222,7 +226,8 @@ TEST_F(NodeState, GetLXFromLocalStateCombinesTheRequestedParts)
     node->SetRotationPivot(kSet, {1, 0, 0});
     node->SetScalingPivot(kSet, {0, 0, 1});
     node->SetScalingOffset(kSet, {0, 0, 5});
-    // The parameters select translation, rotation, scaling and scaling offset.
+    // The parameters select translation, rotation, scaling and scaling offset. The results are the positions
+    // to which the matrices move the origin.
     EXPECT_EQ(node->GetLXFromLocalState(true, false, false, false).MultT({}), KZemVector4(1, 2, 3));
     EXPECT_EQ(node->GetLXFromLocalState(false, true, false, false).MultT({}), KZemVector4(1, -1, 0));
     EXPECT_EQ(node->GetLXFromLocalState(false, false, true, false).MultT({}), KZemVector4(0, 0, -1));
@@ -234,6 +239,7 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
     using U = KZemLimitsUtilities;
     KZemNode* node = Add(root, {-5, 0, 0});
     U limits(&node->GetLimits());
+    // Sets both the minimum and the maximum.
     limits.SetDefault(U::eTranslation, {1, 2, 3});
     limits.SetEnable(U::eTranslation, true);
     EXPECT_EQ(node->GetGlobalFromDefaultTake().GetT(), KZemVector4(1, 2, 3));
@@ -242,6 +248,7 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
     EXPECT_TRUE(node->GetUseRotationSpaceForLimitOnly(kSet));
     limits.SetRotationType(U::eSphericRotation);
     EXPECT_EQ(limits.GetRotationClampType(), U::eSphericClamp);
+    // An unknown type.
     EXPECT_FALSE(limits.GetEnable(U::ELimitType(3)));
     EXPECT_TRUE(limits.GetAuto(U::ELimitType(3)));
 }
@@ -289,6 +296,7 @@ TEST_F(LimitsUtilities, UpdateAutomaticPointsRotationSpaceAtTheChild)
         EXPECT_EQ(xAxis(limits.GetRotationAxis()), KZemVector4(0, 1, 0));
         EXPECT_EQ(limits.GetAxisLength(), 4);
         EXPECT_EQ(limits.GetMax(U::eTranslation), place);
+        // The rotation is spheric if the node is at the origin of its parent.
         EXPECT_EQ(limits.GetRotationType(), place.Length() > 0 ? U::eEulerRotation : U::eSphericRotation);
     }
 }
@@ -310,6 +318,7 @@ TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
             {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
         EXPECT_EQ(child->GetGlobalFromDefaultTake(), expected) << type;
 
+        // Global states have the same scaling, and the local scaling can be computed from them.
         const unsigned id = 10 + unsigned(type);
         root->SetLocalStateFromDefaultTake(true, false);
         root->ComputeGlobalState(id, true);

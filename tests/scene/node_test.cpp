@@ -61,6 +61,7 @@ TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
     EXPECT_EQ(root->GetChildCount(true), 4);
 
     EXPECT_FALSE(root->AddChild(nullptr));
+    // Has no effect, because d is a child of c.
     EXPECT_EQ(root->RemoveChild(d), d);
     EXPECT_EQ(d->GetParent(), c);
     EXPECT_EQ(root->RemoveChild(a), a);
@@ -105,6 +106,7 @@ TEST_F(NodeTest, SetTargetDoesNotChangeParentsOrChildren)
     ASSERT_TRUE(b->AddChild(target));
     EXPECT_EQ(target->GetParent(), b);
 
+    // `SetTarget` replaces the previous target.
     d->SetTarget(root);
     d->SetTarget(a);
     d->SetTargetUp(target);
@@ -122,7 +124,7 @@ TEST_F(NodeTest, FindChildSearchesDepthFirst)
     // The tree is root(a(c(d)), b), and b is now called "d" too.
     b->SetName("d");
     EXPECT_EQ(root->FindChild("d", true), d);
-    EXPECT_EQ(root->FindChild("d", false), b);
+    EXPECT_EQ(root->FindChild("d", false), b);       // Only among the children.
     EXPECT_EQ(root->FindChild("b", true, true), b);  // By its initial name.
     for (const char* name : {"b", "D", "root", static_cast<const char*>(nullptr)}) {
         EXPECT_EQ(root->FindChild(name), nullptr);
@@ -145,26 +147,29 @@ TEST_F(NodeTest, VeryDeepTreesDoNotOverflowTheStack)
 
     EXPECT_EQ(root->GetChildCount(true), 2 * kDepth + 4);
     EXPECT_EQ(root->FindChild("last"), last);
-    EXPECT_FALSE(last->AddChild(a));
+    EXPECT_FALSE(last->AddChild(a));  // This would create a cycle.
     KTime start, stop;
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
 
+    // Changing the root affects only the update id that includes the parents.
     const int own = last->GetUpdateId(), dependent = last->GetUpdateId(KZemObject::eUpdateIdDependency);
     root->SetVisibility(false);
     EXPECT_EQ(last->GetUpdateId(), own);
     EXPECT_NE(last->GetUpdateId(KZemObject::eUpdateIdDependency), dependent);
 }
 
-TEST_F(NodeTest, GetAnimationIntervalIncludesNodesAndDefaultAttributes)
+TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfNodesAndDefaultAttributes)
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
+    // This key is ignored, because the first attribute is the default attribute.
     AddKey(KZemNodeAttribute::Create(d, "")->mColor, "Default", 99);
     d->SetDefaultNodeAttributeIndex(0);
     EXPECT_FALSE(root->GetAnimationInterval(start, stop));
 
     AddKey(b->mLclRotation, "Default", 12);
     AddKey(first->mColor, "Default", 30);
+    // The function only extends the interval, so it still starts at 10 seconds.
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
@@ -237,6 +242,7 @@ TEST_F(NodeTest, AddMaterialAddsEachMaterialOnlyOnce)
     EXPECT_EQ(a->GetMaterial(0), blue);
     a->RemoveAllMaterials();
     EXPECT_EQ(a->GetMaterialCount(), 0);
+    // Removing materials hasn't removed the child.
     EXPECT_EQ(ChildNames(a), "c");
 }
 
@@ -261,6 +267,7 @@ TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
     EXPECT_EQ(a->mLclScaling.Get()[2], 1);
     EXPECT_EQ(a->mRotationOrder.GetEnumCount(), 7);
     EXPECT_STREQ(a->mInheritType.GetEnumValue(eInheritRrs), "Rrs");
+    // Only a clone of the root has its changed value.
     EXPECT_EQ(KZemNode::CreateForClone(manager, "", root)->mAxisLen.Get(), 3);
 }
 
@@ -272,10 +279,12 @@ TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
     };
     const auto add = &Access::AddCharacterLink, remove = &Access::RemoveCharacterLink;
     KZemCharacter* const character = reinterpret_cast<KZemCharacter*>(b);
+    // The arguments after the type are the id and the sub-id.
     for (int id : {5, 6, 5}) (a->*add)(character, KZemNode::eControlSetEffectorAux, id, 1);
 
     EXPECT_EQ((a->*remove)(character, KZemNode::eControlSetEffectorAux, 5, 2), -1);
     EXPECT_EQ((a->*remove)(character, KZemNode::eControlSetEffectorAux, 5, 1), 0);
+    // The links with the ids 6 and 5 are left.
     EXPECT_EQ(a->FindCharacterLink(character, KZemNode::eControlSetEffectorAux, 5, 1), 1);
 
     KZemCharacter* found = nullptr;
@@ -284,7 +293,7 @@ TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
     EXPECT_FALSE(a->GetCharacterLink(0, &found, &type, nullptr, &subId));
     ASSERT_TRUE(a->GetCharacterLink(0, &found, &type, &id, &subId));
     EXPECT_EQ(found, character);
-    EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));
+    EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));  // 3 is eControlSetEffectorAux.
     while (a->GetCharacterLink(0, &found, &type, &id, &subId)) (a->*remove)(found, type, id, subId);
 }
 

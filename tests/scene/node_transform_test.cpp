@@ -226,6 +226,7 @@ TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
                 answers[index] = ask(asked[index]);
             }
 
+            // New nodes with the same edits have no cached matrices.
             Nodes fresh = make();
             for (const auto& edit : edits) edit(fresh);
             for (size_t i = 0; i < kCount; ++i) ASSERT_EQ(answers[i], ask(fresh[i])) << round << ' ' << step;
@@ -234,7 +235,7 @@ TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
     }
 }
 
-TEST_F(NodeTransformTest, KeysMoveNodesOnlyInTheirOwnTake)
+TEST_F(NodeTransformTest, KeysMoveNodesOnlyIfTheirTakeIsCurrent)
 {
     node->SetDefaultT({1, 2, 3});
     AddKey(node->mLclTranslation, "Walk", 0, 0, 10);
@@ -269,6 +270,7 @@ TEST_F(NodeTransformTest, QuaternionInterpolationUsesRotationOrderOfTheNode)
     for (bool active : {true, false}) {
         node->SetRotationActiveProperty(active);
         node->UpdatePivotsAndLimitsFromProperties();
+        // The rotation order has an effect only if "RotationActive" is set.
         const ERotationOrder order = active ? eEulerZXY : eEulerXYZ;
         const Eigen::Quaterniond a(GetTurns(from, order)), b(GetTurns(to, order));
         EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(),
@@ -294,6 +296,7 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     node->GetLimits().mScalingLimits.SetLimitMax({0.5, 1, 1});
     node->GetLimits().mScalingLimits.SetLimitMaxActive(true, true, true);
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0)), KZemXMatrix({0, 5, 9}, {0, 0, 0}, {0.5, 1, 1}));
+    // The second argument selects whether limits apply.
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), false), KZemVector4(-5, 7, 9));
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), true), KZemVector4(0, 5, 9));
 
@@ -372,7 +375,7 @@ TEST_F(NodeTransformTest, RotationLimitsApplyEvenIfOtherLimitsAreOff)
     }
 }
 
-TEST_F(NodeTransformTest, DefaultTakeIgnoresInheritTypePropertyUntilApplied)
+TEST_F(NodeTransformTest, InheritTypePropertyAffectsDefaultTakeOnlyAfterItIsApplied)
 {
     parent->SetDefaultS({2, 2, 2});
     node->mInheritType.Set(eInheritRrs);
@@ -380,6 +383,7 @@ TEST_F(NodeTransformTest, DefaultTakeIgnoresInheritTypePropertyUntilApplied)
     // Evaluating the current take applies the property.
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0)).GetS(), KZemVector4(1, 1, 1));
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(1, 1, 1));
+    // `UpdatePivotsAndLimitsFromProperties` applies the property too.
     node->mInheritType.Set(eInheritRSrs);
     node->UpdatePivotsAndLimitsFromProperties();
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(2, 2, 2));
@@ -404,7 +408,7 @@ TEST_F(NodeTransformTest, AimingWithoutUpNodeUsesTheUpAxisOfTheScene)
     }
 }
 
-TEST_F(NodeTransformTest, XAxisPointsAtTheTarget)
+TEST_F(NodeTransformTest, XAxisOfANodePointsAtItsTarget)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
     KZemNode* up = KZemNode::Create(manager, "up");
@@ -412,6 +416,7 @@ TEST_F(NodeTransformTest, XAxisPointsAtTheTarget)
     target->SetTarget(node);
     node->SetDefaultR({0, 0, 90});
     child->SetDefaultT({1, 0, 0});
+    // `before` is the post-target rotation. `x` and `y` are the expected directions of the node's axes.
     const struct {
         KZemVector4 target;
         bool hasUp;
@@ -419,9 +424,10 @@ TEST_F(NodeTransformTest, XAxisPointsAtTheTarget)
     } cases[] = {
         {{0, 3, 4}, false, {}, {}, {0, 0.6, 0.8}, {0, 0.8, -0.6}},
         {{0, 0, 5}, true, {-2, 0, 1}, {}, {0, 0, 1}, {-1, 0, 0}},
+        // With this post-target rotation, -Y points at the target instead of X.
         {{0, 0, 5}, false, {}, {0, 0, 90}, {0, 1, 0}, {0, 0, -1}},
         // In the next three cases, the target is straight below the node, the up node is at the node, and the
-        // target is at the node.
+        // target is at the node. In the last case, the node keeps its own rotation.
         {{0, -5, 0}, false, {}, {}, {0, -1, 0}, {1, 0, 0}},
         {{5, 0, 0}, true, {}, {}, {1, 0, 0}, {0, 1, 0}},
         {{0, 0, 0}, false, {}, {45, 0, 0}, {0, 1, 0}, {-1, 0, 0}},
@@ -453,6 +459,7 @@ TEST_F(NodeTransformTest, AimingSupportsNegativeAndNonUniformScalingOfTheParent)
     node->SetDefaultT({4, 5, 6});
     node->SetDefaultR({0, 0, 45});
     parent->SetDefaultR({10, 20, 30});
+    // Expects that the node's axis `ahead` points at the target. `isMirrored` means negative scaling.
     const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
         const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
         EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
@@ -495,8 +502,8 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
     KZemNode* eye = KZemNode::Create(group, "eye");
     KZemNode* target = KZemNode::Create(group, "target");
     eye->SetTarget(target);
-    // The eye is above the target by `height`, and beside it by `aside`. Far from the origin, rounding errors
-    // are larger.
+    // The eye is above the target by `height`, and beside it by `aside`. If `isStill` is set, `aside` is only
+    // a rounding error, and the eye must not rotate. Far from the origin, rounding errors are larger.
     const struct {
         const char* what;
         double group, x, height, aside;
@@ -546,6 +553,7 @@ TEST_F(NodeTransformTest, EvaluationSupportsVeryDeepTrees)
     parent->SetRotationOffset(kSource, {1, 0, 0});
     last->SetRotationOffset(kSource, {0, 1, 0});
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 1, 0));
+    // Also resets the pivots of all descendants.
     node->ResetPivotSet(kSource);
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 0, 0));
 }

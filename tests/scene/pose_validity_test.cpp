@@ -76,8 +76,10 @@ protected:
 
 TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 {
-    // The mesh m, with the ancestors a and b, is skinned to the bone l, with the ancestors c and d. `faults`
-    // lists missing ancestors, bones, ancestors of bones, and wrong matrices.
+    // The mesh m, with the ancestors a and b, is skinned to the bone l, with the ancestors c and d. `entries`
+    // are the nodes in the pose. `faults` has four lists, each followed by a semicolon: missing ancestors,
+    // missing bones, missing ancestors of bones, and bones with wrong matrices. `IsValidBindPose` reports the
+    // error `first`, and `IsValidBindPoseVerbose` the error `last`.
     const struct {
         const char *entries, *faults;
         KZemPose::EError first, last;
@@ -97,9 +99,10 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
     }
 }
 
-TEST_F(PoseValidity, OnlyChildrenOfARootWithoutSkeletonMayBeMissing)
+TEST_F(PoseValidity, OnlyChildrenOfARootWithoutSkeletonMayBeMissingInBindPose)
 {
-    // The pose lacks the nodes a and c. They are children of `root`, whose name is r.
+    // The pose lacks the nodes a and c. They are children of `root`, whose name is r. `ListFaults` returns
+    // missing ancestors before the first semicolon. Its second argument is the root for the check.
     KZemPose* pose = MakePose("mbld");
     EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), "ac;;;;");
     EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")), "arc;;;;");
@@ -113,7 +116,7 @@ TEST_F(PoseValidity, BindPoseIsValidIfMeshAndBoneHaveMovedTogether)
     KZemPose* pose = MakePose("mlabcd");
     const KZemMatrix moved(KZemVector4(5, 6, 7), KZemVector4(40, 50, 60), KZemVector4(1, 1, 1));
     for (const int i : {0, 1}) pose->GetMatrix(i) = moved * pose->GetMatrix(i);
-    EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");
+    EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");  // No faults.
     pose->GetMatrix(1)[3][0] += 0.01;
     EXPECT_EQ(ListFaults(*pose, root, 0.02), ";;;;");
     EXPECT_EQ(ListFaults(*pose, root, 0.001), ";;;l;");  // The bone has a wrong matrix.

@@ -14,7 +14,7 @@
 namespace zemsdk_vq_infra {
 
 /// Whether the matrices are equal except for rounding errors. `share` is the tolerance relative to the length
-/// of each row.
+/// of each row. The last row, the translation, has a larger tolerance.
 inline testing::AssertionResult AreNear(const KZemXMatrix& a, const KZemXMatrix& b, double share)
 {
     for (int row = 0; row < 4; ++row) {

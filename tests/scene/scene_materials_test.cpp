@@ -122,10 +122,11 @@ protected:
 
 }  // namespace
 
-TEST_F(SceneMaterials, ConnectMaterialsConvertsIndicesToTheListOfTheNode)
+TEST_F(SceneMaterials, ConnectMaterialsMakesIndicesReferToMaterialsOfTheNode)
 {
-    // Each letter is a material. At first, `items` are those of the layer element, and `onNode` those of the
-    // node. Afterwards, both have `list`.
+    // Each letter is a material. At first, the layer element has the materials `items` and the node `onNode`.
+    // `ConnectMaterials` gives `list` to both, and changes `indices` to `renumbered`. Another call changes
+    // nothing.
     const struct {
         Element::EReferenceMode mode;
         const char* items;
@@ -171,6 +172,7 @@ TEST_F(SceneMaterials, ConnectMaterialsDoesNotRestoreReplacedOrDestroyedMaterial
     EXPECT_EQ(ListOf<Material>(node), "ac");
     EXPECT_EQ(ItemsOf(following), "ac");
 
+    // This layer element has its own materials. The polygon whose material is destroyed has none afterwards.
     StartAnew();
     const auto* owning = AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
     node = AddInstance();
@@ -181,7 +183,8 @@ TEST_F(SceneMaterials, ConnectMaterialsDoesNotRestoreReplacedOrDestroyedMaterial
 
 TEST_F(SceneMaterials, DestroyingMaterialsKeepsTheMaterialsOfOtherPolygons)
 {
-    // The polygons have the materials a, b and c. The host replaces them on the node, and destroys some.
+    // The polygons have the materials a, b and c. The host replaces them on the node, and destroys some. In
+    // `assigned`, `-` is a polygon without a material.
     const struct {
         const char* exchangedFor;
         const char* destroyed;
@@ -204,11 +207,11 @@ TEST_F(SceneMaterials, DestroyingMaterialsKeepsTheMaterialsOfOtherPolygons)
     }
 }
 
-TEST_F(SceneMaterials, ConnectMaterialsAddsOnlyMissingMaterialsToOtherInstances)
+TEST_F(SceneMaterials, ConnectMaterialsAddsMissingMaterialsToNodesOfTheMesh)
 {
     AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
-    // Nodes with their materials before and after `ConnectMaterials`. The last node gets none: the next
-    // material would be b, which the node already has.
+    // The nodes of the mesh with their materials before and after `ConnectMaterials`. The last node gets
+    // none: the next material would be b, which the node already has.
     const std::pair<KZemNode*, const char*> instances[] = {
         {AddInstance(), "abc"},        {AddInstance(), "abc"},  {AddInstance("x"), "xbc"},
         {AddInstance("cbax"), "cbax"}, {AddInstance("b"), "b"},
@@ -221,12 +224,13 @@ TEST_F(SceneMaterials, ConnectMaterialsAddsOnlyMissingMaterialsToOtherInstances)
 
 TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
 {
+    // At first, the node `first` has the materials a and b, `second` has c and d, and `bare` has none.
     KZemNode *first = nullptr, *second = nullptr, *bare = nullptr;
     const auto clone = [&] { return mesh->TypedClone(scene, KZemObject::eDeepClone); };
     const struct {
         const char* name;
         std::function<void()> change;
-        const char* assigned[3];  // The materials of the three polygons on each node.
+        const char* assigned[3];  // The materials of the three polygons on each node. `-` is none.
     } cases[] = {
         {"nothing", [] {}, {"aba", "cdc", "---"}},
         {"the first goes", [&] { std::exchange(first, nullptr)->Destroy(); }, {"", "cdc", "---"}},
@@ -293,6 +297,7 @@ TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
 
 TEST_F(SceneMaterials, MeshClonedWithItsMaterialsUsesTheClonedMaterials)
 {
+    // The materials a and b belong to the node or to the layer element.
     for (const char* items : {"", "ab"}) {
         StartAnew();
         AddInstance(*items ? "" : "ab");
@@ -313,7 +318,7 @@ TEST_F(SceneMaterials, MeshClonedWithItsMaterialsUsesTheClonedMaterials)
     }
 }
 
-TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstInstance)
+TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstNode)
 {
     // Two nodes with the same mesh, but the materials a and b or c and d.
     const KZemNode* first = AddInstance("ab");
@@ -325,14 +330,14 @@ TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstInstance
     EXPECT_EQ(AssignedMaterials(ListOf<Material>(second), IndicesOf(element)), "cd");
 }
 
-TEST_F(SceneMaterials, TexturesOfADestroyedNodeAreNotAddedToOtherInstances)
+TEST_F(SceneMaterials, TexturesOfADestroyedNodeAreNotAddedToOtherNodesOfTheMesh)
 {
     const auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndex, "", {0, 1});
     // Two nodes with the same mesh, but the textures s and t or u and v.
     const KZemNode* left = AddInstance("", "st");
     KZemNode* gone = AddInstance("", "uv");
     scene->BuildTextureLayersDirectArray();
-    EXPECT_EQ(ItemsOf(element), "uv");
+    EXPECT_EQ(ItemsOf(element), "uv");  // From the last node.
     scene->ConnectTextures();
     EXPECT_EQ(ListOf<KZemTexture>(left), "st");
     gone->Destroy();
@@ -349,7 +354,7 @@ TEST_F(SceneMaterials, ConnectTexturesAddsTexturesToTheNodeInChannelOrder)
     AddTextures(Element::eBumpTextures, Element::eDirect, "b", {});
     const KZemNode* node = AddInstance();
     scene->ConnectTextures();
-    // Emissive, diffuse, bump and normal map.
+    // Emissive, diffuse, bump and normal map. The layer elements get the same list, and adapted indices.
     EXPECT_EQ(ListOf<KZemTexture>(node), "edbn");
     EXPECT_EQ(ItemsOf(emissive), "edbn");
     EXPECT_EQ(IndicesOf(emissive), (Indices{0, -1}));
@@ -387,7 +392,7 @@ TEST_F(SceneMaterials, LayerElementWithoutTexturesGetsNoTexturesFromTheNode)
     }
 }
 
-TEST_F(SceneMaterials, GeometryWithoutNodeKeepsItsLayerElements)
+TEST_F(SceneMaterials, ConnectFunctionsKeepLayerElementsOfMeshWithoutNode)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));
     auto* textures = AddTextures(Element::eDiffuseTextures, Element::eDirect, "t", {});
@@ -410,7 +415,7 @@ TEST_F(SceneMaterials, ConnectMaterialsSkipsLockedLayerElements)
     EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "ab");
 }
 
-TEST_F(SceneMaterials, BuildFunctionsCopyMaterialsAndTexturesFromTheNode)
+TEST_F(SceneMaterials, MaterialsAndTexturesOfTheNodeAreCopiedToLayerElements)
 {
     const auto* direct = AddMaterials(Element::eDirect, "x", {}, 0);
     const auto* indexed = AddMaterials(Element::eIndex, "", {1, 1, 0, 2}, 1);
@@ -418,9 +423,11 @@ TEST_F(SceneMaterials, BuildFunctionsCopyMaterialsAndTexturesFromTheNode)
     const auto* diffuse = AddTextures(Element::eDiffuseTextures, Element::eDirect, "", {});
     const auto* bump = AddTextures(Element::eBumpTextures, Element::eDirect, "", {});
     const auto* ambient = AddTextures(Element::eAmbientTextures, Element::eIndex, "", {1, -1});
+    // The node has the materials a and b, and the textures s and t.
     const KZemNode* node = AddInstance("ab", "st");
 
-    // The materials are in the order of their first use.
+    // Changes only layer elements with the mode eIndex. These get the materials in the order of their first
+    // use.
     scene->ReindexMaterialConnections();
     EXPECT_EQ(ItemsOf(indexed), "ba");
     EXPECT_EQ(IndicesOf(indexed), (Indices{0, 0, 1, -1}));
@@ -428,12 +435,14 @@ TEST_F(SceneMaterials, BuildFunctionsCopyMaterialsAndTexturesFromTheNode)
     EXPECT_EQ(IndicesOf(toDirect), Indices{1});
     EXPECT_EQ(ItemsOf(direct), "x");
 
+    // Layer elements with the mode eDirect keep their materials, and get the additional ones of the node.
     scene->BuildMaterialLayersDirectArray();
     EXPECT_EQ(ItemsOf(toDirect), "b");
     EXPECT_EQ(IndicesOf(toDirect), Indices{0});
     EXPECT_EQ(ItemsOf(direct), "xb");
     EXPECT_EQ(ListOf<Material>(node), "ab");
 
+    // With the mode eDirect, only diffuse textures are copied.
     scene->BuildTextureLayersDirectArray();
     EXPECT_EQ(ItemsOf(diffuse), "st");
     EXPECT_EQ(ItemsOf(bump), "");
@@ -441,7 +450,7 @@ TEST_F(SceneMaterials, BuildFunctionsCopyMaterialsAndTexturesFromTheNode)
     EXPECT_EQ(IndicesOf(ambient), (Indices{0, -1}));
 }
 
-TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsOfPolygons)
+TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsAndTexturesOfPolygons)
 {
     const auto* materials = AddMaterials(Element::eIndex, "", {1, 0, 1});
     const auto* textures = AddTextures(Element::eBumpTextures, Element::eIndexToDirect, "uv", {1, 0});
@@ -453,7 +462,7 @@ TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsOfPolygons)
         EXPECT_EQ(AssignedMaterials(ItemsOf(materials), IndicesOf(materials)), "bab");
         EXPECT_EQ(AssignedMaterials(ItemsOf(textures), IndicesOf(textures)), "vu");
         EXPECT_EQ(ItemsOf(direct), assigned);
-        // The texture x replaces t.
+        // The texture x replaces t on the node, and therefore in `direct` too.
         node->DisconnectSrcObject(Named<KZemTexture>('t'));
         node->ConnectSrcObject(Named<KZemTexture>('x'));
     }
@@ -496,12 +505,14 @@ TEST_F(SceneMaterials, PolygonsKeepTheirMaterialsAfterRepeatedSavingAndReading)
         nodes = {AddInstance(some("abe", 0), some("sw", 0)), AddInstance(), AddInstance(own, some("tq", 0))};
         std::vector<std::string> lists;
 
+        // Native writers call these functions before each save.
         for (int save = 0; save < 3; ++save) {
             scene->ConnectMaterials();
             scene->ConnectTextures();
             const std::string first = ListOf<Material>(nodes[0]);
             if (save == 0) lists = {first, first, own + first.substr(std::min(own.size(), first.size()))};
             for (size_t i = 0; i < nodes.size(); ++i) ASSERT_EQ(ListOf<Material>(nodes[i]), lists[i]);
+            // The indices refer to the same materials in the layer elements and on the node.
             std::vector<std::string> byElement, byNode;
             for (const auto* element : materials) {
                 byElement.push_back(AssignedMaterials(ItemsOf(element), IndicesOf(element)));

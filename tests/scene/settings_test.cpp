@@ -62,7 +62,7 @@ TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
                 const int code = axes.GetUpVector(sign);
                 EXPECT_EQ(code * sign, up);
                 EXPECT_EQ(axes.GetCoorSystem(), coor);
-                EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);
+                EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);  // Negative if left-handed.
                 for (const Axes& other : all) {
                     EXPECT_NE(axes, other);
                     EXPECT_EQ(axes.From(other), other.Frame().inverse() * axes.Frame());
@@ -100,6 +100,7 @@ TEST_F(GlobalSettings, GettersReadPropertiesAndCorrectInvalidValues)
     settings->SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(KZemGet<int>(settings->FindProperty("CoordAxisSign", DTInteger)), -1);
 
+    // Valid axes are 0 to 2, and valid signs are 1 and -1.
     KZemTypedProperty<int>(settings->FindProperty("UpAxis")).Set(5);
     KZemTypedProperty<int>(settings->FindProperty("UpAxisSign")).Set(-3);
     KZemTypedProperty<int>(settings->FindProperty("OriginalUpAxis")).Set(3);
@@ -158,6 +159,8 @@ TEST(GlobalTimeSettings, RateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
+    // `early` selects eRateCustom before the process does, and `late` while the process has the rate 12.5.
+    // `told` also gets a rate of its own.
     TimeSettings early, late, told;
     for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
     told.SetFrameRateString("14");
@@ -184,6 +187,7 @@ TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
 
     const TimeSettings& same = copy = settings;
     copy = same;
+    // Restoring the defaults removes the markers. The copy still has them.
     settings.RestoreDefaultSettings();
     EXPECT_EQ(settings.GetTimeMarker(0), nullptr);
     EXPECT_EQ(settings.GetCurrentTimeMarker(), -1);
@@ -193,6 +197,7 @@ TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
     EXPECT_TRUE(copy.GetSnapOnFrame());
     EXPECT_EQ(copy.GetLastErrorID(), TimeSettings::eNoError);
 
+    // The timeline is neither reset nor copied.
     KTimeSpan span;
     settings.GetTimelineDefautTimeSpan(span);
     EXPECT_EQ(span.GetStop(), KTime(2));
@@ -203,6 +208,7 @@ TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
 TEST(GlobalLightSettings, SettersClampValuesToTheirRange)
 {
     using Settings = KZemGlobalLightSettings;
+    // By default, the fog starts at 0.3 and ends at 1000. It can't end before its start.
     const struct {
         void (Settings::*set)(double);
         double (Settings::*get)() const;
@@ -235,6 +241,7 @@ TEST(GlobalLightSettings, AssignmentCopiesFogDistancesAndShadowPlanes)
     EXPECT_EQ(settings.GetShadowPlane(0), nullptr);
     EXPECT_STREQ(settings.GetLastErrorString(), "Index out of range.");
     EXPECT_EQ(settings.GetFogEnd(), 1000);
+    // The default end of the fog, 1000, doesn't limit its start in the copy.
     EXPECT_EQ(copy.GetFogStart(), 2000);
     ASSERT_EQ(copy.GetShadowPlaneCount(), 1);
     EXPECT_EQ(copy.GetShadowPlane(0)->mNormal, KZemVector4(0, 1, 0));
