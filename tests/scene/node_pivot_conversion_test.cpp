@@ -117,7 +117,8 @@ protected:
         for (KZemNode* node : nodes) node->SetCurrentTakeNode(take);
     }
 
-    /// Where the control points are without animation, and at each frame of the takes.
+    /// Returns the global positions of all control points: first without animation, then at each frame of
+    /// each take.
     Points Look(KZemNode::EPivotSet set = kSource)
     {
         Points points;
@@ -156,14 +157,15 @@ protected:
 
 }  // namespace
 
-TEST_F(PivotConversion, PointsStayInEveryTakeWhenThePivotsGo)
+TEST_F(PivotConversion, RemovingPivotsKeepsControlPointsInPlaceInAllTakes)
 {
     for (int round = 0; round < 40; ++round) {
+        // If false, the origins of the nodes move to their rotation pivots.
         const bool keepPivots = round % 2;
         MakeTree(!keepPivots);
         nodes[0]->GetMesh()->SetPivot({PickVector(1), PickVector(90), {1, 1, 1}});
         const Points before = Look();
-        // The second time there is nothing left to do.
+        // The second call has nothing left to convert.
         for (int again = 0; again < 2; ++again) {
             scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, keepPivots);
             ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
@@ -175,7 +177,7 @@ TEST_F(PivotConversion, PointsStayInEveryTakeWhenThePivotsGo)
     }
 }
 
-TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
+TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
 {
     const auto limit = [this](KZemLimits& limits, double low, double high) {
         limits.SetLimitMin({low, low, low});
@@ -195,13 +197,15 @@ TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
         plain->GetLimits().mRotationLimits.SetLimitMinActive(true, false, false);
         const Points before = Look();
         scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
+        // The conversion has restored the take that `Look` selected last.
         EXPECT_STREQ(nodes[0]->GetCurrentTakeNodeName(), takes.back());
         ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
+        // The limits of a node without pivots stay active.
         EXPECT_TRUE(plain->GetLimits().mRotationLimits.GetLimitSomethingActive());
     }
 }
 
-TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
+TEST_F(PivotConversion, RemovingPivotsKeepsRotationsThatAreWithinTheirLimits)
 {
     const struct {
         bool isActive;
@@ -210,14 +214,14 @@ TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
         KZemVector4 angles;
     } cases[] = {
         {true, false, {0, 0, 90}, {0, 0, 20}},
-        // As limits count it, this is a turn of 10 degrees about Y and halves of one about X and Z.
+        // For the limits, this rotation consists of 10 degrees about Y and 180 degrees about X and Z.
         {false, true, {0, 0, 0}, {0, 170, 0}},
     };
     for (const auto& c : cases) {
         KZemNode* node = AddNode(scene->GetRootNode());
         node->SetPreRotation(kSource, c.preRotation);
         node->SetUseRotationSpaceForLimitOnly(kSource, c.isForLimitsOnly);
-        // Beside the property, which follows only when a file is written.
+        // Doesn't set the property "RotationActive", which is updated only when a file is written.
         node->GetLimits().SetRotationLimitActive(c.isActive);
         node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 45});
         node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, true);
@@ -228,7 +232,7 @@ TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
     }
 }
 
-TEST_F(PivotConversion, ATargetWithPivotsOfItsOwnMakesTheSameMotion)
+TEST_F(PivotConversion, ConvertingToDestinationPivotsKeepsTheAnimation)
 {
     takes = {"walk"};
     for (int round = 0; round < 20; ++round) {
@@ -243,7 +247,7 @@ TEST_F(PivotConversion, ATargetWithPivotsOfItsOwnMakesTheSameMotion)
     }
 }
 
-TEST_F(PivotConversion, ACurveReducedToItsValueKeepsIt)
+TEST_F(PivotConversion, KeyReductionRemovesKeysOfConstantCurvesButKeepsTheirValue)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetRotationPivot(kSource, {1, 2, 3});
@@ -254,7 +258,7 @@ TEST_F(PivotConversion, ACurveReducedToItsValueKeepsIt)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
-TEST_F(PivotConversion, SmallMotionSurvivesTheReductionOfKeys)
+TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
 {
     for (const double size : {1.0, 1e-2, 1e-4}) {
         KZemNode* node = AddNode(scene->GetRootNode());
@@ -270,24 +274,25 @@ TEST_F(PivotConversion, SmallMotionSurvivesTheReductionOfKeys)
         const Points before = Look();
         node->ResetPivotSetAndConvertAnimation(30, true, true);
         EXPECT_LT(MostMoved(before, Look()), 5e-3 * size);
+        // Constant curves have lost their keys.
         EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), 0);
         nodes.clear();
     }
 }
 
-TEST_F(PivotConversion, RepeatedMotionGoesOnWithoutPivots)
+TEST_F(PivotConversion, RemovingPivotsKeepsRepetitionsAfterTheLastKey)
 {
     for (const uint32_t mode : {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR}) {
         for (const bool reducesKeys : {false, true}) {
             KZemNode* node = AddNode(scene->GetRootNode());
             node->SetRotationPivot(kSource, {5, 0, 0});
-            // What rests for longer doesn't keep it from repeating.
+            // A constant curve doesn't affect the repetition, even if its keys cover a longer time.
             AddKeys(node->mLclTranslation, takes[0], {{1, 2, 3}, {1, 2, 3}});
             for (const char* axis : {"X", "Y", "Z"})
                 node->mLclTranslation.GetKFCurve(axis, takes[0])->KeySetTime(1, Frame(31));
             AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {0, 60, 0}, {0, 20, 0}});
             KFCurve* turn = node->mLclRotation.GetKFCurve("Y", takes[0]);
-            // It doesn't begin on a frame.
+            // The first key is between two frames.
             turn->KeySetTime(0, Frame(1) / 2);
             turn->SetPostExtrapolation(mode);
             turn->SetPostExtrapolationCount(10);
@@ -306,7 +311,7 @@ TEST_F(PivotConversion, RepeatedMotionGoesOnWithoutPivots)
     }
 }
 
-TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
+TEST_F(PivotConversion, KeyReductionKeepsQuaternionRotationsIfOneAngleIsConstant)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
@@ -315,7 +320,7 @@ TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
     node->SetPivotState(kTarget, KZemNode::ePivotActive);
     node->SetRotationPivot(kSource, {1, 0, 0});
     takes = {"walk"};
-    // X comes to rest while the others go on.
+    // X is constant from the second key on, but Y and Z aren't.
     AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {40, 0, 10}, {40, 30, 0}, {40, 0, 60}, {40, 50, 0}});
     const Points before = Look();
     node->ConvertPivotAnimationRecursive(kTarget, 30, true);
@@ -323,7 +328,7 @@ TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
     EXPECT_LT(MostMoved(before, Look(kTarget)), 1e-2);
 }
 
-TEST_F(PivotConversion, ThePathOfQuaternionsIsKept)
+TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
@@ -337,7 +342,7 @@ TEST_F(PivotConversion, ThePathOfQuaternionsIsKept)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
-TEST_F(PivotConversion, WhatNodesShareIsConvertedOnce)
+TEST_F(PivotConversion, SharedMeshesAndReferenceClonesAreConvertedOnlyOnce)
 {
     for (const bool cloneComesFirst : {false, true}) {
         nodes.clear();
@@ -355,12 +360,15 @@ TEST_F(PivotConversion, WhatNodesShareIsConvertedOnce)
 
         const Points before = Look();
         root->ResetPivotSetAndConvertAnimation();
+        // A second conversion of the same mesh or property would have moved the control points.
         EXPECT_LT(MostMoved(before, Look()), 1e-4) << cloneComesFirst;
     }
 }
 
-TEST_F(PivotConversion, CurvesAreSampledOnlyWhenTheSetsDifferEnough)
+TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
 {
+    // Curves that aren't resampled keep 2 keys. At 30 frames per second, the others get 13 keys for their 12
+    // frames. Invalid frame rates count as 30.
     const struct {
         double pivot, preRotation;
         ERotationOrder order;
@@ -384,9 +392,9 @@ TEST_F(PivotConversion, CurvesAreSampledOnlyWhenTheSetsDifferEnough)
     }
 }
 
-TEST_F(PivotConversion, CutsStayOnTheirFrames)
+TEST_F(PivotConversion, RemovingPivotsKeepsSteppedKeysOnTheirFrames)
 {
-    // A frame of 23.976 a second isn't a whole number of ticks.
+    // At 23.976 frames per second, a frame isn't a whole number of ticks.
     for (const KTime::ETimeMode mode : {KTime::eRate23976, KTime::eRateNtscFull, KTime::eRate24}) {
         const double rate = KTime::GetFrameRate(mode);
         const auto at = [&](int frame) {
@@ -412,6 +420,7 @@ TEST_F(PivotConversion, CutsStayOnTheirFrames)
             return heights;
         };
         const std::vector<double> before = look();
+        // Hosts pass rounded rates, such as 23.976.
         node->ResetPivotSetAndConvertAnimation(std::round(rate * 1000) / 1000, false);
         EXPECT_THAT(look(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << rate;
         node->Destroy();
@@ -419,7 +428,7 @@ TEST_F(PivotConversion, CutsStayOnTheirFrames)
     }
 }
 
-TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
+TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPoses)
 {
     MakeTree(true);
     KZemNode* skinned = nodes[1];
@@ -437,6 +446,7 @@ TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
         skin->AddCluster(cluster);
     }
 
+    // Moves the origins of the nodes, so the matrices in the pose and in the clusters have to change too.
     scene->GetRootNode()->SetRotationPivotAsCenterRecursive();
     for (int i = 0; i < skin->GetClusterCount(); ++i) {
         KZemNode* node = nodes[size_t(i)];
@@ -450,7 +460,7 @@ TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
     }
 }
 
-TEST_F(PivotConversion, AllGeometriesOfANodeMove)
+TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
 {
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetGeometricTranslation(kSource, {100, 0, 0});
@@ -467,13 +477,15 @@ TEST_F(PivotConversion, AllGeometriesOfANodeMove)
     scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, false);
     for (KZemMesh* mesh : meshes) {
         KZemXMatrix matrix;
+        // 1 + 100 - 7, because the origin of the node has moved to the rotation pivot.
         EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
         const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
+        // The new origin.
         EXPECT_EQ(skin->GetCluster(0)->GetTransformMatrix(matrix).GetT().x, 7);
     }
 }
 
-TEST_F(PivotConversion, TheOlderFormMovesCurvesAndTheGeometrysPivot)
+TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
 {
     KZemNode* parent = AddNode(scene->GetRootNode());
     KZemNode* child = AddNode(parent);
@@ -489,10 +501,15 @@ TEST_F(PivotConversion, TheOlderFormMovesCurvesAndTheGeometrysPivot)
 
     KZemXMatrix pivot;
     KZemVector4 value;
+    // The pivot of the mesh: the negative rotation pivot, divided by the scaling and rotated by the inverse
+    // post-rotation.
     EXPECT_LT(Distance(parent->GetMesh()->GetPivot(pivot).GetT(), {0, 2, 0}), 1e-9);
+    // The key, the rotation pivot and the rotation offset: 10 + 4 + 1.
     EXPECT_LT(Distance(parent->GetLocalTFromCurrentTake(Frame(kLastFrame)), {15, 0, 0}), 1e-5);
     EXPECT_LT(Distance(child->GetLocalTFromCurrentTake(Frame(0)), {0, 4, 0}), 1e-5);
+    // The property still has its default value.
     EXPECT_EQ(Distance(parent->GetDefaultT(value), {}), 0);
+    // The post-rotation is now part of the rotation curves.
     const KZemXMatrix turned({}, parent->GetLocalRFromCurrentTake(Frame(0)), {1, 1, 1});
     EXPECT_LT(Distance(turned.MultT({0, 1, 0}), {-1, 0, 0}), 1e-5);
 }

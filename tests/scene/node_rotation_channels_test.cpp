@@ -33,7 +33,7 @@ protected:
     }
 };
 
-TEST_F(RotationChannels, ReadAnglesAsTheirNodeDoesHoweverTheyAreMade)
+TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheirNode)
 {
     const struct {
         const char* how;
@@ -71,13 +71,16 @@ TEST_F(RotationChannels, ReadAnglesAsTheirNodeDoesHoweverTheyAreMade)
     }
 }
 
-TEST_F(RotationChannels, FollowTheirNodeInAllTakes)
+TEST_F(RotationChannels, ChannelsOfAllTakesFollowRotationSettingsOfTheirNode)
 {
     KZemNode* node = MakeTurning();
     node->SetRotationOrder(kDestination, eEulerYXZ);
     KZemNode* other = MakeTurning(eEulerXZY);
     const KFCurveNode* channels[] = {GetChannel(node, "Default"), GetChannel(node, "a"),
                                      GetChannel(node, "b")};
+    // The changes build on each other. The order is XYZ while the rotation settings are inactive or only for
+    // limits. "other set" loads the destination pivots, and "limits" also copies the rotation order of
+    // `other`.
     const struct {
         const char* change;
         std::function<void()> make;
@@ -111,7 +114,7 @@ TEST_F(RotationChannels, FollowTheirNodeInAllTakes)
     }
 }
 
-TEST_F(RotationChannels, KeepTheUseOfQuaternionsThatAHostHasSet)
+TEST_F(RotationChannels, SetUseQuaternionOnAChannelOverridesTheSettingOfTheNode)
 {
     for (const bool own : {false, true}) {
         KZemNode* node = MakeTurning();
@@ -125,8 +128,9 @@ TEST_F(RotationChannels, KeepTheUseOfQuaternionsThatAHostHasSet)
     }
 }
 
-TEST_F(RotationChannels, AreEvaluatedInTheOrderOfThePivotSetAskedFor)
+TEST_F(RotationChannels, EvaluationUsesRotationOrderOfTheRequestedPivotSet)
 {
+    // The result of combining two layers depends on the rotation order.
     const auto addLayers = [](KZemNode* node) {
         KFCurveNode* channel = GetChannel(node, "Default");
         const double base[] = {10, 40, -70}, layer[] = {50, -20, 30};
@@ -141,6 +145,7 @@ TEST_F(RotationChannels, AreEvaluatedInTheOrderOfThePivotSetAskedFor)
     addLayers(twin);
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0), kDestination),
               twin->GetGlobalFromCurrentTake(KTime(0)));
+    // Evaluation hasn't changed the order of the channel.
     EXPECT_EQ(channel->GetRotationOrder(), KgeGetOrder(eEulerZYX));
 }
 

@@ -40,7 +40,7 @@ protected:
         property.GetKFCurveNode(true, take)->Get(0)->FCurveGet()->KeyAdd(Seconds(seconds));
     }
 
-    // root: a (c (d)), b
+    // The tree: root(a(c(d)), b).
     KZemNode* root = KZemNode::Create(manager, "root");
     KZemNode* a = KZemNode::Create(root, "a");
     KZemNode* b = KZemNode::Create(root, "b");
@@ -48,8 +48,9 @@ protected:
     KZemNode* d = KZemNode::Create(c, "d");
 };
 
-TEST_F(NodeTest, ChildrenMoveAndKeepTheirOrder)
+TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
 {
+    // The tree is root(a(c(d)), b).
     KZemNodeAttribute::Create(root, "no child");
     EXPECT_TRUE(root->AddChild(a));
     EXPECT_EQ(ChildNames(root), "ba");
@@ -60,6 +61,7 @@ TEST_F(NodeTest, ChildrenMoveAndKeepTheirOrder)
     EXPECT_EQ(root->GetChildCount(true), 4);
 
     EXPECT_FALSE(root->AddChild(nullptr));
+    // Has no effect, because d is a child of c.
     EXPECT_EQ(root->RemoveChild(d), d);
     EXPECT_EQ(d->GetParent(), c);
     EXPECT_EQ(root->RemoveChild(a), a);
@@ -69,8 +71,9 @@ TEST_F(NodeTest, ChildrenMoveAndKeepTheirOrder)
     EXPECT_EQ(root->GetChild(2), nullptr);
 }
 
-TEST_F(NodeTest, NoConnectionMakesMoreThanATree)
+TEST_F(NodeTest, ConnectionsCannotCreateCyclesOrSecondParents)
 {
+    // The tree is root(a(c(d)), b).
     const struct {
         KZemNode* parent;
         KZemNode* child;
@@ -94,14 +97,16 @@ TEST_F(NodeTest, NoConnectionMakesMoreThanATree)
     }
 }
 
-TEST_F(NodeTest, TargetsAreNeitherParentsNorChildren)
+TEST_F(NodeTest, SetTargetDoesNotChangeParentsOrChildren)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
+    // Many connections, because `GetParent` searches a few connections in another way.
     for (int i = 0; i < 40; ++i) KZemNode::Create(manager, "")->SetTarget(target);
     EXPECT_EQ(target->GetParent(), nullptr);
     ASSERT_TRUE(b->AddChild(target));
     EXPECT_EQ(target->GetParent(), b);
 
+    // `SetTarget` replaces the previous target.
     d->SetTarget(root);
     d->SetTarget(a);
     d->SetTargetUp(target);
@@ -114,20 +119,21 @@ TEST_F(NodeTest, TargetsAreNeitherParentsNorChildren)
     EXPECT_EQ(d->GetTargetUp(), nullptr);
 }
 
-TEST_F(NodeTest, FindChildTakesANodeBeforeItsChildrenAndThoseBeforeItsSibling)
+TEST_F(NodeTest, FindChildSearchesDepthFirst)
 {
+    // The tree is root(a(c(d)), b), and b is now called "d" too.
     b->SetName("d");
     EXPECT_EQ(root->FindChild("d", true), d);
-    EXPECT_EQ(root->FindChild("d", false), b);
-    EXPECT_EQ(root->FindChild("b", true, true), b);
+    EXPECT_EQ(root->FindChild("d", false), b);       // Only among the children.
+    EXPECT_EQ(root->FindChild("b", true, true), b);  // By its initial name.
     for (const char* name : {"b", "D", "root", static_cast<const char*>(nullptr)}) {
         EXPECT_EQ(root->FindChild(name), nullptr);
     }
 }
 
-TEST_F(NodeTest, WalksBearAnyDepth)
+TEST_F(NodeTest, VeryDeepTreesDoNotOverflowTheStack)
 {
-    // Each link has a child when it comes, so that each is asked for a circle.
+    // Each added node already has a child. Otherwise, the check for cycles would be trivial.
     constexpr int kDepth = 50000;
     KZemNode* last = d;
     for (int i = 0; i < kDepth; ++i) {
@@ -141,32 +147,35 @@ TEST_F(NodeTest, WalksBearAnyDepth)
 
     EXPECT_EQ(root->GetChildCount(true), 2 * kDepth + 4);
     EXPECT_EQ(root->FindChild("last"), last);
-    EXPECT_FALSE(last->AddChild(a));
+    EXPECT_FALSE(last->AddChild(a));  // This would create a cycle.
     KTime start, stop;
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
 
+    // Changing the root affects only the update id that includes the parents.
     const int own = last->GetUpdateId(), dependent = last->GetUpdateId(KZemObject::eUpdateIdDependency);
     root->SetVisibility(false);
     EXPECT_EQ(last->GetUpdateId(), own);
     EXPECT_NE(last->GetUpdateId(KZemObject::eUpdateIdDependency), dependent);
 }
 
-TEST_F(NodeTest, TheAnimationIntervalWidensByNodesAndDefaultAttributes)
+TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfNodesAndDefaultAttributes)
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
+    // This key is ignored, because the first attribute is the default attribute.
     AddKey(KZemNodeAttribute::Create(d, "")->mColor, "Default", 99);
     d->SetDefaultNodeAttributeIndex(0);
     EXPECT_FALSE(root->GetAnimationInterval(start, stop));
 
     AddKey(b->mLclRotation, "Default", 12);
     AddKey(first->mColor, "Default", 30);
+    // The function only extends the interval, so it still starts at 10 seconds.
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
 }
 
-TEST_F(NodeTest, APropertyGoesIntoItsChannelOfTheDefaultTakeAlone)
+TEST_F(NodeTest, SettingAPropertyUpdatesOnlyItsChannelInTheDefaultTake)
 {
     KFCurveNode* inDefault = a->mLclTranslation.GetKFCurveNode(true, "Default");
     KFCurveNode* inWalk = a->mLclTranslation.GetKFCurveNode(true, "Walk");
@@ -178,7 +187,7 @@ TEST_F(NodeTest, APropertyGoesIntoItsChannelOfTheDefaultTakeAlone)
     EXPECT_EQ(a->mLclScaling.GetKFCurveNode(false, "Default"), nullptr);
 }
 
-TEST_F(NodeTest, WhatMovesANodeIsCounted)
+TEST_F(NodeTest, OnlyChangesThatAffectTransformsInvalidateCachedMatrices)
 {
     a->CreateTakeNode("Walk");
     const struct {
@@ -212,13 +221,14 @@ TEST_F(NodeTest, WhatMovesANodeIsCounted)
         {"reading", [&] { a->mLclTranslation.Get(), root->GetChildCount(true); }, false},
     };
     for (const auto& test : cases) {
+        // When this version changes, cached matrices are outdated.
         const uint64_t before = KZemGetNodeChanges(*a).GetVersion();
         test.change();
         EXPECT_EQ(KZemGetNodeChanges(*a).GetVersion() != before, test.counts) << test.what;
     }
 }
 
-TEST_F(NodeTest, MaterialsAreListedOnce)
+TEST_F(NodeTest, AddMaterialAddsEachMaterialOnlyOnce)
 {
     KZemSurfaceMaterial* red = KZemSurfaceMaterial::Create(manager, "red");
     KZemSurfaceMaterial* blue = KZemSurfaceMaterial::Create(manager, "blue");
@@ -232,12 +242,13 @@ TEST_F(NodeTest, MaterialsAreListedOnce)
     EXPECT_EQ(a->GetMaterial(0), blue);
     a->RemoveAllMaterials();
     EXPECT_EQ(a->GetMaterialCount(), 0);
+    // Removing materials hasn't removed the child.
     EXPECT_EQ(ChildNames(a), "c");
 }
 
-TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
+TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
 {
-    // The root was the first of its class, and made the defaults.
+    // The root is the first node, so its creation has also created the default values of all nodes.
     root->mAxisLen.Set(3);
     root->SetVisibility(false);
     EXPECT_EQ(root->GetDefaultVisibility(), 0.0);
@@ -247,6 +258,7 @@ TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
     for (KZemProperty property = a->GetFirstProperty(); property.IsValid();
          property = a->GetNextProperty(property)) {
         EXPECT_FALSE(property.Modified()) << property.GetName().Buffer();
+        // Only the local transform and the visibility can be animated. They are the last four properties.
         EXPECT_EQ(property.GetFlag(ZemPropertyFlags::eFlagAnimatable), ++count > 64);
     }
     EXPECT_EQ(count, 68);
@@ -255,10 +267,11 @@ TEST_F(NodeTest, EachHasItsOwnValuesOverTheDefaults)
     EXPECT_EQ(a->mLclScaling.Get()[2], 1);
     EXPECT_EQ(a->mRotationOrder.GetEnumCount(), 7);
     EXPECT_STREQ(a->mInheritType.GetEnumValue(eInheritRrs), "Rrs");
+    // Only a clone of the root has its changed value.
     EXPECT_EQ(KZemNode::CreateForClone(manager, "", root)->mAxisLen.Get(), 3);
 }
 
-TEST_F(NodeTest, OfEqualCharacterLinksTheFirstGoes)
+TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
 {
     struct Access : KZemNode {
         using KZemNode::AddCharacterLink;
@@ -266,10 +279,12 @@ TEST_F(NodeTest, OfEqualCharacterLinksTheFirstGoes)
     };
     const auto add = &Access::AddCharacterLink, remove = &Access::RemoveCharacterLink;
     KZemCharacter* const character = reinterpret_cast<KZemCharacter*>(b);
+    // The arguments after the type are the id and the sub-id.
     for (int id : {5, 6, 5}) (a->*add)(character, KZemNode::eControlSetEffectorAux, id, 1);
 
     EXPECT_EQ((a->*remove)(character, KZemNode::eControlSetEffectorAux, 5, 2), -1);
     EXPECT_EQ((a->*remove)(character, KZemNode::eControlSetEffectorAux, 5, 1), 0);
+    // The links with the ids 6 and 5 are left.
     EXPECT_EQ(a->FindCharacterLink(character, KZemNode::eControlSetEffectorAux, 5, 1), 1);
 
     KZemCharacter* found = nullptr;
@@ -278,7 +293,7 @@ TEST_F(NodeTest, OfEqualCharacterLinksTheFirstGoes)
     EXPECT_FALSE(a->GetCharacterLink(0, &found, &type, nullptr, &subId));
     ASSERT_TRUE(a->GetCharacterLink(0, &found, &type, &id, &subId));
     EXPECT_EQ(found, character);
-    EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));
+    EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));  // 3 is eControlSetEffectorAux.
     while (a->GetCharacterLink(0, &found, &type, &id, &subId)) (a->*remove)(found, type, id, subId);
 }
 

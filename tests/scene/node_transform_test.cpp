@@ -46,7 +46,7 @@ Eigen::Vector3d AsEigen(const KZemVector4& vector)
     return {vector.x, vector.y, vector.z};
 }
 
-/// In the order of `ERotationOrder`.
+/// Returns the rotation by these angles. Computes it with Eigen, except for `eSphericXYZ`.
 Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
 {
     if (order == eSphericXYZ) {
@@ -61,7 +61,7 @@ Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
     return turns;
 }
 
-/// Where a node is, by the book and from its getters.
+/// Computes the expected global transform of a node with Eigen, from the values that its getters return.
 struct WorldTransform {
     WorldTransform(KZemNode* node, KZemNode::EPivotSet set)
     {
@@ -118,7 +118,7 @@ protected:
     KZemNode* child = KZemNode::Create(node, "child");
 };
 
-TEST_F(NodeTransformTest, RandomTreesAgreeWithEigen)
+TEST_F(NodeTransformTest, GlobalMatricesOfRandomTreesAgreeWithEigen)
 {
     std::vector<KZemNode*> nodes;
     for (int i = 0; i < 400; ++i) {
@@ -148,7 +148,7 @@ TEST_F(NodeTransformTest, RandomTreesAgreeWithEigen)
     }
 }
 
-TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
+TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
 {
     using Nodes = std::vector<KZemNode*>;
     constexpr int kCount = 6;
@@ -213,7 +213,8 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
                 return answer;
             };
 
-            // Nothing but the edit lies between the same questions: building the copy counts as a change.
+            // Evaluate the nodes immediately before and after the edit. Creating the fresh nodes invalidates
+            // cached matrices, so do this later.
             for (KZemNode* n : asked) ask(n);
             edits.push_back(makeEdit());
             edits.back()(asked);
@@ -225,6 +226,7 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
                 answers[index] = ask(asked[index]);
             }
 
+            // New nodes with the same edits have no cached matrices.
             Nodes fresh = make();
             for (const auto& edit : edits) edit(fresh);
             for (size_t i = 0; i < kCount; ++i) ASSERT_EQ(answers[i], ask(fresh[i])) << round << ' ' << step;
@@ -233,7 +235,7 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
     }
 }
 
-TEST_F(NodeTransformTest, KeysMoveTheCurrentTakeOnly)
+TEST_F(NodeTransformTest, KeysMoveNodesOnlyIfTheirTakeIsCurrent)
 {
     node->SetDefaultT({1, 2, 3});
     AddKey(node->mLclTranslation, "Walk", 0, 0, 10);
@@ -245,7 +247,7 @@ TEST_F(NodeTransformTest, KeysMoveTheCurrentTakeOnly)
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetT(), KZemVector4(1, 2, 3));
 }
 
-TEST_F(NodeTransformTest, ChannelsMayHaveTooManyCurvesOrTooFew)
+TEST_F(NodeTransformTest, EvaluationSupportsChannelsWithExtraOrMissingCurves)
 {
     node->SetDefaultT({1, 2, 3});
     KFCurveNode* channel = node->mLclTranslation.GetKFCurveNode(true, "Default");
@@ -256,7 +258,7 @@ TEST_F(NodeTransformTest, ChannelsMayHaveTooManyCurvesOrTooFew)
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0)), KZemVector4(7, 2, 3));
 }
 
-TEST_F(NodeTransformTest, QuaternionsFollowTheOrderOfTheNode)
+TEST_F(NodeTransformTest, QuaternionInterpolationUsesRotationOrderOfTheNode)
 {
     const KZemVector4 from(10, 20, 30), to(80, -50, 100);
     for (int axis = 0; axis < 3; ++axis) {
@@ -268,11 +270,13 @@ TEST_F(NodeTransformTest, QuaternionsFollowTheOrderOfTheNode)
     for (bool active : {true, false}) {
         node->SetRotationActiveProperty(active);
         node->UpdatePivotsAndLimitsFromProperties();
+        // The rotation order has an effect only if "RotationActive" is set.
         const ERotationOrder order = active ? eEulerZXY : eEulerXYZ;
         const Eigen::Quaterniond a(GetTurns(from, order)), b(GetTurns(to, order));
         EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(),
                      1e-6);
 
+        // Evaluation itself doesn't invalidate cached matrices.
         const uint64_t changes = KZemGetNodeChanges(*node).GetVersion();
         child->GetGlobalFromCurrentTake(Seconds(1.5), kSource, true);
         child->GetGlobalFromDefaultTake(kDestination);
@@ -280,10 +284,11 @@ TEST_F(NodeTransformTest, QuaternionsFollowTheOrderOfTheNode)
     }
 }
 
-TEST_F(NodeTransformTest, LimitsClampWhenAsked)
+TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
 {
     node->SetDefaultT({-5, 7, 9});
     KZemLimits& limits = node->GetLimits().mTranslationLimits;
+    // For Y, the minimum is larger than the maximum, so the maximum applies.
     limits.SetLimitMin({0, 10, 20});
     limits.SetLimitMax({-9, 5, 0});
     limits.SetLimitMinActive(true, true, false);
@@ -291,6 +296,7 @@ TEST_F(NodeTransformTest, LimitsClampWhenAsked)
     node->GetLimits().mScalingLimits.SetLimitMax({0.5, 1, 1});
     node->GetLimits().mScalingLimits.SetLimitMaxActive(true, true, true);
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0)), KZemXMatrix({0, 5, 9}, {0, 0, 0}, {0.5, 1, 1}));
+    // The second argument selects whether limits apply.
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), false), KZemVector4(-5, 7, 9));
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), true), KZemVector4(0, 5, 9));
 
@@ -301,13 +307,15 @@ TEST_F(NodeTransformTest, LimitsClampWhenAsked)
     node->GetLimits().mRotationLimits.SetLimitMaxActive(false, false, true);
     for (bool forLimitOnly : {false, true}) {
         node->SetUseRotationSpaceForLimitOnly(kSource, forLimitOnly);
+        // If only limits use the pre-rotation, the limit is relative to it: 30 + 10.
         EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KZemVector4(0, 0, forLimitOnly ? 40 : 10));
         EXPECT_EQ(node->GetGlobalFromDefaultTake().GetR(), KZemVector4(0, 0, 40));
     }
 }
 
-TEST_F(NodeTransformTest, AHingeBendsPastARightAngle)
+TEST_F(NodeTransformTest, RotationLimitsSupportAnglesAbove90Degrees)
 {
+    // The maximum `bound` is relative to the pre-rotation `space`.
     const struct {
         KZemVector4 space;
         KZemVector4 angles;
@@ -336,8 +344,9 @@ TEST_F(NodeTransformTest, AHingeBendsPastARightAngle)
     }
 }
 
-TEST_F(NodeTransformTest, BoundsHoldAnglesWhateverElseIsFree)
+TEST_F(NodeTransformTest, RotationLimitsApplyEvenIfOtherLimitsAreOff)
 {
+    // Limits are relative to the pre-rotation `space`, so a minimum of 0 means 30 degrees.
     const struct {
         KZemVector4 space;
         KZemVector4 angles;
@@ -366,19 +375,21 @@ TEST_F(NodeTransformTest, BoundsHoldAnglesWhateverElseIsFree)
     }
 }
 
-TEST_F(NodeTransformTest, TheDefaultTakeKeepsTheInheritTypeOfTheEngine)
+TEST_F(NodeTransformTest, InheritTypePropertyAffectsDefaultTakeOnlyAfterItIsApplied)
 {
     parent->SetDefaultS({2, 2, 2});
     node->mInheritType.Set(eInheritRrs);
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(2, 2, 2));
+    // Evaluating the current take applies the property.
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0)).GetS(), KZemVector4(1, 1, 1));
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(1, 1, 1));
+    // `UpdatePivotsAndLimitsFromProperties` applies the property too.
     node->mInheritType.Set(eInheritRSrs);
     node->UpdatePivotsAndLimitsFromProperties();
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(2, 2, 2));
 }
 
-TEST_F(NodeTransformTest, WithoutAnUpNodeAnAimLeansUpInItsScene)
+TEST_F(NodeTransformTest, AimingWithoutUpNodeUsesTheUpAxisOfTheScene)
 {
     using Axes = KZemAxisSystem;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -392,12 +403,12 @@ TEST_F(NodeTransformTest, WithoutAnUpNodeAnAimLeansUpInItsScene)
         const KZemXMatrix& aimed = eye->GetGlobalFromCurrentTake(KTime(0), kSource, true);
         const int axis = std::abs(up) - 1;
         EXPECT_GT(aimed.GetRow(1)[axis] * up, 0) << up;
-        // Level to its side.
+        // The Z axis is horizontal.
         EXPECT_NEAR(aimed.GetRow(2)[axis], 0, 1e-9) << up;
     }
 }
 
-TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
+TEST_F(NodeTransformTest, XAxisOfANodePointsAtItsTarget)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
     KZemNode* up = KZemNode::Create(manager, "up");
@@ -405,6 +416,7 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
     target->SetTarget(node);
     node->SetDefaultR({0, 0, 90});
     child->SetDefaultT({1, 0, 0});
+    // `before` is the post-target rotation. `x` and `y` are the expected directions of the node's axes.
     const struct {
         KZemVector4 target;
         bool hasUp;
@@ -412,8 +424,10 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
     } cases[] = {
         {{0, 3, 4}, false, {}, {}, {0, 0.6, 0.8}, {0, 0.8, -0.6}},
         {{0, 0, 5}, true, {-2, 0, 1}, {}, {0, 0, 1}, {-1, 0, 0}},
+        // With this post-target rotation, -Y points at the target instead of X.
         {{0, 0, 5}, false, {}, {0, 0, 90}, {0, 1, 0}, {0, 0, -1}},
-        // Straight down, the up node at the node, the target at the node.
+        // In the next three cases, the target is straight below the node, the up node is at the node, and the
+        // target is at the node. In the last case, the node keeps its own rotation.
         {{0, -5, 0}, false, {}, {}, {0, -1, 0}, {1, 0, 0}},
         {{5, 0, 0}, true, {}, {}, {1, 0, 0}, {0, 1, 0}},
         {{0, 0, 0}, false, {}, {45, 0, 0}, {0, 1, 0}, {-1, 0, 0}},
@@ -424,7 +438,7 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
         up->SetDefaultT(c.up);
         node->SetTargetUp(c.hasUp ? up : nullptr);
         node->SetPostTargetRotation(c.before);
-        // Children don't follow the aim, whoever is asked first.
+        // Children don't rotate with the aim, whether the parent or the child is evaluated first.
         EXPECT_EQ(child->GetGlobalFromCurrentTake(KTime(0), kSource, true).GetT(), KZemVector4(0, 1, 0));
         for (const KZemXMatrix& aimed : {node->GetGlobalFromCurrentTake(KTime(0), kSource, true),
                                          node->GetGlobalFromDefaultTake(kSource, true)}) {
@@ -436,7 +450,7 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
     }
 }
 
-TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
+TEST_F(NodeTransformTest, AimingSupportsNegativeAndNonUniformScalingOfTheParent)
 {
     const KZemVector4 place(30, 5, 7);
     KZemNode* target = KZemNode::Create(manager, "target");
@@ -445,6 +459,7 @@ TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
     node->SetDefaultT({4, 5, 6});
     node->SetDefaultR({0, 0, 45});
     parent->SetDefaultR({10, 20, 30});
+    // Expects that the node's axis `ahead` points at the target. `isMirrored` means negative scaling.
     const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
         const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
         EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
@@ -460,13 +475,13 @@ TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
             const bool isMirrored = scaling.x * scaling.y * scaling.z < 0;
             node->SetPostTargetRotation({0, 0, 0});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {1, 0, 0}, isMirrored);
-            // As a lamp needs it.
+            // Lights shine along -Y.
             node->SetPostTargetRotation({0, 0, 90});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {0, -1, 0}, isMirrored);
         }
     }
 
-    // A mirror in a matrix that a host gives.
+    // The host has set a global state with negative scaling.
     node->SetPostTargetRotation({0, 0, 0});
     KZemXMatrix mirror;
     mirror[1][1] = -1;
@@ -479,7 +494,7 @@ TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
     expectAim(node->GetGlobalState(), {1, 0, 0}, true);
 }
 
-TEST_F(NodeTransformTest, APlanViewStandsStillWithinSinglePrecision)
+TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
 {
     using Axes = KZemAxisSystem;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -487,6 +502,8 @@ TEST_F(NodeTransformTest, APlanViewStandsStillWithinSinglePrecision)
     KZemNode* eye = KZemNode::Create(group, "eye");
     KZemNode* target = KZemNode::Create(group, "target");
     eye->SetTarget(target);
+    // The eye is above the target by `height`, and beside it by `aside`. If `isStill` is set, `aside` is only
+    // a rounding error, and the eye must not rotate. Far from the origin, rounding errors are larger.
     const struct {
         const char* what;
         double group, x, height, aside;
@@ -528,7 +545,7 @@ TEST_F(NodeTransformTest, APlanViewStandsStillWithinSinglePrecision)
     }
 }
 
-TEST_F(NodeTransformTest, AChainMayBeVeryLong)
+TEST_F(NodeTransformTest, EvaluationSupportsVeryDeepTrees)
 {
     constexpr int kDepth = 100'000;
     KZemNode* last = child;
@@ -536,6 +553,7 @@ TEST_F(NodeTransformTest, AChainMayBeVeryLong)
     parent->SetRotationOffset(kSource, {1, 0, 0});
     last->SetRotationOffset(kSource, {0, 1, 0});
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 1, 0));
+    // Also resets the pivots of all descendants.
     node->ResetPivotSet(kSource);
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 0, 0));
 }

@@ -32,16 +32,18 @@ protected:
     KZemNode* c = KZemNode::Create(manager, "c");
 };
 
-TEST_F(PoseTest, ANodeHasOneEntry)
+TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
 {
     EXPECT_EQ(pose->Add(nullptr, At(1)), -1);
     EXPECT_EQ(pose->Add(a, At(1)), 0);
     EXPECT_EQ(pose->Add(b, At(2)), 1);
     EXPECT_EQ(pose->Add(c, At(3), true), 2);
     EXPECT_EQ(pose->Add(c, At(9)), 2);
+    // If the last argument is false, `Add` rejects another matrix for the same node.
     EXPECT_EQ(pose->Add(c, At(9), false, false), -1);
     EXPECT_EQ(pose->Add(c, At(3), false, false), 2);
 
+    // Both calls remove an entry, so only that of `c` is left.
     a->Destroy();
     pose->Remove(0);
     EXPECT_EQ(pose->Find(b), -1);
@@ -49,6 +51,7 @@ TEST_F(PoseTest, ANodeHasOneEntry)
     EXPECT_TRUE(pose->IsLocalMatrix(0));
     EXPECT_EQ(pose->Add(b, At(4)), 1);
 
+    // Invalid indices have no effect.
     for (int index : {-1, 2}) {
         pose->Remove(index);
         pose->GetMatrix(index) = At(5);
@@ -59,14 +62,14 @@ TEST_F(PoseTest, ANodeHasOneEntry)
     EXPECT_EQ(pose->GetCount(), 2);
 }
 
-TEST_F(PoseTest, NamesAreFoundWithoutTheirPrefix)
+TEST_F(PoseTest, FindIgnoresPrefixesAndSearchesInitialOrCurrentNames)
 {
     for (KZemNode* node : {a, b, c}) pose->Add(node, At(0));
     c->SetName("renamed");
     c->SetNameSpace("rig");
     const struct {
         const char* name;
-        char flags;
+        char flags;  // 1 searches initial names, 2 current names, and 3 both.
         int index;
     } cases[] = {
         {"b", 3, 1}, {"Other::c", 1, 2}, {"c", 2, -1}, {"renamed", 2, 2}, {"renamed", 1, -1}, {"a", 0, -1},
@@ -79,7 +82,7 @@ TEST_F(PoseTest, NamesAreFoundWithoutTheirPrefix)
     EXPECT_STREQ(name.GetNameSpace(), "rig");
 }
 
-TEST_F(PoseTest, AClonedPoseIsEmpty)
+TEST_F(PoseTest, CloneReturnsAnEmptyPoseOfTheSameType)
 {
     pose->Add(a, At(1));
     EXPECT_EQ(pose->TypedClone(nullptr, KZemObject::eReferenceClone)->GetTypeName(), "RestPose");
@@ -89,7 +92,7 @@ TEST_F(PoseTest, AClonedPoseIsEmpty)
     EXPECT_EQ(clone->GetCount(), 0);
 }
 
-TEST_F(PoseTest, BindPosesOfAllScenesMustAgree)
+TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromAnotherBindPose)
 {
     KZemScene* first = KZemScene::Create(manager, "");
     KZemScene* second = KZemScene::Create(manager, "");
@@ -98,10 +101,12 @@ TEST_F(PoseTest, BindPosesOfAllScenesMustAgree)
     KZemPose* other = MakePose(second, "o", true);
     bind->Add(b, At(0));
     bind->Add(a, At(1));
+    // The bind pose `bind` contains the node with the matrix At(1).
     EXPECT_EQ(rest->Add(a, At(2), false, false), 0);
     EXPECT_EQ(other->Add(a, At(2), false, false), -1);
     EXPECT_EQ(other->Add(a, At(1 + 1e-7), false, false), 0);
 
+    // The functions that search for poses append to the arrays.
     KArrayTemplate<KZemPose*> poses;
     KArrayTemplate<int> indexes;
     EXPECT_TRUE(KZemPose::GetPosesContaining(first, a, poses, indexes));
@@ -111,6 +116,8 @@ TEST_F(PoseTest, BindPosesOfAllScenesMustAgree)
     EXPECT_FALSE(KZemPose::GetPosesContaining(nullptr, a, poses, indexes));
     std::string found;
     for (int i = 0; i < poses.GetCount(); ++i) found += poses[i]->GetName() + std::to_string(indexes[i]);
+    // "r0b1", "b1o0" and "r0" from the three successful searches: the names of the poses, and the indices of
+    // the node.
     EXPECT_EQ(found, "r0b1b1o0r0");
 }
 

@@ -18,7 +18,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Below the node "r" the chains "a", "b", "m" and "c", "d", "l"; "m" is skinned to "l".
+/// The node "r" has two chains of descendants: "a", "b", "m" and "c", "d", "l". "m" has a mesh that is
+/// skinned to the bone "l".
 class PoseValidity : public ManagerFixture {
 protected:
     PoseValidity()
@@ -73,8 +74,12 @@ protected:
 
 }  // namespace
 
-TEST_F(PoseValidity, MissingNodesAreListedByKind)
+TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 {
+    // The mesh m, with the ancestors a and b, is skinned to the bone l, with the ancestors c and d. `entries`
+    // are the nodes in the pose. `faults` has four lists, each followed by a semicolon: missing ancestors,
+    // missing bones, missing ancestors of bones, and bones with wrong matrices. `IsValidBindPose` reports the
+    // error `first`, and `IsValidBindPoseVerbose` the error `last`.
     const struct {
         const char *entries, *faults;
         KZemPose::EError first, last;
@@ -94,8 +99,10 @@ TEST_F(PoseValidity, MissingNodesAreListedByKind)
     }
 }
 
-TEST_F(PoseValidity, OnlyAPlainRootExcusesItsChildren)
+TEST_F(PoseValidity, OnlyChildrenOfARootWithoutSkeletonMayBeMissingInBindPose)
 {
+    // The pose lacks the nodes a and c. They are children of `root`, whose name is r. `ListFaults` returns
+    // missing ancestors before the first semicolon. Its second argument is the root for the check.
     KZemPose* pose = MakePose("mbld");
     EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), "ac;;;;");
     EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")), "arc;;;;");
@@ -103,19 +110,20 @@ TEST_F(PoseValidity, OnlyAPlainRootExcusesItsChildren)
     EXPECT_EQ(ListFaults(*pose, root), "ac;;;;");
 }
 
-TEST_F(PoseValidity, OnlyThePlaceOfTheNodeRelativeToTheBoneCounts)
+TEST_F(PoseValidity, BindPoseIsValidIfMeshAndBoneHaveMovedTogether)
 {
+    // The first two entries are the mesh and its bone.
     KZemPose* pose = MakePose("mlabcd");
     const KZemMatrix moved(KZemVector4(5, 6, 7), KZemVector4(40, 50, 60), KZemVector4(1, 1, 1));
     for (const int i : {0, 1}) pose->GetMatrix(i) = moved * pose->GetMatrix(i);
-    EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");
+    EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");  // No faults.
     pose->GetMatrix(1)[3][0] += 0.01;
     EXPECT_EQ(ListFaults(*pose, root, 0.02), ";;;;");
-    EXPECT_EQ(ListFaults(*pose, root, 0.001), ";;;l;");
+    EXPECT_EQ(ListFaults(*pose, root, 0.001), ";;;l;");  // The bone has a wrong matrix.
     EXPECT_EQ(pose->GetLastErrorID(), KZemPose::eWrongMatrices);
 }
 
-TEST_F(PoseValidity, FailuresReachTheNotification)
+TEST_F(PoseValidity, IsValidBindPoseVerboseAddsFailuresToTheNotification)
 {
     KZemUserNotification* notification = KZemUserNotification::Create(manager, nullptr, "");
     KZemPose* pose = MakePose("m");
@@ -126,6 +134,7 @@ TEST_F(PoseValidity, FailuresReachTheNotification)
     EXPECT_FALSE(pose->IsValidBindPoseVerbose(root, notification));
     EXPECT_TRUE(MakePose("abmcdl")->IsValidBindPoseVerbose(root, notification));
 
+    // One missing ancestor, the bone, its two ancestors, the null root, and a pose that isn't a bind pose.
     const std::vector<int> entries = {2, 3, 4, 4, 1, 0};
     ASSERT_EQ(notification->GetNbDetails(), int(entries.size()));
     for (size_t i = 0; i < entries.size(); ++i) {

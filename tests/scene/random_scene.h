@@ -13,7 +13,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Each element within a share of the largest of its row.
+/// Whether the matrices are equal except for rounding errors. `share` is the tolerance relative to the length
+/// of each row. The last row, the translation, has a larger tolerance.
 inline testing::AssertionResult AreNear(const KZemXMatrix& a, const KZemXMatrix& b, double share)
 {
     for (int row = 0; row < 4; ++row) {
@@ -27,7 +28,8 @@ inline testing::AssertionResult AreNear(const KZemXMatrix& a, const KZemXMatrix&
     return testing::AssertionSuccess();
 }
 
-/// A tree with all that a transform can have, animated in two takes.
+/// A scene with random nodes, animated in two takes. Some are reference clones. The others have random
+/// pivots, limits and other settings of their transform.
 class RandomScene {
 public:
     static constexpr const char* kTakes[] = {"walk", "run"};
@@ -46,7 +48,7 @@ public:
         }
     }
 
-    /// Names the nodes by their numbers, by which `FindNodes` knows those of a copy.
+    /// Names each node after its index, so that `FindNodes` can find the nodes in a copy of the scene.
     void NumberNodes()
     {
         for (size_t i = 0; i < nodes.size(); ++i) nodes[i]->SetName(std::to_string(i).c_str());
@@ -61,7 +63,7 @@ public:
 
     static KTime GetTime(int sample) { return KTime(int64_t(sample) * 20'000'000'000); }
 
-    /// The global matrix of every node in the default take, and at some times of each other.
+    /// Returns the global matrices of all nodes: first at several times of each take, then without animation.
     std::vector<KZemXMatrix> Sample() const { return Sample(*scene, nodes); }
     static std::vector<KZemXMatrix> Sample(KZemScene& scene, const std::vector<KZemNode*>& nodes)
     {
@@ -133,7 +135,7 @@ private:
         limits.SetLimitMaxActive(on & 8, on & 16, on & 32);
     }
 
-    /// Without a channel, with curves that have no keys, or with keys of mixed kinds.
+    /// Creates no channel, curves without keys, or curves with up to four keys.
     template <class Make>
     void Animate(KZemProperty& property, const char* take, Make make)
     {

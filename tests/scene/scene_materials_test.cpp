@@ -28,7 +28,7 @@ using Element = KZemLayerElement;
 using Material = KZemSurfaceMaterial;
 using Indices = std::vector<int>;
 
-/// Materials and textures are named by one letter, so that a list of them is a word.
+/// Names each material and texture with a single letter, so that a string can represent a list of them.
 class SceneMaterials : public ManagerFixture {
 protected:
     template <class T>
@@ -108,7 +108,7 @@ protected:
         return indices;
     }
 
-    /// The letter of each polygon; '-' for none.
+    /// Returns the letter of each polygon's material or texture, or `-` for polygons without one.
     static std::string AssignedMaterials(const std::string& items, const Indices& indices)
     {
         std::string letters;
@@ -122,8 +122,11 @@ protected:
 
 }  // namespace
 
-TEST_F(SceneMaterials, ConnectingRenumbersToTheNodesList)
+TEST_F(SceneMaterials, ConnectMaterialsMakesIndicesReferToMaterialsOfTheNode)
 {
+    // Each letter is a material. At first, the layer element has the materials `items` and the node `onNode`.
+    // `ConnectMaterials` gives `list` to both, and changes `indices` to `renumbered`. Another call changes
+    // nothing.
     const struct {
         Element::EReferenceMode mode;
         const char* items;
@@ -157,8 +160,9 @@ TEST_F(SceneMaterials, ConnectingRenumbersToTheNodesList)
     }
 }
 
-TEST_F(SceneMaterials, AMaterialThatAHostExchangedOrDestroyedStaysAway)
+TEST_F(SceneMaterials, ConnectMaterialsDoesNotRestoreReplacedOrDestroyedMaterials)
 {
+    // The layer element `following` has no materials itself, so the mesh uses a and b of the node.
     KZemNode* node = AddInstance("ab");
     const auto* following = AddMaterials(Element::eIndexToDirect, "", {0, 1});
     EXPECT_EQ(ItemsOf(following), "ab");
@@ -168,6 +172,7 @@ TEST_F(SceneMaterials, AMaterialThatAHostExchangedOrDestroyedStaysAway)
     EXPECT_EQ(ListOf<Material>(node), "ac");
     EXPECT_EQ(ItemsOf(following), "ac");
 
+    // This layer element has its own materials. The polygon whose material is destroyed has none afterwards.
     StartAnew();
     const auto* owning = AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
     node = AddInstance();
@@ -176,8 +181,10 @@ TEST_F(SceneMaterials, AMaterialThatAHostExchangedOrDestroyedStaysAway)
     EXPECT_EQ(AssignedMaterials(ListOf<Material>(node), IndicesOf(owning)), "a-c");
 }
 
-TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
+TEST_F(SceneMaterials, DestroyingMaterialsKeepsTheMaterialsOfOtherPolygons)
 {
+    // The polygons have the materials a, b and c. The host replaces them on the node, and destroys some. In
+    // `assigned`, `-` is a polygon without a material.
     const struct {
         const char* exchangedFor;
         const char* destroyed;
@@ -200,9 +207,11 @@ TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
     }
 }
 
-TEST_F(SceneMaterials, FurtherInstancesKeepTheirMaterialsAndGetWhatLiesBeyond)
+TEST_F(SceneMaterials, ConnectMaterialsAddsMissingMaterialsToNodesOfTheMesh)
 {
     AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
+    // The nodes of the mesh with their materials before and after `ConnectMaterials`. The last node gets
+    // none: the next material would be b, which the node already has.
     const std::pair<KZemNode*, const char*> instances[] = {
         {AddInstance(), "abc"},        {AddInstance(), "abc"},  {AddInstance("x"), "xbc"},
         {AddInstance("cbax"), "cbax"}, {AddInstance("b"), "b"},
@@ -213,14 +222,15 @@ TEST_F(SceneMaterials, FurtherInstancesKeepTheirMaterialsAndGetWhatLiesBeyond)
     for (const auto& [node, list] : instances) EXPECT_EQ(ListOf<Material>(node), list);
 }
 
-TEST_F(SceneMaterials, EachInstanceGoesOnWearingItsOwn)
+TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
 {
+    // At first, the node `first` has the materials a and b, `second` has c and d, and `bare` has none.
     KZemNode *first = nullptr, *second = nullptr, *bare = nullptr;
     const auto clone = [&] { return mesh->TypedClone(scene, KZemObject::eDeepClone); };
     const struct {
         const char* name;
         std::function<void()> change;
-        const char* assigned[3];
+        const char* assigned[3];  // The materials of the three polygons on each node. `-` is none.
     } cases[] = {
         {"nothing", [] {}, {"aba", "cdc", "---"}},
         {"the first goes", [&] { std::exchange(first, nullptr)->Destroy(); }, {"", "cdc", "---"}},
@@ -285,8 +295,9 @@ TEST_F(SceneMaterials, EachInstanceGoesOnWearingItsOwn)
     }
 }
 
-TEST_F(SceneMaterials, AMeshThatIsClonedWithItsMaterialsBringsTheirClones)
+TEST_F(SceneMaterials, MeshClonedWithItsMaterialsUsesTheClonedMaterials)
 {
+    // The materials a and b belong to the node or to the layer element.
     for (const char* items : {"", "ab"}) {
         StartAnew();
         AddInstance(*items ? "" : "ab");
@@ -307,8 +318,9 @@ TEST_F(SceneMaterials, AMeshThatIsClonedWithItsMaterialsBringsTheirClones)
     }
 }
 
-TEST_F(SceneMaterials, AMaterialWrittenThroughAReferenceGoesToTheFirstInstance)
+TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstNode)
 {
+    // Two nodes with the same mesh, but the materials a and b or c and d.
     const KZemNode* first = AddInstance("ab");
     const KZemNode* second = AddInstance("cd");
     auto* element = AddMaterials(Element::eIndexToDirect, "", {0, 1});
@@ -318,13 +330,14 @@ TEST_F(SceneMaterials, AMaterialWrittenThroughAReferenceGoesToTheFirstInstance)
     EXPECT_EQ(AssignedMaterials(ListOf<Material>(second), IndicesOf(element)), "cd");
 }
 
-TEST_F(SceneMaterials, TexturesOfAnInstanceThatWentAreNotPassedOn)
+TEST_F(SceneMaterials, TexturesOfADestroyedNodeAreNotAddedToOtherNodesOfTheMesh)
 {
     const auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndex, "", {0, 1});
+    // Two nodes with the same mesh, but the textures s and t or u and v.
     const KZemNode* left = AddInstance("", "st");
     KZemNode* gone = AddInstance("", "uv");
     scene->BuildTextureLayersDirectArray();
-    EXPECT_EQ(ItemsOf(element), "uv");
+    EXPECT_EQ(ItemsOf(element), "uv");  // From the last node.
     scene->ConnectTextures();
     EXPECT_EQ(ListOf<KZemTexture>(left), "st");
     gone->Destroy();
@@ -333,7 +346,7 @@ TEST_F(SceneMaterials, TexturesOfAnInstanceThatWentAreNotPassedOn)
     EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "st");
 }
 
-TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
+TEST_F(SceneMaterials, ConnectTexturesAddsTexturesToTheNodeInChannelOrder)
 {
     const auto* diffuse = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "d", {0});
     const auto* emissive = AddTextures(Element::eEmissiveTextures, Element::eIndexToDirect, "e", {0, 1});
@@ -341,14 +354,16 @@ TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
     AddTextures(Element::eBumpTextures, Element::eDirect, "b", {});
     const KZemNode* node = AddInstance();
     scene->ConnectTextures();
+    // Emissive, diffuse, bump and normal map. The layer elements get the same list, and adapted indices.
     EXPECT_EQ(ListOf<KZemTexture>(node), "edbn");
     EXPECT_EQ(ItemsOf(emissive), "edbn");
     EXPECT_EQ(IndicesOf(emissive), (Indices{0, -1}));
     EXPECT_EQ(IndicesOf(diffuse), Indices{1});
 }
 
-TEST_F(SceneMaterials, ATextureForAllPolygonsNeedsNoIndex)
+TEST_F(SceneMaterials, LayerElementWithoutIndexUsesItsLastTextureForAllPolygons)
 {
+    // The textures s and t, without an index.
     auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "st", {});
     element->SetMappingMode(Element::eAllSame);
     const KZemNode* node = AddInstance("", "u");
@@ -359,9 +374,9 @@ TEST_F(SceneMaterials, ATextureForAllPolygonsNeedsNoIndex)
     }
 }
 
-TEST_F(SceneMaterials, AnElementWithoutTexturesGetsNoneOfItsNodes)
+TEST_F(SceneMaterials, LayerElementWithoutTexturesGetsNoTexturesFromTheNode)
 {
-    // "t" is destroyed.
+    // The element has no texture, or only the texture "t", which is destroyed.
     for (const char* items : {"", "t"}) {
         for (const Indices& indices : {Indices{}, Indices{-1}}) {
             StartAnew();
@@ -377,7 +392,7 @@ TEST_F(SceneMaterials, AnElementWithoutTexturesGetsNoneOfItsNodes)
     }
 }
 
-TEST_F(SceneMaterials, GeometryWithoutANodeKeepsItsElements)
+TEST_F(SceneMaterials, ConnectFunctionsKeepLayerElementsOfMeshWithoutNode)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));
     auto* textures = AddTextures(Element::eDiffuseTextures, Element::eDirect, "t", {});
@@ -389,17 +404,18 @@ TEST_F(SceneMaterials, GeometryWithoutANodeKeepsItsElements)
     }
 }
 
-TEST_F(SceneMaterials, ALockedElementIsLeftAlone)
+TEST_F(SceneMaterials, ConnectMaterialsSkipsLockedLayerElements)
 {
     const auto* element = AddMaterials(Element::eIndexToDirect, "ab", {0, 1});
     AddInstance("b");
+    // The indices can't be changed now, so the materials must stay in their order.
     element->GetIndexArray().ReadLock();
     scene->ConnectMaterials();
     element->GetIndexArray().ReadUnlock();
     EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "ab");
 }
 
-TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
+TEST_F(SceneMaterials, MaterialsAndTexturesOfTheNodeAreCopiedToLayerElements)
 {
     const auto* direct = AddMaterials(Element::eDirect, "x", {}, 0);
     const auto* indexed = AddMaterials(Element::eIndex, "", {1, 1, 0, 2}, 1);
@@ -407,8 +423,11 @@ TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
     const auto* diffuse = AddTextures(Element::eDiffuseTextures, Element::eDirect, "", {});
     const auto* bump = AddTextures(Element::eBumpTextures, Element::eDirect, "", {});
     const auto* ambient = AddTextures(Element::eAmbientTextures, Element::eIndex, "", {1, -1});
+    // The node has the materials a and b, and the textures s and t.
     const KZemNode* node = AddInstance("ab", "st");
 
+    // Changes only layer elements with the mode eIndex. These get the materials in the order of their first
+    // use.
     scene->ReindexMaterialConnections();
     EXPECT_EQ(ItemsOf(indexed), "ba");
     EXPECT_EQ(IndicesOf(indexed), (Indices{0, 0, 1, -1}));
@@ -416,12 +435,14 @@ TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
     EXPECT_EQ(IndicesOf(toDirect), Indices{1});
     EXPECT_EQ(ItemsOf(direct), "x");
 
+    // Layer elements with the mode eDirect keep their materials, and get the additional ones of the node.
     scene->BuildMaterialLayersDirectArray();
     EXPECT_EQ(ItemsOf(toDirect), "b");
     EXPECT_EQ(IndicesOf(toDirect), Indices{0});
     EXPECT_EQ(ItemsOf(direct), "xb");
     EXPECT_EQ(ListOf<Material>(node), "ab");
 
+    // With the mode eDirect, only diffuse textures are copied.
     scene->BuildTextureLayersDirectArray();
     EXPECT_EQ(ItemsOf(diffuse), "st");
     EXPECT_EQ(ItemsOf(bump), "");
@@ -429,7 +450,7 @@ TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
     EXPECT_EQ(IndicesOf(ambient), (Indices{0, -1}));
 }
 
-TEST_F(SceneMaterials, BuildingAgainChangesNoPolygon)
+TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsAndTexturesOfPolygons)
 {
     const auto* materials = AddMaterials(Element::eIndex, "", {1, 0, 1});
     const auto* textures = AddTextures(Element::eBumpTextures, Element::eIndexToDirect, "uv", {1, 0});
@@ -441,12 +462,13 @@ TEST_F(SceneMaterials, BuildingAgainChangesNoPolygon)
         EXPECT_EQ(AssignedMaterials(ItemsOf(materials), IndicesOf(materials)), "bab");
         EXPECT_EQ(AssignedMaterials(ItemsOf(textures), IndicesOf(textures)), "vu");
         EXPECT_EQ(ItemsOf(direct), assigned);
+        // The texture x replaces t on the node, and therefore in `direct` too.
         node->DisconnectSrcObject(Named<KZemTexture>('t'));
         node->ConnectSrcObject(Named<KZemTexture>('x'));
     }
 }
 
-TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSavedAndRead)
+TEST_F(SceneMaterials, PolygonsKeepTheirMaterialsAfterRepeatedSavingAndReading)
 {
     constexpr Element::ELayerElementType channels[] = {Element::eDiffuseTextures, Element::eEmissiveTextures,
                                                        Element::eBumpTextures};
@@ -483,12 +505,14 @@ TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSa
         nodes = {AddInstance(some("abe", 0), some("sw", 0)), AddInstance(), AddInstance(own, some("tq", 0))};
         std::vector<std::string> lists;
 
+        // Native writers call these functions before each save.
         for (int save = 0; save < 3; ++save) {
             scene->ConnectMaterials();
             scene->ConnectTextures();
             const std::string first = ListOf<Material>(nodes[0]);
             if (save == 0) lists = {first, first, own + first.substr(std::min(own.size(), first.size()))};
             for (size_t i = 0; i < nodes.size(); ++i) ASSERT_EQ(ListOf<Material>(nodes[i]), lists[i]);
+            // The indices refer to the same materials in the layer elements and on the node.
             std::vector<std::string> byElement, byNode;
             for (const auto* element : materials) {
                 byElement.push_back(AssignedMaterials(ItemsOf(element), IndicesOf(element)));
@@ -502,7 +526,8 @@ TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSa
             ASSERT_EQ(byNode, wanted);
             if (save != 1) continue;
 
-            // The last save is of a new scene, with what a file holds: the nodes' lists and the indices.
+            // Save a new scene last. It has only the content of a file: the lists of the nodes, and the
+            // indices.
             StartAnew();
             for (int i = 0; i < 2; ++i) {
                 materials[i] = AddMaterials(Element::eIndexToDirect, "", IndicesOf(materials[i]), i);

@@ -19,7 +19,7 @@ struct Axes : KZemAxisSystem {
     {
     }
 
-    /// Rows: the coordinate axis, up, front.
+    /// Returns a matrix whose rows are the coordinate axis, the up axis and the front axis.
     Eigen::Matrix4d Frame() const
     {
         Eigen::Matrix4d frame = Eigen::Matrix4d::Zero();
@@ -51,7 +51,7 @@ protected:
 
 }  // namespace
 
-TEST(AxisSystem, EveryFrameHasItsHandednessAndConvertsToEveryOther)
+TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
 {
     std::vector<Axes> all;
     for (int up : {-3, -2, -1, 1, 2, 3}) {
@@ -62,7 +62,7 @@ TEST(AxisSystem, EveryFrameHasItsHandednessAndConvertsToEveryOther)
                 const int code = axes.GetUpVector(sign);
                 EXPECT_EQ(code * sign, up);
                 EXPECT_EQ(axes.GetCoorSystem(), coor);
-                EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);
+                EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);  // Negative if left-handed.
                 for (const Axes& other : all) {
                     EXPECT_NE(axes, other);
                     EXPECT_EQ(axes.From(other), other.Frame().inverse() * axes.Frame());
@@ -73,7 +73,7 @@ TEST(AxisSystem, EveryFrameHasItsHandednessAndConvertsToEveryOther)
     }
 }
 
-TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
+TEST(AxisSystem, PredefinedSystemsConvertPointsToYUp)
 {
     using System = KZemAxisSystem;
     const struct {
@@ -84,7 +84,7 @@ TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
         {0, System::ToviZUp, {1, 3, -2, 1}},   {1, System::ToviYUp, {1, 2, 3, 1}},
         {2, System::Brix, {1, 3, -2, 1}},      {3, System::Rovanthel, {1, 2, 3, 1}},
         {4, System::OpenGL, {1, 2, 3, 1}},     {5, System::DirectX, {-1, 2, 3, 1}},
-        {6, System::Lightwave, {-1, 2, 3, 1}}, {9, System::Rovanthel, {1, 2, 3, 1}},
+        {6, System::Lightwave, {-1, 2, 3, 1}}, {9, System::Rovanthel, {1, 2, 3, 1}},  // 9 is unknown.
     };
     for (const auto& c : cases) {
         EXPECT_EQ(System(System::ePreDefinedAxisSystem(c.number)), c.constant) << c.number;
@@ -92,7 +92,7 @@ TEST(AxisSystem, PredefinedOnesTakeAPointToYUp)
     }
 }
 
-TEST_F(GlobalSettings, AreWhatTheirPropertiesSay)
+TEST_F(GlobalSettings, GettersReadPropertiesAndCorrectInvalidValues)
 {
     EXPECT_EQ(settings->GetAxisSystem(), KZemAxisSystem::Rovanthel);
     EXPECT_EQ(settings->GetSystemUnit(), KZemSystemUnit::cm);
@@ -100,6 +100,7 @@ TEST_F(GlobalSettings, AreWhatTheirPropertiesSay)
     settings->SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(KZemGet<int>(settings->FindProperty("CoordAxisSign", DTInteger)), -1);
 
+    // Valid axes are 0 to 2, and valid signs are 1 and -1.
     KZemTypedProperty<int>(settings->FindProperty("UpAxis")).Set(5);
     KZemTypedProperty<int>(settings->FindProperty("UpAxisSign")).Set(-3);
     KZemTypedProperty<int>(settings->FindProperty("OriginalUpAxis")).Set(3);
@@ -109,7 +110,7 @@ TEST_F(GlobalSettings, AreWhatTheirPropertiesSay)
     EXPECT_EQ(settings->GetOriginalUpAxis(), -1);
 }
 
-TEST_F(GlobalSettings, ClonesHaveTheSameAxesAndUnit)
+TEST_F(GlobalSettings, CloneCopiesAxesAndUnit)
 {
     settings->SetAxisSystem(Axes(-1, -1, 1));
     settings->SetOriginalUpAxis(KZemAxisSystem::Brix);
@@ -117,13 +118,14 @@ TEST_F(GlobalSettings, ClonesHaveTheSameAxesAndUnit)
     for (auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemGlobalSettings* clone = settings->TypedClone(nullptr, type);
         EXPECT_EQ(clone->GetAxisSystem(), Axes(-1, -1, 1));
-        EXPECT_EQ(clone->GetOriginalUpAxis(), 2);
+        EXPECT_EQ(clone->GetOriginalUpAxis(), 2);  // Z.
+        // The settings don't store the multiplier 10.
         EXPECT_EQ(clone->GetSystemUnit(), KZemSystemUnit(2.54));
     }
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST(GlobalTimeSettings, FollowTheGlobalModeOnlyWhenAsked)
+TEST(GlobalTimeSettings, OnlyRateDefaultFollowsTheGlobalTimeMode)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
@@ -134,17 +136,18 @@ TEST(GlobalTimeSettings, FollowTheGlobalModeOnlyWhenAsked)
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
+TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
 {
     TimeSettings film, other, broadcast;
     film.SetFrameRateString("15");
     other.SetFrameRateString("12");
-    // Its frames are no whole ticks.
+    // The process doesn't accept this rate, because its frames don't have a whole number of ticks.
     broadcast.SetFrameRateString("59.94");
     EXPECT_EQ(film.GetTimeMode(), KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "15");
     EXPECT_EQ(film.GetFrameRate(), 15);
     EXPECT_EQ(broadcast.GetFrameRateString(), "59.94");
+    // The last custom rate that the process has accepted.
     film.SetTimeMode(KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "12");
     film.SetFrameRateString("PAL");
@@ -152,10 +155,12 @@ TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
-TEST(GlobalTimeSettings, TheCustomModeTakesTheRateThatTheProcessHasOrGetsNext)
+TEST(GlobalTimeSettings, RateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
+    // `early` selects eRateCustom before the process does, and `late` while the process has the rate 12.5.
+    // `told` also gets a rate of its own.
     TimeSettings early, late, told;
     for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
     told.SetFrameRateString("14");
@@ -170,7 +175,7 @@ TEST(GlobalTimeSettings, TheCustomModeTakesTheRateThatTheProcessHasOrGetsNext)
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
+TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
 {
     TimeSettings settings, copy;
     EXPECT_FALSE(settings.SetCurrentTimeMarker(0));
@@ -182,6 +187,7 @@ TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
 
     const TimeSettings& same = copy = settings;
     copy = same;
+    // Restoring the defaults removes the markers. The copy still has them.
     settings.RestoreDefaultSettings();
     EXPECT_EQ(settings.GetTimeMarker(0), nullptr);
     EXPECT_EQ(settings.GetCurrentTimeMarker(), -1);
@@ -191,16 +197,18 @@ TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
     EXPECT_TRUE(copy.GetSnapOnFrame());
     EXPECT_EQ(copy.GetLastErrorID(), TimeSettings::eNoError);
 
+    // The timeline is neither reset nor copied.
     KTimeSpan span;
     settings.GetTimelineDefautTimeSpan(span);
     EXPECT_EQ(span.GetStop(), KTime(2));
     copy.GetTimelineDefautTimeSpan(span);
-    EXPECT_EQ(span.GetStop(), KTime(46186158000));
+    EXPECT_EQ(span.GetStop(), KTime(46186158000));  // The default: one second.
 }
 
-TEST(GlobalLightSettings, SettersKeepValuesInRange)
+TEST(GlobalLightSettings, SettersClampValuesToTheirRange)
 {
     using Settings = KZemGlobalLightSettings;
+    // By default, the fog starts at 0.3 and ends at 1000. It can't end before its start.
     const struct {
         void (Settings::*set)(double);
         double (Settings::*get)() const;
@@ -221,7 +229,7 @@ TEST(GlobalLightSettings, SettersKeepValuesInRange)
     }
 }
 
-TEST(GlobalLightSettings, ACopyKeepsFarFogAndItsOwnPlanes)
+TEST(GlobalLightSettings, AssignmentCopiesFogDistancesAndShadowPlanes)
 {
     LightSettings settings, copy;
     settings.SetFogEnd(3000);
@@ -233,6 +241,7 @@ TEST(GlobalLightSettings, ACopyKeepsFarFogAndItsOwnPlanes)
     EXPECT_EQ(settings.GetShadowPlane(0), nullptr);
     EXPECT_STREQ(settings.GetLastErrorString(), "Index out of range.");
     EXPECT_EQ(settings.GetFogEnd(), 1000);
+    // The default end of the fog, 1000, doesn't limit its start in the copy.
     EXPECT_EQ(copy.GetFogStart(), 2000);
     ASSERT_EQ(copy.GetShadowPlaneCount(), 1);
     EXPECT_EQ(copy.GetShadowPlane(0)->mNormal, KZemVector4(0, 1, 0));
