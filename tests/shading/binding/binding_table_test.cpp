@@ -22,17 +22,18 @@ using BindingTable = ManagerFixture;
 using EntryView = ManagerFixture;
 using Implementation = ManagerFixture;
 
-TEST_F(BindingTable, PropertiesHaveTheirOrderAndDefaults)
+TEST_F(BindingTable, NewTableHasPropertiesWithDefaultValues)
 {
     const std::vector<std::string> expected = {
         "TargetName:KString=",      "TargetType:KString=",    "CodeAbsoluteURL:XRefUri=",
         "CodeRelativeURL:XRefUri=", "CodeTAG:KString=shader", "DescAbsoluteURL:XRefUri=",
         "DescRelativeURL:XRefUri=", "DescTAG:KString=shader"};
     EXPECT_EQ(Describe(*KZemBindingTable::Create(manager, "")), expected);
+    // Only derived classes have objects.
     EXPECT_EQ(KZemBindingTableBase::Create(manager, ""), nullptr);
 }
 
-TEST_F(BindingTable, EntriesSurviveGrowthAndTheFirstOfANameIsFound)
+TEST_F(BindingTable, EntriesAreFoundBySourceOrDestination)
 {
     KZemBindingTable* table = KZemBindingTable::Create(manager, "");
     EXPECT_EQ(table->GetEntryForSource(""), nullptr);
@@ -42,12 +43,13 @@ TEST_F(BindingTable, EntriesSurviveGrowthAndTheFirstOfANameIsFound)
         entry.SetDestination(KString("d") + KString(i % 10));
     }
     EXPECT_EQ(table->GetEntryForSource("s49"), &table->GetEntry(49));
+    // Five entries have this destination. The first of them is returned.
     EXPECT_EQ(table->GetEntryForDestination("d3"), &table->GetEntry(3));
     for (const char* name : {"S1", "s", "d1", (const char*)nullptr})
         EXPECT_EQ(table->GetEntryForSource(name), nullptr);
 }
 
-TEST_F(BindingTable, ClonesHaveEntriesAndValuesAndOutliveTheOriginal)
+TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
 {
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemBindingTable* table = KZemBindingTable::Create(manager, "table");
@@ -71,7 +73,7 @@ TEST_F(BindingTable, ClonesHaveEntriesAndValuesAndOutliveTheOriginal)
     }
 }
 
-TEST_F(EntryView, OnlyAViewOfTheSidesTypeReadsAndWrites)
+TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
 {
     KZemBindingTableEntry entry;
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
@@ -91,7 +93,7 @@ TEST_F(EntryView, OnlyAViewOfTheSidesTypeReadsAndWrites)
     EXPECT_EQ(nothing.GetIndex(), 0);
 }
 
-TEST_F(EntryView, SemanticComesApart)
+TEST_F(EntryView, SemanticIsSplitIntoNameAndIndex)
 {
     const struct {
         const char* name;
@@ -113,7 +115,7 @@ TEST_F(EntryView, SemanticComesApart)
     }
 }
 
-TEST_F(EntryView, LayerElementIsFoundByItsText)
+TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->CreateLayer();
@@ -133,11 +135,11 @@ TEST_F(EntryView, LayerElementIsFoundByItsText)
     }
 }
 
-TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
+TEST_F(Implementation, TablesAndOperatorsAreFoundByTargetNameOrType)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemImplementation* implementation = KZemImplementation::Create(scene, "");
-    // One that only counts as a table is none.
+    // This object has the runtime class of a table, but not the C++ class. So `GetTable(0)` returns null.
     KZemObject* pretender = KZemObject::Create(manager, "");
     pretender->SetRuntimeClassId(KZemBindingTable::ClassId);
     implementation->ConnectSrcObject(pretender);
@@ -145,6 +147,7 @@ TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
     KZemBindingTable* first = implementation->AddNewTable("root", "shader");
     KZemBindingTable* second = implementation->AddNewTable("root", "light");
     KZemBindingOperator* op = implementation->AddNewBindingOperator("sum", "AddOp");
+    // The names of tables end with consecutive numbers.
     EXPECT_EQ(second->GetName(), "root " + std::to_string(std::stoi(first->GetName() + 5) + 1));
     EXPECT_EQ(first->GetDocument(), scene);
     EXPECT_EQ(implementation->GetTable(0), nullptr);
@@ -158,7 +161,7 @@ TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
     EXPECT_EQ(implementation->GetOperatorByTargetName("root"), nullptr);
 }
 
-TEST_F(Implementation, ConstantsBelongToOneImplementationAndItsClones)
+TEST_F(Implementation, ClonesHaveConstantsOfOriginal)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderName = "render";
@@ -168,12 +171,14 @@ TEST_F(Implementation, ConstantsBelongToOneImplementationAndItsClones)
         const KZemImplementation* clone = implementation->TypedClone(nullptr, type);
         EXPECT_EQ(KZemGet<int>(clone->GetConstants().Find("n")), 7);
         EXPECT_EQ(Text(clone->mShaderLanguage.Get()), "HLSL");
+        // This name isn't a property, so it isn't copied.
         EXPECT_TRUE(clone->mRenderName.IsEmpty());
     }
+    // Other implementations don't have the constants.
     EXPECT_FALSE(KZemImplementation::Create(manager, "")->GetConstants().GetChild().IsValid());
 }
 
-TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
+TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderAPIVersion.Set("9");
@@ -197,7 +202,7 @@ TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
     }
 }
 
-TEST_F(Implementation, AnEnvironmentMeetsTheCriteriaButIsNoShadingObject)
+TEST_F(Implementation, EnvironmentMatchesCriteriaButIsNotAShadingObject)
 {
     const struct {
         KZemObject* object;

@@ -15,7 +15,8 @@ class DocumentVideos : public ManagerFixture {
 protected:
     KZemDocument* document = KZemDocument::Create(manager, "");
 
-    /// The name and both file names of each video that feeds the object.
+    /// Returns the name, the file name and the relative file name of each video that is connected to the
+    /// object.
     std::string VideosOf(const KZemObject* object)
     {
         std::string text;
@@ -31,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DocumentVideos, EachOriginalTextureWithANameGetsOne)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotForClones)
 {
     const struct {
         const char *file, *relative, *media, *video;
@@ -49,13 +50,14 @@ TEST_F(DocumentVideos, EachOriginalTextureWithANameGetsOne)
         texture->SetMediaName(c.media);
         const KZemTexture* reference = texture->TypedClone(document, KZemObject::eReferenceClone);
         document->ConnectVideos();
+        // The second call doesn't create another video.
         document->ConnectVideos();
         EXPECT_EQ(VideosOf(texture), c.video);
         EXPECT_EQ(VideosOf(reference), "");
     }
 }
 
-TEST_F(DocumentVideos, TheNodeOfAnOriginalLightWithAFileGetsOne)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotForClones)
 {
     document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemTypedProperty<zemURI> url = document->GetDocumentInfo()->mDocumentUrl;
@@ -77,7 +79,9 @@ TEST_F(DocumentVideos, TheNodeOfAnOriginalLightWithAFileGetsOne)
         KZemNode* withReference = KZemNode::Create(document, "");
         withReference->SetNodeAttribute(light->TypedClone(nullptr, KZemObject::eReferenceClone));
         document->ConnectVideos();
+        // The second call doesn't create another video.
         document->ConnectVideos();
+        // The video of a light is connected to the node.
         EXPECT_EQ(VideosOf(node), c.video);
         EXPECT_EQ(VideosOf(withReference), "");
     }
