@@ -7,7 +7,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(SystemUnit, PredefinedUnitsStartWithMetricUnitsInAscendingOrder)
+TEST(SystemUnit, PredefinedUnitsHaveFixedOrder)
 {
     std::vector<std::string> names;
     for (int i = 0; i < KZemSystemUnit::kPredefinedUnitCount; i++)
@@ -17,7 +17,7 @@ TEST(SystemUnit, PredefinedUnitsStartWithMetricUnitsInAscendingOrder)
                                             "Kilometers", "Inches", "Feet", "Yards", "Miles"));
 }
 
-TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOfUnit)
+TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviation)
 {
     const struct {
         KZemSystemUnit unit;
@@ -53,10 +53,9 @@ TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
 }
 
-TEST(SystemUnit, GetMultiplierIncludesScaleFactor)
+TEST(SystemUnit, GetMultiplierIncludesScaleFactorUnlessMultiplierIsOne)
 {
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);
-    // The default multiplier doesn't change.
     EXPECT_EQ(KZemSystemUnit(2.0, 1.0).GetMultiplier(), 1.0);
 }
 

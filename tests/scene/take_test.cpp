@@ -137,7 +137,7 @@ TEST_F(Takes, FailedTakeNodeCallsSetErrorMessage)
 TEST_F(Takes, RemovingCurrentTakeSelectsAdjacentTake)
 {
     // If the current take is removed by index, the previous take becomes current. If it is removed by name,
-    // the next take becomes current, or none after the last take.
+    // the next take becomes current, or none after the last take. Removing another take changes nothing.
     const char* names[] = {"Default", "A", "B", "C"};
     const struct {
         int current, removed;
@@ -160,6 +160,7 @@ TEST_F(Takes, TakeRenamedToCurrentTakeOfSceneBecomesCurrent)
         actor->Reset();
         for (const char* take : {"Walk", "Run", "Swim"}) actor->CreateTakeNode(take);
         scene->SetCurrentTake("Run");
+        // Without the scene's current take, the object plays "Default".
         EXPECT_TRUE(byName ? actor->RemoveTakeNode("Run") : actor->RemoveTakeNode(2));
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
         KZemTakeNode* swim = actor->GetTakeNode(2);
@@ -181,6 +182,8 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
     };
     const auto checkAll = [&](const char* step) {
         SCOPED_TRACE(step);
+        // If several takes have the same name, `SetCurrentTakeNode` selects the first one, and
+        // `GetKFCurveNode` searches the last one.
         std::map<std::string, int> first, last;
         for (int i = 0; i < actor->GetTakeNodeCount(); ++i) {
             first.emplace(actor->GetTakeNodeName(i), i);
@@ -229,6 +232,7 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
 TEST_F(Takes, SelectingTakeCountsAsNodeChangeButEvaluatingCurveDoesNot)
 {
     actor->translation.CreateKFCurveNode("Walk");
+    // Nodes calculate their matrices again when this version has changed.
     uint64_t count = KZemGetNodeChanges(*actor).GetVersion();
     actor->SetCurrentTakeNode("Walk");
     EXPECT_GT(KZemGetNodeChanges(*actor).GetVersion(), count);
@@ -278,6 +282,7 @@ TEST_F(Takes, TakeNodeAccessorsReturnCurvesOfMatchingProperties)
 
     KZemProperty rotation = actor->Add("Lcl Rotation", DTDouble3);
     KZemProperty visibility = actor->Add("Visibility", DTDouble);
+    // A parent constraint has such a property for its source "left/arm".
     KZemProperty offset = actor->Add("left/arm.Offset R", DTDouble3);
     for (KZemProperty* property : {&rotation, &visibility, &offset})
         actor->CreateChannelsForProperty(property, &take);
@@ -319,6 +324,7 @@ TEST_F(Takes, GetShapeChannelReturnsCurveOfTakeWithSameName)
         EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << &c - missing;
         EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << &c - missing;
     }
+    // The search for "Jump" hasn't created this take.
     EXPECT_EQ(mesh->GetTakeNodeCount(), 3);
 }
 
@@ -393,6 +399,7 @@ TEST_F(Takes, SettingPropertyUpdatesCurrentAndDefaultTake)
     EXPECT_EQ(Tree(0), moved);
     EXPECT_EQ(Tree(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
     EXPECT_EQ(Tree(2), moved);
+    // Other takes have to be updated explicitly.
     actor->UpdateChannelFromProperties(actor->GetTakeNode(1));
     EXPECT_EQ(Tree(1), moved);
 }
@@ -412,6 +419,7 @@ TEST_F(Takes, CallbackEventCopiesDefaultValueOfCurveToProperty)
     EXPECT_EQ(actor->translation.Get(), Vector3(1, 7, 3));
     EXPECT_EQ(actor->GetUpdateId(), updates + 1);
 
+    // Only 1 means true. Integers and enumerations are truncated, and limited to the range of `int`.
     const struct {
         const KZemDataType& type;
         float announced;
@@ -440,8 +448,10 @@ TEST_F(Takes, NewTakesAndAssignedObjectsHaveIndependentKeys)
     actor->translation.CreateKFCurveNode("Default");
     Key(actor->translation.GetKFCurve("X"), 12, 5.0f);
     EXPECT_TRUE(actor->IsAnimated());
+    // `IsChannelAnimated` ignores the default take.
     EXPECT_FALSE(actor->IsChannelAnimated("Transform", "T", "X"));
 
+    // The new take starts with a copy of the key at 12 seconds.
     Key(actor->CreateTakeNode("Walk")->GetTranslationX(), 30, 6.0f);
     actor->SetCurrentTakeNode("Walk");
     EXPECT_TRUE(actor->IsChannelAnimated("transform", "t", "x"));
@@ -452,6 +462,7 @@ TEST_F(Takes, NewTakesAndAssignedObjectsHaveIndependentKeys)
     KTime start = Seconds(10), stop = Seconds(20);
     EXPECT_FALSE(copy.GetAnimationInterval(start, stop));
     const KZemTakeNodeContainer& same = copy = *actor;
+    // Assigning an object to itself doesn't change its takes.
     copy = same;
     actor->Destroy();
     EXPECT_STREQ(copy.GetCurrentTakeNodeName(), "Walk");
@@ -534,6 +545,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(10, 2, 3));
 
+    // The value of a string can't be evaluated.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
         Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
@@ -558,6 +570,7 @@ TEST_F(Takes, AddRotationToTranslationRotatesValuesAndAlignsKeys)
     Key(curves[1], 1, 7.0f);
     Key(curves[1], 2, 8.0f);
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
+    // X, Y and Z at 0, 1 and 2 seconds. Each curve gets a key wherever one of the curves had a key.
     const float expected[3][3] = {{0, 5, 10}, {-2, -2, -2}, {7, 7, 8}};
     for (int axis = 0; axis < 3; ++axis) {
         ASSERT_EQ(curves[axis]->KeyGetCount(), 3);
@@ -584,6 +597,7 @@ TEST_F(Takes, DocumentTakeFunctionsContinueIfMemberFails)
     EXPECT_FALSE(document->CreateTake("A"));
     EXPECT_STREQ(second->GetTakeNodeName(2), "A");
 
+    // Each name is listed once.
     KArrayTemplate<KString*> array;
     document->FillTakeNameArray(array);
     std::vector<std::string> names;
@@ -593,12 +607,13 @@ TEST_F(Takes, DocumentTakeFunctionsContinueIfMemberFails)
     KZemTakeInfo info;
     info.mName = "B";
     EXPECT_TRUE(document->SetTakeInfo(info));
+    // The second call of `SetTakeInfo` changes the existing information.
     const KZemTakeInfo* kept = document->GetTakeInfo("B");
     info.mDescription = "again";
     EXPECT_TRUE(document->SetTakeInfo(info));
     EXPECT_EQ(kept->mDescription, "again");
 
-    // This name belongs to a take that the call removes.
+    // `RemoveTake` destroys the take that contains the passed name.
     EXPECT_TRUE(document->RemoveTake(first->GetTakeNodeName(1)));
     EXPECT_FALSE(document->RemoveTake("B"));
     EXPECT_EQ(first->GetTakeNodeCount() + second->GetTakeNodeCount(), 2);

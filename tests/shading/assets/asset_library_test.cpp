@@ -191,6 +191,7 @@ TEST(AssetStrings, WideStringPreservesInvalidUTF8)
         EXPECT_EQ(wide.string(), c.wide);
         EXPECT_STREQ(UTF8String(wide).value(), c.bytes);
     }
+    // `substr` accepts positions and lengths beyond the end of the string.
     EXPECT_EQ(UTF8String("abc").substr(1, 9), "bc");
     EXPECT_TRUE(UTF8String("abc").substr(9).isEmpty());
 }
@@ -199,8 +200,10 @@ TEST_F(AssetLibrary, FileStreamReadsWrittenDataAndReportsFullDisk)
 {
     FileDataStream stream(file, L"wb+", 2);
     char text[8] = {};
+    // The stream isn't open yet.
     EXPECT_EQ(stream.write("x", 1), 0u);
     ASSERT_TRUE(stream.open() && stream.write("abcde", 5) == 5 && stream.open());
+    // Seek to "b", 4 bytes before the end. Read it, replace "c" by "C", and read "de".
     EXPECT_EQ(stream.rseek(-4, 2), 1);
     EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
     EXPECT_STREQ(text, "bde");
@@ -214,7 +217,7 @@ TEST_F(AssetLibrary, FileStreamReadsWrittenDataAndReportsFullDisk)
     EXPECT_FALSE(full.close());
 }
 
-TEST(AssetStream, WritesIntoAPipe)
+TEST(AssetStream, FileDataStreamWritesIntoPipe)
 {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
@@ -226,7 +229,7 @@ TEST(AssetStream, WritesIntoAPipe)
     close(ends[0]);
 }
 
-TEST_F(AssetLibrary, AddSchemaRejectsInvalidSchemasAndAddsBaseSchema)
+TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty)
 {
     // A duplicate name, invalid numbers of entries, and a "BaseSchema" that isn't a string.
     const std::vector<KZemAssetPropertyDefinition> unsound[] = {
@@ -239,11 +242,14 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidSchemasAndAddsBaseSchema)
     EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
     EXPECT_EQ(Make("Bad", ""), nullptr);
     const auto bitmap = Own(Make("Bitmap", "b"));
+    // The asset's name, schema and type. Then, for each property: its name, kind, flags and texts, whether
+    // connections are enabled, and the values.
     EXPECT_EQ(Dump(*bitmap), "b Bitmap texture\nFiles 4 4 / 1:\nInput 9 0 / 1:\nBaseSchema 2 0 / 1: Bitmap");
+    // The list "Files" is empty.
     EXPECT_THROW(ValueOf<P::IUriValue>(*bitmap, 0).get(0), std::out_of_range);
 }
 
-TEST_F(AssetLibrary, EachInstanceHasAUniqueId)
+TEST_F(AssetLibrary, AddInstanceReturnsUniqueIdOfEachInstance)
 {
     const auto library = Own(assets.createLibrary({}));
     const auto first = Own(Make("Bitmap", "same"));
@@ -252,7 +258,7 @@ TEST_F(AssetLibrary, EachInstanceHasAUniqueId)
     ASSERT_TRUE(library->addInstance(Own(Make("Bitmap", "same")).get(), other));
     EXPECT_EQ(id, again);
     EXPECT_NE(id, other);
-    // Another instance with the id of the first.
+    // A different instance with the id of the first can't be added.
     EXPECT_FALSE(library->addInstance(Own(assets.createInstance(first->schema(), id, "")).get(), other));
     // This library contains only the first instance.
     Save(*first);
@@ -297,6 +303,7 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
     reader.reset();
     ASSERT_NE(read, nullptr);
     EXPECT_EQ(Dump(*read), Dump(*material));
+    // The property "Colors" has disabled connections (0) and two colors in hexadecimal notation.
     EXPECT_NE(Dump(*read).find("Colors 8 4 / 0: 0x0p+0,0x0p+0,0x0p+0,0x0p+0 0x1p-2,-0x1p+0,0x1p+1,0x1p-1\n"),
               std::string::npos);
     const auto readBitmap = Own(Property(*read, 7).connection(0));
@@ -326,8 +333,10 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
     assets.pathResolver()->addSearchPath("textures");
     const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
                                         folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
+    // Without embedded files, the library contains only the path of each file.
     paths.prefix = "stored/";
     EXPECT_EQ(ValueOf<P::IUriValue>(*Own(Read(Save(*bitmap))), 0).get(0), "stored/wood.png");
+    // Embedded files get a URI that starts with "qmp:". The missing file keeps its path.
     const auto read = Own(Read(Save(*bitmap, true)));
     // Both libraries store five paths.
     EXPECT_EQ(paths.calls, 10);
@@ -345,6 +354,7 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
         const std::string name = path.substr(folder.Path().size() + 1).value();
         return name + "=" + folder.Read(name);
     };
+    // Each result is the path of the extracted file and its content.
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
     EXPECT_EQ(extract(1, "new/media"), "new/media/wood_1.png=pine");
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
@@ -368,6 +378,7 @@ TEST_F(AssetLibrary, DamagedLibraryIsRejectedOrReadUnchanged)
     for (size_t i = 0; i < whole.size(); ++i) {
         std::string changed = whole;
         changed[i] ^= char(1 << i % 8);
+        // The file ends before the byte `i`, or this byte has a wrong bit.
         for (const std::string& bytes : {whole.substr(0, i), changed}) {
             // Delete the old file, because truncating a file is slow in some file systems.
             std::filesystem::remove(folder / "library\xFF");
@@ -393,8 +404,9 @@ TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
     } cases[] = {
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 0}, true},
         {P::eInteger, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, true},
-        // Only lists can be empty, except lists of binary values.
+        // No entries, although the value isn't a list.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 0, 0}, false},
+        // Lists of binary values need at least one entry.
         {P::eBinary, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, false},
         // Unknown schema.
         {P::eInteger, 0, {-1, "id", "", 1, 1, 0, 1, 7, 0}, false},
@@ -418,6 +430,7 @@ TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
 TEST_F(AssetLibrary, StoringAssetThrowsIfValueHasNoEntries)
 {
     const auto bitmap = Own(Make("Bitmap", "b"));
+    // The property "BaseSchema" isn't a list, so its value needs an entry.
     ValueOf<P::IStringValue>(*bitmap, 2).resize(0);
     EXPECT_THROW(Save(*bitmap), std::runtime_error);
 }

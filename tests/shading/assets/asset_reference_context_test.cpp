@@ -292,6 +292,7 @@ TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
     EXPECT_THAT(ListMissing(before, after),
                 testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
                                      "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
+    // The flag `eDistance` of the asset platform, and the flag `eFlagP` of a property that has texts.
     EXPECT_EQ(after.at("blue.Width flags"), "1024");
     EXPECT_EQ(after.count("blue.Text P"), 1u);
     ASSERT_TRUE(Save(once, "again.zem"));
@@ -310,6 +311,7 @@ TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows
     const int objectCount = CountLiving<KZemObject>();
     int call = 1;
     for (bool hasFailed = true; hasFailed; ++call) {
+        // The first call of the platform throws, then the second, and so on.
         failing.FailAt(call);
         KZemAssetReferenceContext context(*manager);
         const bool isDone = context.WriteAssetReferences(scene);
@@ -334,6 +336,7 @@ TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
     const Facts whole = Tell(*Load());
     Use(nullptr);
     KZemScene* poor = Load();
+    // Without a platform, the scene contains a proxy for each asset.
     EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
     // The platform is available again, but the scene contains proxies. So the new file needs the old library.
     Use(&platform);
@@ -375,6 +378,7 @@ TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrow
             before = DumpConnections(*poor);
             objectCount = CountLiving<KZemObject>();
         }
+        // The first call of the platform throws, then the second, and so on.
         failing.FailAt(call);
         const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(poor);
         hasFailed = failing.HasFailed();
@@ -447,6 +451,7 @@ TEST_F(AssetReferences, AssetRemainsProxyUntilClassIsRegistered)
     KZemObject* tree = Find(loaded, "tree");
     ASSERT_NE(tree, nullptr);
     EXPECT_EQ(KZemGet<int>(tree->FindProperty("Height")), 12);
+    // Objects of this class also store the type of their asset.
     const KZemProperty type = tree->FindProperty("assettype");
     EXPECT_EQ(KZemGet<KString>(type), "RPCGeometry");
     EXPECT_TRUE(type.GetFlag(ZemPropertyFlags::eFlagL));
@@ -491,9 +496,10 @@ TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndSourcesThatOnlyAsset
     EXPECT_EQ(DumpConnections(*scene), before);
 }
 
-TEST_F(AssetReferences, WriteAssetReferencesReplacesOlderLibraries)
+TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
 {
     constexpr char kCurrent[] = "QMARAssetReferencesVersion3.0", kLegacy[] = "QMARAssetReferences";
+    // Objects with these names contain the asset libraries of a scene. These two are empty.
     for (const char* name : {kCurrent, kLegacy}) scene->AddRootMember(KZemObject::Create(scene, name));
     Asset<KZemTexture>("wood", "Bitmap");
     for (const bool hasLegacy : {true, false}) {
@@ -507,12 +513,13 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesOlderLibraries)
             EXPECT_TRUE(!holder || scene->IsRootMember(holder));
             EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
         }
+        // The scene contains the new libraries only while it is written.
         context.RestoreAfterWrite(scene);
         for (const char* name : {kCurrent, kLegacy}) EXPECT_EQ(Find(scene, name), nullptr);
     }
 }
 
-TEST_F(AssetReferences, SerializePathMakesPathsRelativeToSearchFolder)
+TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFolder)
 {
     const std::string project = folder / "project";
     platform.pathResolver()->addSearchPath("more");

@@ -98,9 +98,11 @@ TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
     EXPECT_FALSE(recorder->ProcessObject(first));
     recorder->begins = false;
     EXPECT_FALSE(recorder->ProcessCollection(collection));
-    // The parentheses are the calls at the start and at the end of a collection.
+    // The parentheses are the calls at the start and at the end of a collection. In the last
+    // run, the call at the start returns false, so the processor stops.
     EXPECT_EQ(recorder->steps, "()(ab)a(");
 
+    // The base class ignores all objects.
     KZemProcessor* plain = KZemProcessor::Create(manager, "");
     EXPECT_FALSE(plain->ProcessObject(first));
     EXPECT_TRUE(plain->ProcessCollection(collection));
@@ -134,6 +136,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesAndReferringProperties)
     Name(inner->GetRootProperty(), "Skipped", "a.png");
     Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
 
+    // Skips the property "Skipped" of "Group", but not the one of "inner".
     KSet2<KString> skipped;
     skipped.Insert("Group|Skipped");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", skipped);
@@ -143,6 +146,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesAndReferringProperties)
     const std::vector<std::string> expected = {"/a.png=a.png inner.Skipped#0 one.File#4",
                                                "/b.png=b.png one.File#1 two.Group|File#0"};
     EXPECT_EQ(List(accumulator), expected);
+    // A copy of an accumulator contains the files that the accumulator had found until then.
     EXPECT_TRUE(List(assigned).empty());
     assigned = accumulator;
     EXPECT_EQ(List(assigned), expected);
@@ -157,6 +161,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorSearchesDeepCyclesOfCollections)
     Name(last->GetRootProperty(), "File", "a.png");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", {});
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
+    // The file doesn't exist yet.
     EXPECT_TRUE(List(accumulator).empty());
     folder.Write("a.png");
     EXPECT_TRUE(accumulator.ProcessObject(collection));

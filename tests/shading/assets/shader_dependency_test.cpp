@@ -158,6 +158,7 @@ TEST_F(ShaderDependency, CleanupOnDestroyDeletesOnlyCreatedFilesAndFolders)
 
 TEST_F(ShaderDependency, TemporaryFolderIsPrivateAndDeletedWithProcessor)
 {
+    // Without a path, the processor creates a temporary folder.
     processor->mRootProcessPath.Set("");
     EXPECT_TRUE(processor->ProcessObject(AddTable(folder.Write("main.fx", "main"))));
     const std::string path = processor->mRootProcessPath.Get().Buffer();

@@ -91,7 +91,7 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 {
     for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
         folder.Write(std::string("in/") + name, name);
-    // The file to which "../textures/ash.png" refers.
+    // This is the same file as "in/../textures/ash.png".
     folder.Write("textures/ash.png", "not this one");
     const struct {
         std::string files, expected;
@@ -155,7 +155,7 @@ TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
     EXPECT_EQ(std::string(found.Buffer()), folder / "library.zmf/wood1.png");
 }
 
-TEST_F(XRefCopy, UrlIsUnchangedIfFileCannotBeCopied)
+TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 {
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
@@ -195,6 +195,7 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     const KZemProperty root = KZemObject::Create(library, "asset")->GetRootProperty();
     const KZemProperty one = Name(Name(root, "A", ""), "File", first);
     const KZemProperty two = Name(Name(root, "B", ""), "File", second);
+    // Files are copied without changing the URLs.
     processor->mUpdateProperties.Set(false);
     EXPECT_TRUE(processor->ProcessCollection(library));
     EXPECT_EQ(Read(one), first);
@@ -209,6 +210,7 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     }
     EXPECT_EQ(Read(one), first);
     EXPECT_EQ(Read(two), second);
+    // Both properties belong to the same object.
     EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
 }
 
@@ -226,7 +228,8 @@ TEST_F(XRefCopy, FilesInFollowingNumberedFoldersAreCopiedToo)
               (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
                        "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
 
-    // Without `mForceCopy`, files with the same size and date aren't copied again.
+    // Without `mForceCopy`, files in the following folders aren't copied again if they have the same size and
+    // date as their copies.
     processor->mForceCopy.Set(false);
     folder.Write("out/tex/2/wood.png", "IN/tex/2/wood.png");
     folder.Write("out/tex/10/wood.png", "shorter");
@@ -375,8 +378,10 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     EXPECT_EQ(library->GetSrcObjectCount(), 0);
     EXPECT_EQ(target->GetSrcObjectCount(), 4);
     std::filesystem::remove_all(folder / "from");
+    // The contents of the files to which the properties refer.
     EXPECT_EQ(Follow(own) + Follow(wood) + Follow(same) + Follow(oak), "ownwoodsameoak");
     EXPECT_EQ(Read(same), "same.png");
+    // The library is empty now.
     EXPECT_TRUE(target->ImportAssets(library));
     EXPECT_FALSE(target->ImportAssets(nullptr));
 }

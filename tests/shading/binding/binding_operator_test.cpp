@@ -176,7 +176,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
     }
 }
 
-TEST_F(BindingOperator, TRSToMatrixMatchesEigen)
+TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
 {
     const Value result =
         Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", Triple(10, 20, 30)}, {"S", Triple(2, 3, 4)}}));
@@ -194,10 +194,11 @@ TEST_F(BindingOperator, TRSToMatrixMatchesEigen)
 TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
+    // The object isn't in a scene yet.
     EXPECT_EQ(Result(isYUp).Show(), "failed");
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(object);
-    // The up axes X, Y, Z and -Z.
+    // The up axes X, Y, Z and -Z. The function returns false only for Z and -Z.
     for (const int up : {1, 2, 3, -3}) {
         scene->GetGlobalSettings().SetAxisSystem(
             {KZemAxisSystem::eUpVector(up), KZemAxisSystem::eFrontSecond, KZemAxisSystem::eRightHanded});
@@ -212,6 +213,7 @@ TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
     // Both functions return the global position, which is the sum of both translations.
     for (const char* function : {"NodePosition", "NodeDirection"}) {
         KZemBindingOperator* op = Make(function, {{function, 0}});
+        // No node is connected to the input yet.
         EXPECT_EQ(Result(op).Show(), "failed");
         KZemProperty property;
         ASSERT_TRUE(op->GetEntryProperty(object, function, property));
@@ -227,6 +229,8 @@ TEST_F(BindingOperator, ReverseEvaluateStoresInputsOnlyIfSetObjectIsTrue)
     const int id = UVMapId("UVChannel_3");
     const std::vector<Input> floats = {
         {"switch", 9}, {"case_0", 1.0f}, {"case_1", 2.0f}, {"case_2", 3.0f}, {"case_3", 3.0f}};
+    // `ReverseEvaluate` calculates an input of the function from a result. Each case contains the inputs
+    // before the call, the result (`input`), the calculated value (`output`), and the inputs after the call.
     const struct {
         const char* function;
         std::vector<Input> before;
@@ -289,6 +293,7 @@ TEST_F(BindingOperator, ReverseEvaluateStoresInputsOnlyIfSetObjectIsTrue)
             }
         }
     }
+    // If an input is missing, the call fails and stores nothing.
     KZemBindingOperator* withoutY = Make("MultiplyDistOp", {{"X", cm}});
     EXPECT_EQ(Reverse(withoutY, feet, true, 0).Show(), "failed");
     EXPECT_EQ(Entry(withoutY, "X").Show(), Value(cm).Show());
@@ -310,6 +315,7 @@ TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
     EXPECT_EQ(Result(op).Show(), "failed");
     for (const char* name : {"table", "link", "group", "n", "unbound"})
         EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
+    // `GetEntryProperty` fails for references and for the results of other operators.
     KZemProperty property;
     for (const char* name : {"link", "computed"}) EXPECT_FALSE(op->GetEntryProperty(object, name, property));
     // Constants and other operators are found through the implementation.

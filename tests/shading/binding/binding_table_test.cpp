@@ -76,10 +76,12 @@ TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
 TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
 {
     KZemBindingTableEntry entry;
+    // This view changes the source of the entry to an operator. The destination has no type.
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
     EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
     EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");
 
+    // This view can't access the source until `Create` changes the type to a constant.
     KZemConstantEntryView constant(&entry, true, false);
     constant.SetConstantName("other");
     EXPECT_STREQ(constant.GetConstantName(), "");
@@ -87,6 +89,7 @@ TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
     EXPECT_TRUE(constant.Create());
     EXPECT_STREQ(constant.GetConstantName(), "sum");
 
+    // A view without an entry.
     KZemSemanticEntryView nothing(nullptr, true, true);
     nothing.SetSemantic("COLOR1");
     EXPECT_FALSE(nothing.Create());
@@ -129,6 +132,7 @@ TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
     view.SetLayerElement(1, type, false);
     EXPECT_STREQ(entry.GetSource(), "1,3,0");
     EXPECT_EQ(view.GetLayerElement(mesh), element);
+    // Wrong numbers of parts, and layers and types that don't exist.
     for (const char* text : {"1,3", "1,3,0,0", "2,3,0", "-1,3,0", "1,9999,0", "1,-4,1"}) {
         entry.SetSource(text);
         EXPECT_EQ(view.GetLayerElement(mesh), nullptr) << text;
@@ -161,7 +165,7 @@ TEST_F(Implementation, TablesAndOperatorsAreFoundByTargetNameOrType)
     EXPECT_EQ(implementation->GetOperatorByTargetName("root"), nullptr);
 }
 
-TEST_F(Implementation, ClonesHaveConstantsOfOriginal)
+TEST_F(Implementation, ClonesHaveConstantsAndPropertiesOfOriginal)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderName = "render";
@@ -197,6 +201,7 @@ TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
     light->AddImplementation(implementation);
     for (const auto& c : cases) {
         EXPECT_EQ(light->GetImplementationCount(&c.filter), int(c.matches)) << &c - cases;
+        // `Match` accepts only implementations, not the objects that have them.
         EXPECT_FALSE(c.filter.Match(light));
         EXPECT_FALSE(c.filter.Match(nullptr));
     }

@@ -104,6 +104,7 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
 
     const KZemBindingTable* root = it->GetRootTable();
     ASSERT_NE(root, nullptr);
+    // The file "lost.fx" doesn't exist, so its path is empty.
     const std::vector<std::string> values = {"TargetName:KString=root",
                                              "TargetType:KString=default",
                                              "CodeAbsoluteURL:XRefUri=|" + shader,
@@ -120,8 +121,10 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
         entries += std::string(entry.GetEntryType(true)) + ":" + entry.GetSource() + ">" +
                    entry.GetDestination() + " ";
     }
+    // Each entry: the type and the name of its source, and its destination.
     EXPECT_EQ(entries, "KZemPropertyEntry:DiffuseColor>tint KZemBindingsEntry:other>more "
                        "KZemOperatorEntry:sum>size KZemConstantEntry:s> ");
+    // The second table has no name.
     EXPECT_EQ(it->GetTableByTargetName(""), it->GetTable(1));
 
     float x = 0, y = 0;
@@ -133,6 +136,7 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
     // The second call doesn't read the file again.
     EXPECT_EQ(GetImplementation(material, kHLSL), it);
     EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 1);
+    // This project exists only while the file is read.
     EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
 }
 
@@ -189,7 +193,7 @@ TEST_F(ImplementationFile, GetImplementationSearchesOriginalOfReferenceClone)
     EXPECT_EQ(GetImplementation(reference, kHLSL), original);
 }
 
-TEST_F(ImplementationFile, PathResolverOfPlatformFindsDescriptionAndShaderFiles)
+TEST_F(ImplementationFile, GetImplementationFindsFilesThroughPathResolver)
 {
     folder.Write("shaders/library/foo.xml", kDescription);
     const std::string shader = folder.Write("shaders/library/a.fx");
@@ -203,7 +207,7 @@ TEST_F(ImplementationFile, PathResolverOfPlatformFindsDescriptionAndShaderFiles)
     EXPECT_EQ(Text(it->GetRootTable()->mDescAbsoluteURL.Get().ConvertToFileName()), shader + "|");
 }
 
-TEST_F(ImplementationFile, FunctionOfHostFindsDescriptionAndShaderFiles)
+TEST_F(ImplementationFile, GetImplementationFindsFilesThroughHostCallback)
 {
     const std::string file = folder.Write("foo.xml", kDescription);
     for (const std::string prefix : {"library/", ""}) {
