@@ -7,16 +7,17 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(SystemUnit, OptionListsShowThePredefinedUnitsInTheirOrder)
+TEST(SystemUnit, PredefinedUnitsHaveFixedOrder)
 {
     std::vector<std::string> names;
     for (int i = 0; i < KZemSystemUnit::kPredefinedUnitCount; i++)
         names.push_back(KZemSystemUnit::sPredefinedUnits[i].GetScaleFactorAsString_Plurial().Buffer());
+    // The import option for the unit stores an index into this list.
     EXPECT_THAT(names, testing::ElementsAre("Millimeters", "Centimeters", "Decimeters", "Meters",
                                             "Kilometers", "Inches", "Feet", "Yards", "Miles"));
 }
 
-TEST(SystemUnit, NamesThePredefinedUnitThatItEquals)
+TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviation)
 {
     const struct {
         KZemSystemUnit unit;
@@ -32,8 +33,10 @@ TEST(SystemUnit, NamesThePredefinedUnitThatItEquals)
         {KZemSystemUnit::Foot, "ft", "foot"},
         {KZemSystemUnit::Mile, "mi", "mile"},
         {KZemSystemUnit::Yard, "yd", "yard"},
+        // Equal to an inch within the tolerance.
         {KZemSystemUnit(2.5400005, 1.0), "in", "inch"},
         {KZemSystemUnit(2.541, 1.0), "custom unit", "custom unit"},
+        // As long as a meter, but with a multiplier.
         {KZemSystemUnit(100.0, 2.0), "custom unit", "custom unit"},
     };
     for (const auto& c : cases) {
@@ -43,25 +46,26 @@ TEST(SystemUnit, NamesThePredefinedUnitThatItEquals)
     EXPECT_EQ(KZemSystemUnit(3.0, 1.0).GetScaleFactorAsString_Plurial(), "Custom unit");
 }
 
-TEST(SystemUnit, VerySmallOnesAreToldApart)
+TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
 {
     const KZemSystemUnit nanometre(1e-7), angstrom(1e-8);
     EXPECT_FALSE(nanometre == angstrom);
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
 }
 
-TEST(SystemUnit, MultiplierIsStoredTimesTheScaleFactor)
+TEST(SystemUnit, GetMultiplierIncludesScaleFactorUnlessMultiplierIsOne)
 {
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);
     EXPECT_EQ(KZemSystemUnit(2.0, 1.0).GetMultiplier(), 1.0);
 }
 
-TEST(SystemUnit, ConversionFactorsLeadBothWaysAndAreNeverZero)
+TEST(SystemUnit, ConversionFactorIsRatioOfUnitsAndNeverZero)
 {
     const KZemSystemUnit &cm = KZemSystemUnit::cm, &m = KZemSystemUnit::m;
     EXPECT_DOUBLE_EQ(cm.GetConversionFactorTo(m), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorFrom(cm), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorTo(cm), 100.0);
+    // Not 0: a scene that is scaled by 0 can't be converted back.
     EXPECT_EQ(KZemSystemUnit(0.0, 1.0).GetConversionFactorTo(cm), -2.220446049250313e-16);
 }
 

@@ -28,7 +28,7 @@ namespace take_test {
 using Vector3 = zemVectorTemplate3<double>;
 using Matrix = zemVectorTemplate4<zemVectorTemplate4<double>>;
 
-/// A container with an error record and a local translation, like a node.
+/// An animated object with an error record and a local translation, like a node.
 class Actor : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(Actor);
 
@@ -71,7 +71,7 @@ void Key(KFCurve* curve, int seconds, float value)
     curve->KeySet(index, Seconds(seconds), value, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
 }
 
-/// The tree with the default of each curve: "T(X=1 Y=2)".
+/// Returns the tree of channels with the default value of each curve, such as "T(X=1 Y=2)".
 std::string Describe(const KFCurveNode* node)
 {
     if (!node) return "none";
@@ -103,7 +103,7 @@ protected:
 
 using namespace take_test;
 
-TEST_F(Takes, RefusalsSayWhy)
+TEST_F(Takes, FailedTakeNodeCallsSetErrorMessage)
 {
     EXPECT_EQ(actor->error.GetLastErrorID(), -1);
     ASSERT_NE(actor->CreateTakeNode("Walk"), nullptr);
@@ -119,6 +119,7 @@ TEST_F(Takes, RefusalsSayWhy)
         {[](Actor& a) { return a.RemoveTakeNode("Default"); }, "Cannot remove default take node", 1},
         {[](Actor& a) { return a.RemoveTakeNode(2); }, "Index out of range", 1},
         {[](Actor& a) { return a.RemoveTakeNode("walk"); }, "Unknown take node name", 1},
+        // If the new current take doesn't exist, "Default" becomes current.
         {[](Actor& a) { return a.SetCurrentTakeNode(7); }, "Index out of range", 0},
         {[](Actor& a) { return a.SetCurrentTakeNode("walk"); }, "Unknown take node name", 0},
     };
@@ -133,8 +134,10 @@ TEST_F(Takes, RefusalsSayWhy)
     }
 }
 
-TEST_F(Takes, WhichIsCurrentAfterARemoval)
+TEST_F(Takes, RemovingCurrentTakeSelectsAdjacentTake)
 {
+    // If the current take is removed by index, the previous take becomes current. If it is removed by name,
+    // the next take becomes current, or none after the last take. Removing another take changes nothing.
     const char* names[] = {"Default", "A", "B", "C"};
     const struct {
         int current, removed;
@@ -151,26 +154,27 @@ TEST_F(Takes, WhichIsCurrentAfterARemoval)
     }
 }
 
-TEST_F(Takes, AnObjectLosesThatOfItsSceneAndGetsItBackByAnotherName)
+TEST_F(Takes, TakeRenamedToCurrentTakeOfSceneBecomesCurrent)
 {
     for (bool byName : {false, true}) {
         actor->Reset();
         for (const char* take : {"Walk", "Run", "Swim"}) actor->CreateTakeNode(take);
         scene->SetCurrentTake("Run");
+        // Without the scene's current take, the object plays "Default".
         EXPECT_TRUE(byName ? actor->RemoveTakeNode("Run") : actor->RemoveTakeNode(2));
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
         KZemTakeNode* swim = actor->GetTakeNode(2);
         swim->SetName("Run");
         EXPECT_EQ(actor->GetCurrentTakeNode(), swim);
 
-        // What a host has chosen for the object alone stays.
+        // The host has chosen a different take for this object, so renaming doesn't change the current take.
         actor->SetCurrentTakeNode("Walk");
         for (const char* name : {"Swim", "Run"}) swim->SetName(name);
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
     }
 }
 
-TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
+TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
 {
     KZemTypedProperty<Vector3>& translation = actor->translation;
     const auto find = [&](const char* name) {
@@ -178,6 +182,8 @@ TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
     };
     const auto checkAll = [&](const char* step) {
         SCOPED_TRACE(step);
+        // If several takes have the same name, `SetCurrentTakeNode` selects the first one, and
+        // `GetKFCurveNode` searches the last one.
         std::map<std::string, int> first, last;
         for (int i = 0; i < actor->GetTakeNodeCount(); ++i) {
             first.emplace(actor->GetTakeNodeName(i), i);
@@ -198,6 +204,7 @@ TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
         }
     };
     translation.GetKFCurveNode(true, "Default");
+    // Objects with more than 16 takes have an index that finds takes by name.
     for (int i = 0; i < 40; ++i) actor->CreateTakeNode(i == 20 ? "gone" : std::to_string(i * 7 % 40).c_str());
     KZemTakeNode* held = actor->GetTakeNode(21);
     held->SetName("new");
@@ -222,9 +229,10 @@ TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
     checkAll("reset");
 }
 
-TEST_F(Takes, ChoosingAnotherCountsAsAChangeAndEvaluatingACurveDoesNot)
+TEST_F(Takes, SelectingTakeCountsAsNodeChangeButEvaluatingCurveDoesNot)
 {
     actor->translation.CreateKFCurveNode("Walk");
+    // Nodes calculate their matrices again when this version has changed.
     uint64_t count = KZemGetNodeChanges(*actor).GetVersion();
     actor->SetCurrentTakeNode("Walk");
     EXPECT_GT(KZemGetNodeChanges(*actor).GetVersion(), count);
@@ -233,7 +241,7 @@ TEST_F(Takes, ChoosingAnotherCountsAsAChangeAndEvaluatingACurveDoesNot)
     EXPECT_EQ(KZemGetNodeChanges(*actor).GetVersion(), count);
 }
 
-TEST_F(Takes, ChannelsHaveTheShapeAndValueOfTheirProperty)
+TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
 {
     const struct {
         const char* name;
@@ -243,6 +251,7 @@ TEST_F(Takes, ChannelsHaveTheShapeAndValueOfTheirProperty)
         {"Number", DTDouble, "Number=2"},
         {"Count", DTInteger, "Count=2"},
         {"On", DTBool, "On=1"},
+        // The curves of enumerations and strings start with 0.
         {"Kind", DTEnum, "Kind=0"},
         {"Text", DTString, "Text=0"},
         {"Tint", DTColor4, "Tint(X=0 Y=1 Z=2 W=3)"},
@@ -261,10 +270,11 @@ TEST_F(Takes, ChannelsHaveTheShapeAndValueOfTheirProperty)
         EXPECT_EQ(Describe(property.GetKFCurveNode(true)), c.tree);
         EXPECT_TRUE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
     }
+    // This property isn't animatable.
     EXPECT_EQ(KZemProperty::Create(actor, "Still", DTDouble).GetKFCurveNode(true), nullptr);
 }
 
-TEST_F(Takes, WellKnownChannelsAreFoundByTheirAccessors)
+TEST_F(Takes, TakeNodeAccessorsReturnCurvesOfMatchingProperties)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
     EXPECT_EQ(take.GetTranslationX(), nullptr);
@@ -272,6 +282,7 @@ TEST_F(Takes, WellKnownChannelsAreFoundByTheirAccessors)
 
     KZemProperty rotation = actor->Add("Lcl Rotation", DTDouble3);
     KZemProperty visibility = actor->Add("Visibility", DTDouble);
+    // A parent constraint has such a property for its source "left/arm".
     KZemProperty offset = actor->Add("left/arm.Offset R", DTDouble3);
     for (KZemProperty* property : {&rotation, &visibility, &offset})
         actor->CreateChannelsForProperty(property, &take);
@@ -291,7 +302,7 @@ TEST_F(Takes, WellKnownChannelsAreFoundByTheirAccessors)
     EXPECT_EQ(take.GetConstraintObjectWeight(nullptr), nullptr);
 }
 
-TEST_F(Takes, TheCurveOfAShapeIsThatOfTheTakeWithTheSameName)
+TEST_F(Takes, GetShapeChannelReturnsCurveOfTakeWithSameName)
 {
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     KZemNode::Create(scene, "")->SetNodeAttribute(mesh);
@@ -313,10 +324,11 @@ TEST_F(Takes, TheCurveOfAShapeIsThatOfTheTakeWithTheSameName)
         EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << &c - missing;
         EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << &c - missing;
     }
+    // The search for "Jump" hasn't created this take.
     EXPECT_EQ(mesh->GetTakeNodeCount(), 3);
 }
 
-TEST_F(Takes, AnObjectWithoutTakesEvaluatesThePropertyOfAnother)
+TEST_F(Takes, SceneCanEvaluatePropertyOfAnotherObject)
 {
     actor->translation.GetKFCurveNode(true, nullptr);
     Key(actor->translation.GetKFCurve("Y"), 0, 7);
@@ -325,7 +337,7 @@ TEST_F(Takes, AnObjectWithoutTakesEvaluatesThePropertyOfAnother)
     EXPECT_EQ(actor->translation.Get()[1], 7);
 }
 
-TEST_F(Takes, APropertyNamedLikeAPartOfTheTransformLeavesItAlone)
+TEST_F(Takes, PropertyNamedLikeTransformChannelGetsSeparateChannel)
 {
     for (const char* name : {"x", "T", "t", "Transform", "Defaults"}) {
         for (bool userFirst : {false, true}) {
@@ -344,7 +356,7 @@ TEST_F(Takes, APropertyNamedLikeAPartOfTheTransformLeavesItAlone)
     }
 }
 
-TEST_F(Takes, AChannelInOtherLettersCountsWhileNoPropertyHasItsVeryName)
+TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
 {
     KZemProperty heat = actor->Add("heat", DTDouble);
     KFCurveNode* channel = heat.GetKFCurveNode(true);
@@ -359,23 +371,24 @@ TEST_F(Takes, AChannelInOtherLettersCountsWhileNoPropertyHasItsVeryName)
     other.Destroy();
     EXPECT_EQ(Tree(), "Defaults");
 
-    // As files may have it.
+    // Files can contain the name in another case.
     actor->GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate("Heat", true);
     EXPECT_NE(actor->FindProperty("HEAT").GetKFCurveNode(), nullptr);
 }
 
-TEST_F(Takes, AChannelGoesFromEveryTakeWithTheLastPropertyOfItsName)
+TEST_F(Takes, DestroyingPropertyRemovesChannelFromAllTakes)
 {
     KZemProperty glow = actor->Add("Glow", DTDouble);
     glow.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
+    // The channel belongs to "Glow", so it is kept.
     KZemProperty::Create(actor, "glow", DTString).Destroy();
     EXPECT_EQ(Tree(0) + Tree(1), "Defaults(Glow=0)Defaults(Glow=0)");
     glow.Destroy();
     EXPECT_EQ(Tree(0) + Tree(1), "DefaultsDefaults");
 }
 
-TEST_F(Takes, AValueGoesToTheCurrentAndTheDefaultTake)
+TEST_F(Takes, SettingPropertyUpdatesCurrentAndDefaultTake)
 {
     actor->translation.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
@@ -386,23 +399,27 @@ TEST_F(Takes, AValueGoesToTheCurrentAndTheDefaultTake)
     EXPECT_EQ(Tree(0), moved);
     EXPECT_EQ(Tree(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
     EXPECT_EQ(Tree(2), moved);
+    // Other takes have to be updated explicitly.
     actor->UpdateChannelFromProperties(actor->GetTakeNode(1));
     EXPECT_EQ(Tree(1), moved);
 }
 
-TEST_F(Takes, AnAnnouncedDefaultComesBackOnce)
+TEST_F(Takes, CallbackEventCopiesDefaultValueOfCurveToProperty)
 {
+    // Curves don't report a new default value themselves, so the caller sends the event.
     const auto announce = [](KFCurve* curve, float value) {
         curve->SetValue(value);
         curve->CallbackAddEvent(1, -1);
     };
     actor->translation.CreateKFCurveNode("Default");
+    // The second call must not register a second callback.
     actor->translation.CreateKFCurveNode("Default");
     const int updates = actor->GetUpdateId();
     announce(actor->translation.GetKFCurve("Y"), 7.0f);
     EXPECT_EQ(actor->translation.Get(), Vector3(1, 7, 3));
     EXPECT_EQ(actor->GetUpdateId(), updates + 1);
 
+    // Only 1 means true. Integers and enumerations are truncated, and limited to the range of `int`.
     const struct {
         const KZemDataType& type;
         float announced;
@@ -419,20 +436,22 @@ TEST_F(Takes, AnAnnouncedDefaultComesBackOnce)
         property.Destroy();
     }
 
-    // Curve and property may each go before the other.
+    // Curves and properties can be destroyed in any order.
     actor->translation.GetKFCurveNode()->Get(0)->FCurveSet(KFCurveCreate());
     actor->translation.Destroy();
     announce(actor->GetDefaultTakeNode()->GetTranslationY(), 8.0f);
     EXPECT_EQ(actor->GetDefaultTakeNode()->GetTranslationY()->GetValue(), 8.0f);
 }
 
-TEST_F(Takes, NewTakesAndAssignedObjectsHaveKeysOfTheirOwn)
+TEST_F(Takes, NewTakesAndAssignedObjectsHaveIndependentKeys)
 {
     actor->translation.CreateKFCurveNode("Default");
     Key(actor->translation.GetKFCurve("X"), 12, 5.0f);
     EXPECT_TRUE(actor->IsAnimated());
+    // `IsChannelAnimated` ignores the default take.
     EXPECT_FALSE(actor->IsChannelAnimated("Transform", "T", "X"));
 
+    // The new take starts with a copy of the key at 12 seconds.
     Key(actor->CreateTakeNode("Walk")->GetTranslationX(), 30, 6.0f);
     actor->SetCurrentTakeNode("Walk");
     EXPECT_TRUE(actor->IsChannelAnimated("transform", "t", "x"));
@@ -443,15 +462,17 @@ TEST_F(Takes, NewTakesAndAssignedObjectsHaveKeysOfTheirOwn)
     KTime start = Seconds(10), stop = Seconds(20);
     EXPECT_FALSE(copy.GetAnimationInterval(start, stop));
     const KZemTakeNodeContainer& same = copy = *actor;
+    // Assigning an object to itself doesn't change its takes.
     copy = same;
     actor->Destroy();
     EXPECT_STREQ(copy.GetCurrentTakeNodeName(), "Walk");
     EXPECT_TRUE(copy.GetAnimationInterval(start, stop));
+    // The keys at 12 and 30 seconds extend the interval, which was from 10 to 20 seconds.
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
 }
 
-TEST_F(Takes, AskingForAChannelInANewTakeMovesNothing)
+TEST_F(Takes, GetKFCurveNodeForNewTakeCopiesValuesOfDefaultTake)
 {
     actor->translation.GetKFCurveNode(true, "Default")->Get(0)->FCurveGet()->SetValue(7);
     KFCurveNode* channel = actor->translation.GetKFCurveNode(true, "walk");
@@ -460,9 +481,10 @@ TEST_F(Takes, AskingForAChannelInANewTakeMovesNothing)
     EXPECT_EQ(channel->Get(1)->FCurveGet()->GetValue(), 2);
 }
 
-TEST_F(Takes, AMissingNameFollowsTheScene)
+TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
 {
     Actor* late = Actor::Create(manager, "late");
+    // The object isn't in a scene yet.
     EXPECT_EQ(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_EQ(late->GetTakeNodeCount(), 1);
 
@@ -477,11 +499,12 @@ TEST_F(Takes, AMissingNameFollowsTheScene)
     scene->AddMember(late);
     late->translation.CreateKFCurveNode("Run");
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Default");
+    // Creating a channel also creates the current take of the scene.
     EXPECT_NE(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Walk");
 }
 
-TEST_F(Takes, AnObjectPlaysThatOfItsSceneAsSoonAsItHasItAndDefaultBefore)
+TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfMissing)
 {
     const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
     actor->translation.GetKFCurveNode(true);
@@ -494,7 +517,7 @@ TEST_F(Takes, AnObjectPlaysThatOfItsSceneAsSoonAsItHasItAndDefaultBefore)
     EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Walk"));
 
-    // A host may show a single object in another take.
+    // Hosts can choose another take for a single object.
     actor->CreateTakeNode("Run");
     actor->SetCurrentTakeNode("Run");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Run"));
@@ -507,7 +530,7 @@ TEST_F(Takes, AnObjectPlaysThatOfItsSceneAsSoonAsItHasItAndDefaultBefore)
     EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
 }
 
-TEST_F(Takes, EvaluatingCopesWithChannelsOfAnyWidth)
+TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
 {
     KZemEvaluationInfo info{Seconds(1)};
     EXPECT_FALSE(actor->translation.Evaluate(&info));
@@ -522,6 +545,7 @@ TEST_F(Takes, EvaluatingCopesWithChannelsOfAnyWidth)
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(10, 2, 3));
 
+    // The value of a string can't be evaluated.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
         Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
@@ -531,14 +555,14 @@ TEST_F(Takes, EvaluatingCopesWithChannelsOfAnyWidth)
     }
 }
 
-TEST_F(Takes, TurningATranslationKeysAllThreeCurves)
+TEST_F(Takes, AddRotationToTranslationRotatesValuesAndAlignsKeys)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
     EXPECT_FALSE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     actor->translation.GetKFCurveNode(true);
     KFCurve* curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
 
-    // A quarter turn about X takes (x, y, z) to (x, -z, y).
+    // A rotation by 90 degrees about X changes (x, y, z) to (x, -z, y).
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     EXPECT_EQ(Tree(), "Defaults(Transform(T(X=1 Y=-3 Z=2)))");
     Key(curves[0], 0, 0.0f);
@@ -546,6 +570,7 @@ TEST_F(Takes, TurningATranslationKeysAllThreeCurves)
     Key(curves[1], 1, 7.0f);
     Key(curves[1], 2, 8.0f);
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
+    // X, Y and Z at 0, 1 and 2 seconds. Each curve gets a key wherever one of the curves had a key.
     const float expected[3][3] = {{0, 5, 10}, {-2, -2, -2}, {7, 7, 8}};
     for (int axis = 0; axis < 3; ++axis) {
         ASSERT_EQ(curves[axis]->KeyGetCount(), 3);
@@ -558,7 +583,7 @@ TEST_F(Takes, TurningATranslationKeysAllThreeCurves)
     }
 }
 
-TEST_F(Takes, ADocumentAsksEveryMemberEvenAfterOneFailed)
+TEST_F(Takes, DocumentTakeFunctionsContinueIfMemberFails)
 {
     KZemDocument* document = KZemDocument::Create(manager, "document");
     Actor* first = Actor::Create(document, "first");
@@ -572,6 +597,7 @@ TEST_F(Takes, ADocumentAsksEveryMemberEvenAfterOneFailed)
     EXPECT_FALSE(document->CreateTake("A"));
     EXPECT_STREQ(second->GetTakeNodeName(2), "A");
 
+    // Each name is listed once.
     KArrayTemplate<KString*> array;
     document->FillTakeNameArray(array);
     std::vector<std::string> names;
@@ -581,11 +607,13 @@ TEST_F(Takes, ADocumentAsksEveryMemberEvenAfterOneFailed)
     KZemTakeInfo info;
     info.mName = "B";
     EXPECT_TRUE(document->SetTakeInfo(info));
+    // The second call of `SetTakeInfo` changes the existing information.
     const KZemTakeInfo* kept = document->GetTakeInfo("B");
     info.mDescription = "again";
     EXPECT_TRUE(document->SetTakeInfo(info));
     EXPECT_EQ(kept->mDescription, "again");
 
+    // `RemoveTake` destroys the take that contains the passed name.
     EXPECT_TRUE(document->RemoveTake(first->GetTakeNodeName(1)));
     EXPECT_FALSE(document->RemoveTake("B"));
     EXPECT_EQ(first->GetTakeNodeCount() + second->GetTakeNodeCount(), 2);

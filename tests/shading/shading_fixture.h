@@ -14,7 +14,8 @@ inline std::string Text(const zemsdk_vq_infra::KString& text)
     return text.Buffer();
 }
 
-/// "name:data type=value" for each property, in the object's order; an enumeration shows its label.
+/// Returns "name:data type=value" for each property of the object, followed by " animatable" if the property
+/// can be animated. The value of an enumeration is its label and the number of labels, such as "Linear/3".
 inline std::vector<std::string> Describe(const zemsdk_vq_infra::KZemObject& object)
 {
     using namespace zemsdk_vq_infra;

@@ -15,7 +15,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Builds scenes for the material converter. A single index stands for the whole mesh.
+/// Builds scenes with materials and textures. The functions with indices expect an index for each polygon, or
+/// a single index for the whole mesh.
 struct TexturedScene {
     using Kind = KZemLayerElement::ELayerElementType;
 
@@ -38,7 +39,7 @@ struct TexturedScene {
         return stack;
     }
 
-    /// Without indices it has no material element.
+    /// Creates a mesh of triangles. If there are no indices, the mesh has no material element.
     KZemMesh* Mesh(int polygons, const std::vector<int>& materialIndices)
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -78,7 +79,7 @@ struct TexturedScene {
         return element;
     }
 
-    /// Its one value is (u, 0).
+    /// Creates a UV element with the single value (u, 0).
     static KZemLayerElementUV* UVs(KZemMesh* mesh, int layer, Kind kind, const std::string& name, double u)
     {
         KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, name.c_str());

@@ -44,7 +44,7 @@ std::string NameOf(const IAssetInstance& instance)
     return Own(instance.descriptor())->name().value();
 }
 
-/// All that the interfaces tell.
+/// Returns everything that the interfaces report about an asset.
 std::string Dump(const IAssetInstance& instance)
 {
     std::ostringstream out;
@@ -102,7 +102,7 @@ protected:
         return assets.createInstance(assets.findSchema(schema), "", name);
     }
 
-    /// Into `file`; answers the id.
+    /// Stores a library that contains the asset in `file`, and returns the id of the asset.
     UTF8String Save(IAssetInstance& instance, bool embed = false)
     {
         const auto library = Own(assets.createLibrary({}));
@@ -136,7 +136,8 @@ protected:
         std::vector<std::variant<int, std::string>> values;
     };
 
-    /// A stranger's library, with a checksum that holds.
+    /// Writes a library with these records and a valid checksum, and opens it. Returns null if the records
+    /// are invalid.
     auto OpenForged(const std::vector<Record>& records)
     {
         uLong sum = 0;
@@ -170,7 +171,7 @@ protected:
     Prefixer paths;
 };
 
-TEST(AssetStrings, AnyBytesSurviveAWideString)
+TEST(AssetStrings, WideStringPreservesInvalidUTF8)
 {
     const struct {
         const char* bytes;
@@ -178,6 +179,7 @@ TEST(AssetStrings, AnyBytesSurviveAWideString)
     } cases[] = {
         {"", L""},
         {"w\xC3\xB6\xE2\x82\xAC\xF0\x9F\x8C\xB2", L"w\u00F6\u20AC\U0001F332"},
+        // Each invalid byte is stored as 0xDC00 plus its value.
         {"w\xF6x", {L'w', 0xDCF6, L'x'}},
         {"\xC0\xAF", {0xDCC0, 0xDCAF}},
         {"\xED\xB2\x80", {0xDCED, 0xDCB2, 0xDC80}},
@@ -189,29 +191,33 @@ TEST(AssetStrings, AnyBytesSurviveAWideString)
         EXPECT_EQ(wide.string(), c.wide);
         EXPECT_STREQ(UTF8String(wide).value(), c.bytes);
     }
+    // `substr` accepts positions and lengths beyond the end of the string.
     EXPECT_EQ(UTF8String("abc").substr(1, 9), "bc");
     EXPECT_TRUE(UTF8String("abc").substr(9).isEmpty());
 }
 
-TEST_F(AssetLibrary, AStreamReadsWhatItWroteAndTellsOfAFullDisk)
+TEST_F(AssetLibrary, FileStreamReadsWrittenDataAndReportsFullDisk)
 {
     FileDataStream stream(file, L"wb+", 2);
     char text[8] = {};
+    // The stream isn't open yet.
     EXPECT_EQ(stream.write("x", 1), 0u);
     ASSERT_TRUE(stream.open() && stream.write("abcde", 5) == 5 && stream.open());
+    // Seek to "b", 4 bytes before the end. Read it, replace "c" by "C", and read "de".
     EXPECT_EQ(stream.rseek(-4, 2), 1);
     EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
     EXPECT_STREQ(text, "bde");
     EXPECT_TRUE(stream.close());
     EXPECT_EQ(folder.Read("library\xFF"), "abCde");
 
+    // Writing to this device fails, as if the disk were full.
     FileDataStream full(L"/dev/full", L"wb", 1 << 16);
     ASSERT_TRUE(full.open());
     EXPECT_THROW(Own(assets.createLibrary({}))->serialize(full, paths), std::runtime_error);
     EXPECT_FALSE(full.close());
 }
 
-TEST(AssetStream, WritesIntoAPipe)
+TEST(AssetStream, FileDataStreamWritesIntoPipe)
 {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
@@ -223,22 +229,27 @@ TEST(AssetStream, WritesIntoAPipe)
     close(ends[0]);
 }
 
-TEST_F(AssetLibrary, SchemasAreCheckedAndNameThemselves)
+TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty)
 {
+    // A duplicate name, invalid numbers of entries, and a "BaseSchema" that isn't a string.
     const std::vector<KZemAssetPropertyDefinition> unsound[] = {
         {{"a", P::eInteger}, {"a", P::eColor}}, {{"a", P::eScalar, 0, 0}},
         {{"a", P::eScalar, P::eList, -1}},      {{"a", P::eBoolean, P::eList, 0}},
         {{"BaseSchema", P::eInteger}},
     };
     for (const auto& properties : unsound) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
+    // The fixture has already added this schema.
     EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
     EXPECT_EQ(Make("Bad", ""), nullptr);
     const auto bitmap = Own(Make("Bitmap", "b"));
+    // The asset's name, schema and type. Then, for each property: its name, kind, flags and texts, whether
+    // connections are enabled, and the values.
     EXPECT_EQ(Dump(*bitmap), "b Bitmap texture\nFiles 4 4 / 1:\nInput 9 0 / 1:\nBaseSchema 2 0 / 1: Bitmap");
+    // The list "Files" is empty.
     EXPECT_THROW(ValueOf<P::IUriValue>(*bitmap, 0).get(0), std::out_of_range);
 }
 
-TEST_F(AssetLibrary, AnIdStandsForOneInstance)
+TEST_F(AssetLibrary, AddInstanceReturnsUniqueIdOfEachInstance)
 {
     const auto library = Own(assets.createLibrary({}));
     const auto first = Own(Make("Bitmap", "same"));
@@ -247,12 +258,14 @@ TEST_F(AssetLibrary, AnIdStandsForOneInstance)
     ASSERT_TRUE(library->addInstance(Own(Make("Bitmap", "same")).get(), other));
     EXPECT_EQ(id, again);
     EXPECT_NE(id, other);
+    // A different instance with the id of the first can't be added.
     EXPECT_FALSE(library->addInstance(Own(assets.createInstance(first->schema(), id, "")).get(), other));
+    // This library contains only the first instance.
     Save(*first);
     EXPECT_EQ(Read(other), nullptr);
 }
 
-TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
+TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
 {
     ASSERT_TRUE(assets.AddSchema("All", "materialappearance",
                                  {{"Blob", P::eBinary},
@@ -263,6 +276,7 @@ TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
                                   {"Matrix", P::eScalar, P::eDistance, 16},
                                   {"Colors", P::eColor, P::eList, 2},
                                   {"Maps", P::eReferenceList},
+                                  // An unknown kind.
                                   {"Odd", 99}}));
     const auto material = Own(Make("All", "Model::m"));
     ValueOf<P::IBinaryValue>(*material, 0).setData("a\0b", 3);
@@ -281,6 +295,7 @@ TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
     Property(*bitmap, 1).connect(material.get());
     const UTF8String id = Save(*material);
 
+    // This manager has no schemas, so the reader needs those in the file.
     auto reader = Own(KZemMemoryAssetLibraryManager("/").createLibraryReader());
     FileDataStream stream(file, L"rb+", 4096);
     ASSERT_TRUE(reader->read(stream, nullptr));
@@ -288,6 +303,7 @@ TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
     reader.reset();
     ASSERT_NE(read, nullptr);
     EXPECT_EQ(Dump(*read), Dump(*material));
+    // The property "Colors" has disabled connections (0) and two colors in hexadecimal notation.
     EXPECT_NE(Dump(*read).find("Colors 8 4 / 0: 0x0p+0,0x0p+0,0x0p+0,0x0p+0 0x1p-2,-0x1p+0,0x1p+1,0x1p-1\n"),
               std::string::npos);
     const auto readBitmap = Own(Property(*read, 7).connection(0));
@@ -296,7 +312,7 @@ TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
     EXPECT_EQ(Property(*read, 7).connection(3), nullptr);
 }
 
-TEST_F(AssetLibrary, ALongChainIsStoredReadAndFreed)
+TEST_F(AssetLibrary, ChainOf50000ConnectedAssetsIsStoredAndRead)
 {
     constexpr int kLength = 50000;
     IAssetInstance* head = Make("Bitmap", "end");
@@ -311,18 +327,22 @@ TEST_F(AssetLibrary, ALongChainIsStoredReadAndFreed)
     EXPECT_EQ(length, kLength);
 }
 
-TEST_F(AssetLibrary, FilesOfOneNameStayApartAndReplaceNothing)
+TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
 {
     folder.Write("textures/wood.png", "oak");
     assets.pathResolver()->addSearchPath("textures");
     const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
                                         folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
+    // Without embedded files, the library contains only the path of each file.
     paths.prefix = "stored/";
     EXPECT_EQ(ValueOf<P::IUriValue>(*Own(Read(Save(*bitmap))), 0).get(0), "stored/wood.png");
+    // Embedded files get a URI that starts with "qmp:". The missing file keeps its path.
     const auto read = Own(Read(Save(*bitmap, true)));
+    // Both libraries store five paths.
     EXPECT_EQ(paths.calls, 10);
     const auto& uris = ValueOf<P::IUriValue>(*read, 0);
     EXPECT_EQ(uris.get(0).find("qmp:?asset=/"), 0u);
+    // Both lead to "textures/wood.png".
     EXPECT_EQ(uris.get(0), uris.get(2));
     EXPECT_EQ(uris.get(4), "stored/lost.png");
 
@@ -334,6 +354,7 @@ TEST_F(AssetLibrary, FilesOfOneNameStayApartAndReplaceNothing)
         const std::string name = path.substr(folder.Path().size() + 1).value();
         return name + "=" + folder.Read(name);
     };
+    // Each result is the path of the extracted file and its content.
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
     EXPECT_EQ(extract(1, "new/media"), "new/media/wood_1.png=pine");
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
@@ -343,11 +364,12 @@ TEST_F(AssetLibrary, FilesOfOneNameStayApartAndReplaceNothing)
     EXPECT_EQ(extract(1, "b"), "b/wood_1_1.png=pine");
     EXPECT_EQ(folder.Read("b/wood.png"), "pine");
     EXPECT_EQ(extract(0, "b", true), "b/wood.png=oak");
+    // "empty" is a file, not a folder.
     EXPECT_EQ(extract(0, "empty"), "failed");
     assets.closeLibrary(library);
 }
 
-TEST_F(AssetLibrary, DamageIsRefusedOrChangesNothing)
+TEST_F(AssetLibrary, DamagedLibraryIsRejectedOrReadUnchanged)
 {
     const auto bitmap = Own(MakeBitmap({"a.png"}));
     Property(*bitmap, 1).connect(bitmap.get());
@@ -356,8 +378,9 @@ TEST_F(AssetLibrary, DamageIsRefusedOrChangesNothing)
     for (size_t i = 0; i < whole.size(); ++i) {
         std::string changed = whole;
         changed[i] ^= char(1 << i % 8);
+        // The file ends before the byte `i`, or this byte has a wrong bit.
         for (const std::string& bytes : {whole.substr(0, i), changed}) {
-            // Some file systems wait for the disk when a file is emptied.
+            // Delete the old file, because truncating a file is slow in some file systems.
             std::filesystem::remove(folder / "library\xFF");
             folder.Write("library\xFF", bytes);
             const auto read = Own(Read(id));
@@ -368,9 +391,11 @@ TEST_F(AssetLibrary, DamageIsRefusedOrChangesNothing)
     }
 }
 
-TEST_F(AssetLibrary, AStrangersInstanceMustFitItsSchema)
+TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
 {
-    // An instance: schema, id, name, properties; its property: enabled, unit, entries, connections.
+    // An instance consists of the index of its schema, its id, its name, and the number of its properties.
+    // For each property, these values follow: whether connections are enabled, the unit, the entries, and the
+    // indices of connected instances. Both lists start with their length.
     const struct {
         int kind;
         int flags;
@@ -379,12 +404,19 @@ TEST_F(AssetLibrary, AStrangersInstanceMustFitItsSchema)
     } cases[] = {
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 0}, true},
         {P::eInteger, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, true},
+        // No entries, although the value isn't a list.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 0, 0}, false},
+        // Lists of binary values need at least one entry.
         {P::eBinary, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, false},
+        // Unknown schema.
         {P::eInteger, 0, {-1, "id", "", 1, 1, 0, 1, 7, 0}, false},
+        // No property.
         {P::eInteger, 0, {0, "id", "", 0}, false},
+        // Fewer entries than the length of the list.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, INT32_MAX, 7, 0}, false},
+        // A string instead of an integer.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, "7", 0}, false},
+        // A connection to a missing instance.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 1}, false},
     };
     for (const auto& c : cases) {
@@ -395,20 +427,23 @@ TEST_F(AssetLibrary, AStrangersInstanceMustFitItsSchema)
     }
 }
 
-TEST_F(AssetLibrary, WhatCouldNotBeReadIsNotStored)
+TEST_F(AssetLibrary, StoringAssetThrowsIfValueHasNoEntries)
 {
     const auto bitmap = Own(Make("Bitmap", "b"));
+    // The property "BaseSchema" isn't a list, so its value needs an entry.
     ValueOf<P::IStringValue>(*bitmap, 2).resize(0);
     EXPECT_THROW(Save(*bitmap), std::runtime_error);
 }
 
-TEST_F(AssetLibrary, AStrangersFileNameStaysInsideTheFolder)
+TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
 {
     const auto open = [&](const std::string& name, int version) {
         return OpenForged({{"AssetLibrary", {version}}, {"File", {"qmp:?asset=/x", name, "evil"}}});
     };
+    // An unknown version of the format.
     EXPECT_EQ(open("x", 2), nullptr);
     folder.Write("media/other");
+    // This link leads out of the target folder.
     std::filesystem::create_directory_symlink(folder.Path(), folder / "media/link");
     const struct {
         const char* name;

@@ -40,8 +40,9 @@ bool IsHolder(const KZemObject& object)
     return std::string(object.GetName()).find("QMARAssetReferences") != std::string::npos;
 }
 
-/// By the names of the members: their classes, sources in order, users and blend modes, and the values and
-/// flags of each property of an asset. A file keeps no order among members and among users.
+/// Returns facts about the members of the scene: their classes, sources, users and blend modes, and the
+/// values and flags of the properties of assets. Ignores the order of members and of users, because files
+/// don't preserve this order.
 Facts Tell(KZemScene& scene)
 {
     Facts facts;
@@ -81,7 +82,7 @@ Facts Tell(KZemScene& scene)
     return facts;
 }
 
-/// What one has and the other hasn't, or has otherwise.
+/// Returns the expected facts that are missing or different in `actual`.
 std::vector<std::string> ListMissing(const Facts& expected, const Facts& actual)
 {
     std::vector<std::string> missing;
@@ -95,8 +96,8 @@ std::vector<std::string> ListMissing(const Facts& expected, const Facts& actual)
     return missing;
 }
 
-/// Every connection of the scene and of what is in it, in both directions, in order, with its type; the blend
-/// modes; and what the objects count of changes.
+/// Returns a line for the scene and for each member: the name, the update id, all connections in both
+/// directions and in their order, the types of the connections to sources, and the blend modes.
 std::vector<std::string> DumpConnections(KZemScene& scene)
 {
     std::vector<KZemObject*> objects = {&scene};
@@ -176,7 +177,7 @@ protected:
         return object;
     }
 
-    /// Assets that share others and refer to each other, between objects that are none.
+    /// Builds a scene with ordinary objects and assets. The assets share textures and refer to each other.
     void Build()
     {
         auto *red = Asset<KZemSurfaceMaterial>("red", "Paint"),
@@ -195,16 +196,17 @@ protected:
             KZemProperty::Create(red, "Maps", DTReference).ConnectSrcObject(map);
         }
         KZemProperty::Create(blue, "Maps", DTReference).ConnectSrcObject(wood);
-        // A circle, and something that the platform doesn't know.
+        // A cycle, because "red" also refers to "wood".
         KZemProperty mask = KZemProperty::Create(wood, "Mask", DTReference);
         mask.ConnectSrcObject(red);
         Put(&*wood, "File", DTXRefUri, zemURI(folder.Write("elsewhere/wood.png", "wood").c_str()));
         Put(&*dents, "File", DTXRefUri, zemURI("http://example.org/dents.png"));
+        // An ordinary texture, which the platform doesn't know.
         KZemProperty::Create(blue, "Maps", DTReference).ConnectSrcObject(own);
         plain->GetDiffuseColor().ConnectSrcObject(wood);
         plain->GetBump().ConnectSrcObject(builder.Stack({{dents, 3}, {own, 1}, {wood, 2}}));
 
-        // A texture of a node is found by its place there.
+        // Not written as an asset, because layer elements refer to the textures of a node by index.
         auto* decal = Asset<KZemTexture>("decal", "Bitmap");
         first->ConnectSrcObject(decal);
         KZemProperty::Create(red, "Maps", DTReference).ConnectSrcObject(decal);
@@ -277,7 +279,7 @@ protected:
     int error = 0;
 };
 
-TEST_F(AssetReferences, SceneComesBackEqualTwice)
+TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
 {
     Build();
     const Facts before = Tell(*scene);
@@ -285,10 +287,12 @@ TEST_F(AssetReferences, SceneComesBackEqualTwice)
     KZemScene* once = Load();
     EXPECT_EQ(error, KZemIO::eNoError);
     const Facts after = Tell(*once);
-    // The platform sets the length of a list of choices, and has its own idea of what is fixed.
+    // The platform determines the length of a list of choices and the values of read-only properties. It
+    // doesn't store properties that aren't in the schema.
     EXPECT_THAT(ListMissing(before, after),
                 testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
                                      "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
+    // The flag `eDistance` of the asset platform, and the flag `eFlagP` of a property that has texts.
     EXPECT_EQ(after.at("blue.Width flags"), "1024");
     EXPECT_EQ(after.count("blue.Text P"), 1u);
     ASSERT_TRUE(Save(once, "again.zem"));
@@ -297,7 +301,7 @@ TEST_F(AssetReferences, SceneComesBackEqualTwice)
     EXPECT_THAT(ListMissing(again, after), testing::IsEmpty());
 }
 
-TEST_F(AssetReferences, SceneStaysWhateverFails)
+TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows)
 {
     Build();
     FailingAssets failing(platform);
@@ -307,11 +311,12 @@ TEST_F(AssetReferences, SceneStaysWhateverFails)
     const int objectCount = CountLiving<KZemObject>();
     int call = 1;
     for (bool hasFailed = true; hasFailed; ++call) {
+        // The first call of the platform throws, then the second, and so on.
         failing.FailAt(call);
         KZemAssetReferenceContext context(*manager);
         const bool isDone = context.WriteAssetReferences(scene);
         hasFailed = failing.HasFailed();
-        // Only what is given up at the end may fail unheard.
+        // Both can be true: exceptions are ignored when objects are released.
         EXPECT_TRUE(isDone || hasFailed);
         EXPECT_TRUE(isDone || DumpConnections(*scene) == before) << call;
         EXPECT_EQ(failing.CountHeld(), 0) << call;
@@ -324,15 +329,16 @@ TEST_F(AssetReferences, SceneStaysWhateverFails)
     EXPECT_FALSE(Save(scene));
 }
 
-TEST_F(AssetReferences, SceneWithoutAPlatformLosesNothing)
+TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
 {
     Build();
     ASSERT_TRUE(Save(scene));
     const Facts whole = Tell(*Load());
     Use(nullptr);
     KZemScene* poor = Load();
+    // Without a platform, the scene contains a proxy for each asset.
     EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
-    // The platform is back, but the scene still needs the library that it came with.
+    // The platform is available again, but the scene contains proxies. So the new file needs the old library.
     Use(&platform);
     ASSERT_TRUE(Save(poor, "poor.zem"));
     const Facts restored = Tell(*Load("poor.zem"));
@@ -340,7 +346,7 @@ TEST_F(AssetReferences, SceneWithoutAPlatformLosesNothing)
     EXPECT_THAT(ListMissing(restored, whole), testing::IsEmpty());
 }
 
-TEST_F(AssetReferences, NestedDocumentKeepsTheLibraryOfItsProxies)
+TEST_F(AssetReferences, AssetsOfNestedDocumentAreKeptIfSceneIsLoadedWithoutPlatform)
 {
     KZemDocument* shelf = KZemDocument::Create(scene, "shelf");
     KZemTexture* wood = KZemTexture::Create(shelf, "wood");
@@ -355,7 +361,7 @@ TEST_F(AssetReferences, NestedDocumentKeepsTheLibraryOfItsProxies)
     EXPECT_NE(loadedShelf->FindSrcObject(KZemTexture::ClassId, "wood"), nullptr);
 }
 
-TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
+TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrows)
 {
     Build();
     ASSERT_TRUE(Save(scene));
@@ -372,12 +378,13 @@ TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
             before = DumpConnections(*poor);
             objectCount = CountLiving<KZemObject>();
         }
+        // The first call of the platform throws, then the second, and so on.
         failing.FailAt(call);
         const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(poor);
         hasFailed = failing.HasFailed();
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         if (isRead) {
-            // What is only given up may fail unheard.
+            // Exceptions are ignored when objects are released.
             ASSERT_THAT(ListMissing(whole, Tell(*poor)), testing::IsEmpty()) << call;
             std::exchange(poor, nullptr)->Destroy();
             continue;
@@ -389,7 +396,7 @@ TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
     EXPECT_GT(call, 100);
 }
 
-TEST_F(AssetReferences, ImporterTellsOfADamagedLibrary)
+TEST_F(AssetReferences, ImporterReportsDamagedAssetLibraryAndKeepsProxies)
 {
     Build();
     ASSERT_TRUE(Save(scene));
@@ -408,7 +415,7 @@ TEST_F(AssetReferences, ImporterTellsOfADamagedLibrary)
         zemBlob("no library", 10));
 }
 
-TEST_F(AssetReferences, LibraryIsNoProxyWhateverTheFileSays)
+TEST_F(AssetReferences, LibraryMarkedAsProxyIsNotReplacedByAsset)
 {
     Asset<KZemTexture>("wood", "Bitmap");
     ASSERT_TRUE(Save(scene));
@@ -417,16 +424,17 @@ TEST_F(AssetReferences, LibraryIsNoProxyWhateverTheFileSays)
     Use(&platform);
     const KString id =
         KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
+    // A damaged file can mark the library itself as a proxy.
     Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
     const int objectCount = CountLiving<KZemObject>();
     EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
     EXPECT_NE(Find(loaded, "wood"), nullptr);
     EXPECT_EQ(Find(loaded, "QMARAssetReferencesVersion3.0"), nullptr);
-    // The asset for its proxy, and the library gone.
+    // The asset has replaced its proxy, and the library has been destroyed.
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
 }
 
-TEST_F(AssetReferences, AssetOfAnUnknownClassWaitsForIt)
+TEST_F(AssetReferences, AssetRemainsProxyUntilClassIsRegistered)
 {
     platform.AddSchema("Tree", "RPCGeometry", {{"Height", P::eInteger}});
     Put(Asset<KZemObject>("tree", "Tree"), "Height", DTInteger, 12);
@@ -443,12 +451,13 @@ TEST_F(AssetReferences, AssetOfAnUnknownClassWaitsForIt)
     KZemObject* tree = Find(loaded, "tree");
     ASSERT_NE(tree, nullptr);
     EXPECT_EQ(KZemGet<int>(tree->FindProperty("Height")), 12);
+    // Objects of this class also store the type of their asset.
     const KZemProperty type = tree->FindProperty("assettype");
     EXPECT_EQ(KZemGet<KString>(type), "RPCGeometry");
     EXPECT_TRUE(type.GetFlag(ZemPropertyFlags::eFlagL));
 }
 
-TEST_F(AssetReferences, FilesTravelInsideTheLibrary)
+TEST_F(AssetReferences, EmbeddedAssetFilesAreExtractedToMediaFolder)
 {
     const std::string file = folder.Write("elsewhere/wood.png", "wood");
     for (const char* name : {"wood", "same"})
@@ -465,7 +474,7 @@ TEST_F(AssetReferences, FilesTravelInsideTheLibrary)
     EXPECT_EQ(folder.Read("scene.zmf/wood.png"), "wood");
 }
 
-TEST_F(AssetReferences, OnlyWhatFeedsAssetsAloneLeavesTheDocument)
+TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndSourcesThatOnlyAssetsUse)
 {
     auto* paint = Asset<KZemSurfaceMaterial>("paint", "Paint");
     KZemTexture *alone = builder.Texture("alone"), *behind = builder.Texture("behind");
@@ -487,12 +496,14 @@ TEST_F(AssetReferences, OnlyWhatFeedsAssetsAloneLeavesTheDocument)
     EXPECT_EQ(DumpConnections(*scene), before);
 }
 
-TEST_F(AssetReferences, OlderLibraryIsReplaced)
+TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
 {
     constexpr char kCurrent[] = "QMARAssetReferencesVersion3.0", kLegacy[] = "QMARAssetReferences";
+    // Objects with these names contain the asset libraries of a scene. These two are empty.
     for (const char* name : {kCurrent, kLegacy}) scene->AddRootMember(KZemObject::Create(scene, name));
     Asset<KZemTexture>("wood", "Bitmap");
     for (const bool hasLegacy : {true, false}) {
+        // Scenes with this property don't get a library for older readers.
         if (!hasLegacy) KZemProperty::Create(scene, "OOP", DTBool);
         KZemAssetReferenceContext context(*manager);
         ASSERT_TRUE(context.WriteAssetReferences(scene));
@@ -502,12 +513,13 @@ TEST_F(AssetReferences, OlderLibraryIsReplaced)
             EXPECT_TRUE(!holder || scene->IsRootMember(holder));
             EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
         }
+        // The scene contains the new libraries only while it is written.
         context.RestoreAfterWrite(scene);
         for (const char* name : {kCurrent, kLegacy}) EXPECT_EQ(Find(scene, name), nullptr);
     }
 }
 
-TEST_F(AssetReferences, PathsAreStoredFromTheSearchFolders)
+TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFolder)
 {
     const std::string project = folder / "project";
     platform.pathResolver()->addSearchPath("more");

@@ -7,7 +7,8 @@
 
 #include "zemfilesdk/shading/assets/asset_platform.h"
 
-/// Wraps an asset platform, and throws at one of the calls of it. It also counts what its users hold.
+/// Wraps an asset platform, and throws an exception in one of the calls. Also counts the objects that the
+/// callers haven't released.
 class FailingAssets : public quillmar::platform::assets::IAssetLibraryManager {
     using IAssetDescriptor = quillmar::platform::assets::IAssetDescriptor;
     using IAssetInstance = quillmar::platform::assets::IAssetInstance;
@@ -27,14 +28,14 @@ class FailingAssets : public quillmar::platform::assets::IAssetLibraryManager {
 public:
     explicit FailingAssets(IAssetLibraryManager& platform) : mPlatform(platform) {}
 
-    /// The number of the call that throws; 0 for none.
+    /// Resets the count of calls, and makes the call with this number throw. 0 means that no call throws.
     void FailAt(int call)
     {
         mFailingCall = call;
         mCalls = 0;
     }
     bool HasFailed() const { return mFailingCall > 0 && mCalls >= mFailingCall; }
-    /// References, libraries, readers and tables that nobody gave up.
+    /// Returns the number of references, libraries, readers and property tables that haven't been released.
     int CountHeld() const { return mHeld; }
 
     IAssetLibrary* openLibrary(const WideString& path) override
@@ -207,7 +208,8 @@ private:
         Call();
     }
 
-    /// The same wrapper for the same instance, as long as the platform lives.
+    /// Returns the wrapper of an instance. Each instance has only one wrapper, which exists as long as this
+    /// platform.
     IAssetInstance* Wrap(IAssetInstance* instance)
     {
         if (!instance) return nullptr;

@@ -62,7 +62,7 @@ protected:
         return url;
     }
 
-    /// "file=URL object.property#index ..." for each file.
+    /// Returns "path=URL object.property#index ..." for each file, with the path relative to the folder.
     std::vector<std::string> List(const KZemEmbeddedFilesAccumulator& accumulator) const
     {
         std::vector<std::string> lines;
@@ -88,7 +88,7 @@ protected:
     KZemCollection* collection = KZemCollection::Create(manager, "top");
 };
 
-TEST_F(Processor, MembersAreVisitedInOrderBetweenBeginAndEnd)
+TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
 {
     StepRecorder* recorder = StepRecorder::Create(manager, "");
     EXPECT_TRUE(recorder->ProcessCollection(collection));
@@ -98,14 +98,17 @@ TEST_F(Processor, MembersAreVisitedInOrderBetweenBeginAndEnd)
     EXPECT_FALSE(recorder->ProcessObject(first));
     recorder->begins = false;
     EXPECT_FALSE(recorder->ProcessCollection(collection));
+    // The parentheses are the calls at the start and at the end of a collection. In the last
+    // run, the call at the start returns false, so the processor stops.
     EXPECT_EQ(recorder->steps, "()(ab)a(");
 
+    // The base class ignores all objects.
     KZemProcessor* plain = KZemProcessor::Create(manager, "");
     EXPECT_FALSE(plain->ProcessObject(first));
     EXPECT_TRUE(plain->ProcessCollection(collection));
 }
 
-TEST_F(Processor, AClonesClassAndNameAreTheOriginals)
+TEST_F(Processor, CloneHasClassAndNameOfOriginal)
 {
     const StepRecorder* recorder = StepRecorder::Create(manager, "r");
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
@@ -117,10 +120,11 @@ TEST_F(Processor, AClonesClassAndNameAreTheOriginals)
     EXPECT_EQ(recorder->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Processor, TheAccumulatorListsEachRegularFileWithItsUses)
+TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesAndReferringProperties)
 {
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    // `ProcessCollection` searches only the members of the collection, so this file isn't found.
     Name(collection->GetRootProperty(), "File", "own.png");
     const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();
     Name(one, "File", "lost.png|" + folder / "b.png" + "|pipe|sub|a.png");
@@ -132,21 +136,24 @@ TEST_F(Processor, TheAccumulatorListsEachRegularFileWithItsUses)
     Name(inner->GetRootProperty(), "Skipped", "a.png");
     Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
 
+    // Skips the property "Skipped" of "Group", but not the one of "inner".
     KSet2<KString> skipped;
     skipped.Insert("Group|Skipped");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", skipped);
     KZemEmbeddedFilesAccumulator assigned = accumulator;
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
+    // "path=URL", followed by the object, the property and the index of each use.
     const std::vector<std::string> expected = {"/a.png=a.png inner.Skipped#0 one.File#4",
                                                "/b.png=b.png one.File#1 two.Group|File#0"};
     EXPECT_EQ(List(accumulator), expected);
+    // A copy of an accumulator contains the files that the accumulator had found until then.
     EXPECT_TRUE(List(assigned).empty());
     assigned = accumulator;
     EXPECT_EQ(List(assigned), expected);
     EXPECT_EQ(List(KZemEmbeddedFilesAccumulator(accumulator)), expected);
 }
 
-TEST_F(Processor, TheAccumulatorGetsThroughDeepCirclesEveryTime)
+TEST_F(Processor, EmbeddedFilesAccumulatorSearchesDeepCyclesOfCollections)
 {
     KZemCollection* last = collection;
     for (int i = 0; i < 30000; ++i) last = KZemCollection::Create(last, "last");
@@ -154,6 +161,7 @@ TEST_F(Processor, TheAccumulatorGetsThroughDeepCirclesEveryTime)
     Name(last->GetRootProperty(), "File", "a.png");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", {});
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
+    // The file doesn't exist yet.
     EXPECT_TRUE(List(accumulator).empty());
     folder.Write("a.png");
     EXPECT_TRUE(accumulator.ProcessObject(collection));

@@ -33,7 +33,8 @@ protected:
         return table;
     }
 
-    /// The names of the copies, those of included files sorted.
+    /// Returns the file names of the copies. The copies of the table's own files come first, and `named` is
+    /// their number. The names after them are sorted.
     Strings GetCopies(const KZemBindingTable* table, size_t named = 1) const
     {
         Strings names;
@@ -51,7 +52,7 @@ protected:
     KZemProcessorShaderDependency* processor = KZemProcessorShaderDependency::Create(manager, "");
 };
 
-TEST_F(ShaderDependency, CopiesIncludeEachOther)
+TEST_F(ShaderDependency, IncludeDirectivesInCopiesReferToOtherCopies)
 {
     const std::string main =
         folder.Write("in/main.fx",
@@ -72,7 +73,7 @@ TEST_F(ShaderDependency, CopiesIncludeEachOther)
     EXPECT_EQ(folder.Read("out/main1.fx"), "second");
 }
 
-TEST_F(ShaderDependency, ATableFailsWithAFileThatCantBeCopied)
+TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
 {
     const std::string good = folder.Write("good.fx", "good");
     folder.Write("empty.h");
@@ -87,8 +88,11 @@ TEST_F(ShaderDependency, ATableFailsWithAFileThatCantBeCopied)
         {folder / "missing.fx", false},
         {good + "|" + folder / "missing.fx", false},
         {"/dev/zero", false},
+        // Empty files can't be copied.
         {folder / "includes-empty.fx", false},
+        // Copied without changes, because an included file is missing.
         {folder / "unknown.fx", true},
+        // Copied without changes, because the file is larger than 5 MB.
         {folder / "large.fx", true},
         {good, true},
     };
@@ -104,7 +108,7 @@ TEST_F(ShaderDependency, ATableFailsWithAFileThatCantBeCopied)
     EXPECT_FALSE(processor->ProcessCollection(tables));
 }
 
-TEST_F(ShaderDependency, IncludesMayBeDeepAndGoInCircles)
+TEST_F(ShaderDependency, CyclicChainOf200IncludesIsCopied)
 {
     constexpr int kDepth = 200;
     for (int i = 0; i < kDepth; ++i) {
@@ -117,7 +121,7 @@ TEST_F(ShaderDependency, IncludesMayBeDeepAndGoInCircles)
     EXPECT_EQ(folder.Read("out/" + std::to_string(kDepth - 1) + ".h"), "#include \"0.h\"");
 }
 
-TEST_F(ShaderDependency, OnlyWhatTheProcessorMadeGoesWithIt)
+TEST_F(ShaderDependency, CleanupOnDestroyDeletesOnlyCreatedFilesAndFolders)
 {
     const std::string file = folder.Write("main.fx", "main");
     folder.Write("present/main.fx", "present");
@@ -132,6 +136,7 @@ TEST_F(ShaderDependency, OnlyWhatTheProcessorMadeGoesWithIt)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.folder);
+        // The folder "present" already contains a "main.fx", so the copy gets a number.
         const std::string copy =
             std::string(c.folder) + (c.folder == cases[0].folder ? "main1.fx" : "/main.fx");
         auto* maker = KZemProcessorShaderDependency::Create(manager, "");
@@ -139,6 +144,7 @@ TEST_F(ShaderDependency, OnlyWhatTheProcessorMadeGoesWithIt)
         maker->mCleanupOnDestroy.Set(c.cleansUp);
         EXPECT_TRUE(maker->ProcessObject(AddTable(file)));
         EXPECT_EQ(folder.Read(copy), "main");
+        // Destroying a clone doesn't delete the copy.
         for (const auto type : {KZemObject::eDeepClone, KZemObject::eReferenceClone}) {
             maker->TypedClone(nullptr, type)->Destroy();
             EXPECT_TRUE(folder.Has(copy));
@@ -150,8 +156,9 @@ TEST_F(ShaderDependency, OnlyWhatTheProcessorMadeGoesWithIt)
     EXPECT_EQ(folder.Read("present/main.fx"), "present");
 }
 
-TEST_F(ShaderDependency, ATemporaryFolderIsForTheUserAlone)
+TEST_F(ShaderDependency, TemporaryFolderIsPrivateAndDeletedWithProcessor)
 {
+    // Without a path, the processor creates a temporary folder.
     processor->mRootProcessPath.Set("");
     EXPECT_TRUE(processor->ProcessObject(AddTable(folder.Write("main.fx", "main"))));
     const std::string path = processor->mRootProcessPath.Get().Buffer();
@@ -163,7 +170,7 @@ TEST_F(ShaderDependency, ATemporaryFolderIsForTheUserAlone)
     EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-TEST_F(ShaderDependency, ASceneThatNamesAFolderLeavesIt)
+TEST_F(ShaderDependency, ProcessorFromSceneFileDoesNotDeleteExistingFolder)
 {
     folder.Write("out/thesis.txt", "years");
     KZemScene* scene = KZemScene::Create(manager, "scene");
@@ -176,7 +183,7 @@ TEST_F(ShaderDependency, ASceneThatNamesAFolderLeavesIt)
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 ascii (*.zem)"));
     ASSERT_TRUE(exporter->Export(scene));
     scene->Clear();
-    // The writer doesn't say so, but a stranger may.
+    // The writer doesn't store the class of the processor, but a malicious file can contain it.
     std::string file = folder.Read("scene.zem");
     const std::string kind = "\"evil\", \"\"";
     ASSERT_NE(file.find(kind), file.npos);

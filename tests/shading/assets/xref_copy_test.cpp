@@ -46,13 +46,13 @@ protected:
         return Name(KZemObject::Create(library, "asset")->GetRootProperty(), "File", files);
     }
 
-    /// With '/'.
+    /// Returns the URLs in the property, with `/` between folders.
     static std::string Read(const KZemProperty& property)
     {
         return zemURI::CleanURI(KZemGet<KString>(property)).Buffer();
     }
 
-    /// Every file under "out" as "name=content".
+    /// Returns "name=content" for each file in the folder "out" and its subfolders.
     Strings ListCopies() const
     {
         Strings files;
@@ -87,10 +87,11 @@ private:
     }
 };
 
-TEST_F(XRefCopy, CopiesKeepTheirNamesInsideTheFolder)
+TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 {
     for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
         folder.Write(std::string("in/") + name, name);
+    // This is the same file as "in/../textures/ash.png".
     folder.Write("textures/ash.png", "not this one");
     const struct {
         std::string files, expected;
@@ -110,7 +111,7 @@ TEST_F(XRefCopy, CopiesKeepTheirNamesInsideTheFolder)
     EXPECT_EQ(messages, Strings{});
 }
 
-TEST_F(XRefCopy, FilesOfOneNameGetNumbers)
+TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
 {
     const std::string a = folder.Write("a/wood.png", "a");
     const std::string b = folder.Write("b/wood.png", "b");
@@ -118,6 +119,7 @@ TEST_F(XRefCopy, FilesOfOneNameGetNumbers)
     const std::string present = folder.Write("out/wood.png", "present");
     folder.Write("out/old.png", "old");
     const std::string renewed = folder.Write("a/old.png", "new");
+    // An object refers to "out/wood.png" through this link, so no copy may replace that file.
     std::filesystem::create_directory_symlink(folder / "out", folder / "way");
     const KZemProperty properties[] = {Add(a), Add(b),       Add("wood.png"),
                                        Add(a), Add(renewed), Add(folder / "way/wood.png")};
@@ -129,7 +131,7 @@ TEST_F(XRefCopy, FilesOfOneNameGetNumbers)
               (Strings{"old.png=new", "wood.png=present", "wood1.png=a", "wood2.png=b", "wood3.png=in"}));
 }
 
-TEST_F(XRefCopy, ObjectsGivenOneByOneKeepTheCopiesApart)
+TEST_F(XRefCopy, ProcessObjectDoesNotReplaceCopiesOfEarlierCalls)
 {
     const KZemProperty first = Add(folder.Write("a/wood.png", "a"));
     const KZemProperty second = Add(folder.Write("b/wood.png", "b"));
@@ -139,11 +141,12 @@ TEST_F(XRefCopy, ObjectsGivenOneByOneKeepTheCopiesApart)
     EXPECT_EQ(Read(second), "wood1.png");
 }
 
-TEST_F(XRefCopy, TheNameLeadsToTheCopyAlsoBesideOtherFiles)
+TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
 {
     processor->mOutputDirectory.Set((folder / "library.zmf").c_str());
     KZemTypedProperty<KString>(library->GetDocumentInfo()->mDocumentUrl)
         .Set((folder / "library.zem").c_str());
+    // The folder of the document is searched first, so the URL "wood.png" would lead to this file.
     folder.Write("wood.png", "beside");
     const KZemProperty property = Add(folder.Write("a/wood.png", "a"));
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -152,11 +155,12 @@ TEST_F(XRefCopy, TheNameLeadsToTheCopyAlsoBesideOtherFiles)
     EXPECT_EQ(std::string(found.Buffer()), folder / "library.zmf/wood1.png");
 }
 
-TEST_F(XRefCopy, WhatCantBeCopiedKeepsItsUrl)
+TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 {
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
     std::filesystem::create_symlink(outside, folder / "out/link.png");
+    // A device, an empty file, a file whose copy would replace a link, and a folder.
     const Strings files = {"/dev/zero", folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
                            folder / "a"};
     std::vector<KZemProperty> properties;
@@ -174,7 +178,7 @@ TEST_F(XRefCopy, WhatCantBeCopiedKeepsItsUrl)
     EXPECT_EQ(folder.Read("outside.png"), "outside");
 }
 
-TEST_F(XRefCopy, WithoutAFolderEachFileIsToldOf)
+TEST_F(XRefCopy, ProcessCollectionFailsIfOutputDirectoryCannotBeCreated)
 {
     processor->mOutputDirectory.Set((folder / "none/out").c_str());
     const std::string file = folder.Write("wood.png", "wood");
@@ -185,12 +189,13 @@ TEST_F(XRefCopy, WithoutAFolderEachFileIsToldOf)
     EXPECT_FALSE(folder.Has("none"));
 }
 
-TEST_F(XRefCopy, ChangesAreRevertedToTheFirstText)
+TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
 {
     const std::string first = folder.Write("a/wood.png", "a"), second = folder.Write("b/wood.png", "b");
     const KZemProperty root = KZemObject::Create(library, "asset")->GetRootProperty();
     const KZemProperty one = Name(Name(root, "A", ""), "File", first);
     const KZemProperty two = Name(Name(root, "B", ""), "File", second);
+    // Files are copied without changing the URLs.
     processor->mUpdateProperties.Set(false);
     EXPECT_TRUE(processor->ProcessCollection(library));
     EXPECT_EQ(Read(one), first);
@@ -199,27 +204,32 @@ TEST_F(XRefCopy, ChangesAreRevertedToTheFirstText)
     processor->mTrackUpdatedProperties.Set(true);
     {
         const KZemProcessorXRefCopy::KZemAutoRevertPropertyChanges revert(processor);
+        // The second call must not record the changed URLs as original ones.
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(processor->ProcessCollection(library));
         EXPECT_EQ(Read(one) + Read(two), "wood.pngwood1.png");
     }
     EXPECT_EQ(Read(one), first);
     EXPECT_EQ(Read(two), second);
+    // Both properties belong to the same object.
     EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
 }
 
-TEST_F(XRefCopy, NumberedNeighboursComeAlongWhereTheyHaveAPlace)
+TEST_F(XRefCopy, FilesInFollowingNumberedFoldersAreCopiedToo)
 {
     for (const char* name : {"in/tex/1/wood.png", "in/tex/2/wood.png", "in/tex/10/wood.png",
                              "in/tex/11/wood.png", "in/4/flat.png", "in/5/flat.png", "b/tex/1/wood.png"})
         folder.Write(name, name);
     Add("tex/1/wood.png");
+    // The copy of a file with an absolute path isn't in a numbered folder, so "5/flat.png" isn't copied.
     Add(folder / "in/4/flat.png");
     EXPECT_TRUE(processor->ProcessCollection(library));
+    // Folders with numbers above 10 are ignored.
     EXPECT_EQ(ListCopies(),
               (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
                        "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
 
-    // Those that didn't change are left alone.
+    // Without `mForceCopy`, files in the following folders aren't copied again if they have the same size and
+    // date as their copies.
     processor->mForceCopy.Set(false);
     folder.Write("out/tex/2/wood.png", "IN/tex/2/wood.png");
     folder.Write("out/tex/10/wood.png", "shorter");
@@ -230,7 +240,7 @@ TEST_F(XRefCopy, NumberedNeighboursComeAlongWhereTheyHaveAPlace)
     EXPECT_EQ(folder.Read("out/tex/10/wood.png"), "in/tex/10/wood.png");
 }
 
-TEST_F(XRefCopy, CopiesTakeTheTimeOfTheFileUnlessToldOtherwise)
+TEST_F(XRefCopy, CopiesKeepModificationTimeUnlessCopyFileTimesIsOff)
 {
     constexpr int64_t kTime = 1000000000;
     for (const char* name : {"a.png", "b.png"}) {
@@ -242,7 +252,7 @@ TEST_F(XRefCopy, CopiesTakeTheTimeOfTheFileUnlessToldOtherwise)
     EXPECT_GT(GetFileLastDate((folder / "out/b.png").c_str()), kTime);
 }
 
-TEST_F(XRefCopy, AUserLibraryTakesWhatIsItsOwn)
+TEST_F(XRefCopy, UserLibraryProcessorSkipsSystemAndAbsoluteFilesByDefault)
 {
     folder.Write("system/wood.png", "system");
     folder.Write("user/oak.png", "oak");
@@ -295,7 +305,7 @@ TEST_F(XRefCopy, AUserLibraryTakesWhatIsItsOwn)
     }
 }
 
-TEST_F(XRefCopy, ACloneHasItsOwnNameForACopyThatOnlyThatFinds)
+TEST_F(XRefCopy, CloneGetsLocalUrlOnlyIfCopyIsInSubfolder)
 {
     for (const char* file : {"in/wood.png", "in/maps/oak.png"}) folder.Write(file, file);
     KZemLibrary* other = KZemLibrary::Create(manager, "other");
@@ -311,7 +321,7 @@ TEST_F(XRefCopy, ACloneHasItsOwnNameForACopyThatOnlyThatFinds)
     }
 }
 
-TEST_F(XRefCopy, ClonesHaveTheSettings)
+TEST_F(XRefCopy, ClonedProcessorHasSameSettings)
 {
     auto* user = KZemProcessorXRefCopyUserLibrary::Create(manager, "user");
     user->mOutputDirectory.Set("out");
@@ -325,7 +335,7 @@ TEST_F(XRefCopy, ClonesHaveTheSettings)
     }
 }
 
-// Importing.
+// Importing assets from another library.
 
 class LibraryImport : public XRefCopy {
 protected:
@@ -349,7 +359,7 @@ protected:
     KZemLibrary* target = KZemLibrary::Create(manager, "target");
 };
 
-TEST_F(LibraryImport, AssetsMoveWithTheirFilesAndReplaceNone)
+TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
 {
     folder.Write("from/a.zmf/wood.png", "wood");
     folder.Write("from/a.zmf/same.png", "same");
@@ -358,7 +368,7 @@ TEST_F(LibraryImport, AssetsMoveWithTheirFilesAndReplaceNone)
     folder.Write("to/b.zmf/same.png", "same");
     const KZemProperty own = Name(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
     const KZemProperty wood = Add("wood.png"), same = Add("same.png");
-    // A texture that is known only through its material.
+    // A texture that is connected to the asset "wood".
     KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
     const KZemProperty oak = Name(texture->GetRootProperty(), "File", "maps/oak.png");
 
@@ -368,19 +378,21 @@ TEST_F(LibraryImport, AssetsMoveWithTheirFilesAndReplaceNone)
     EXPECT_EQ(library->GetSrcObjectCount(), 0);
     EXPECT_EQ(target->GetSrcObjectCount(), 4);
     std::filesystem::remove_all(folder / "from");
+    // The contents of the files to which the properties refer.
     EXPECT_EQ(Follow(own) + Follow(wood) + Follow(same) + Follow(oak), "ownwoodsameoak");
     EXPECT_EQ(Read(same), "same.png");
+    // The library is empty now.
     EXPECT_TRUE(target->ImportAssets(library));
     EXPECT_FALSE(target->ImportAssets(nullptr));
 }
 
-TEST_F(LibraryImport, TexturesAndLightsShowWhatTheyShowedBefore)
+TEST_F(LibraryImport, ImportedTexturesAndLightsKeepTheirImages)
 {
     for (const char* name : {"wood", "oak", "gobo"}) {
         folder.Write(std::string("from/a.zmf/") + name, name);
         folder.Write(std::string("to/b.zmf/") + name, "own");
     }
-    // None has a video.
+    // None of these objects has a `KZemVideo`.
     KZemTexture* wood = KZemTexture::Create(library, "");
     wood->SetFileName("wood");
     KZemTexture* oak = KZemTexture::Create(library, "");
@@ -400,7 +412,7 @@ TEST_F(LibraryImport, TexturesAndLightsShowWhatTheyShowedBefore)
     }
 }
 
-TEST_F(LibraryImport, AFileThatCantBeCopiedIsStillFound)
+TEST_F(LibraryImport, UrlBecomesAbsoluteIfFileCannotBeCopied)
 {
     folder.Write("from/a.zmf/taken/wood.png", "wood");
     folder.Write("to/b.zmf/taken", "a file in the way");
@@ -410,7 +422,7 @@ TEST_F(LibraryImport, AFileThatCantBeCopiedIsStillFound)
     EXPECT_EQ(Read(wood), folder / "from/a.zmf/taken/wood.png");
 }
 
-TEST_F(LibraryImport, WhatTheTargetLiesInStays)
+TEST_F(LibraryImport, ImportAssetsDoesNotMoveLibrariesThatContainTarget)
 {
     KZemLibrary* between = KZemLibrary::Create(library, "between");
     between->AddSubLibrary(target);
@@ -421,7 +433,7 @@ TEST_F(LibraryImport, WhatTheTargetLiesInStays)
     EXPECT_EQ(asset->GetDocument(), target);
 }
 
-TEST_F(LibraryImport, WithoutAFileTheTargetGetsNoCopies)
+TEST_F(LibraryImport, ImportIntoUnsavedLibraryMakesUrlAbsoluteWithoutCopying)
 {
     folder.Write("from/a.zmf/wood.png", "wood");
     const KZemProperty wood = Add("wood.png");

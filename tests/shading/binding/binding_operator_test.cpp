@@ -32,7 +32,7 @@ struct Value {
     }
     Value(const char* text) : Value(KString(text)) {}
 
-    /// The type and six decimals, or "failed".
+    /// Returns the type and the value as a string, or "failed" if there is no value.
     std::string Show() const
     {
         KString text;
@@ -59,7 +59,7 @@ protected:
         entry.SetSource(source);
     }
 
-    /// An operator whose inputs are children of a new compound property of the object.
+    /// Creates an operator. Its inputs are children of a new compound property of the object.
     KZemBindingOperator* Make(const char* function, const std::vector<Input>& inputs = {})
     {
         const KString name = KString("op") + KString(count++);
@@ -116,7 +116,7 @@ int UVMapId(const char* name)
     return int(KZemSymbol(name, "UVMapName").GetID());
 }
 
-TEST_F(BindingOperator, FunctionsGiveTheirResultAndFailWithoutAnyOfTheirInputs)
+TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
 {
     const zemDistance length(250, KZemSystemUnit::cm);
     const float quarter = float(M_PI / 2);
@@ -133,11 +133,13 @@ TEST_F(BindingOperator, FunctionsGiveTheirResultAndFailWithoutAnyOfTheirInputs)
         {"SwitchOperator", {{"switch", "-1"}, {"case_-1", 8.0}}, 8.0},
         {"SwitchOperator", {{"switch", 3}, {"default", 9}}, 9},
         {"AddOp", {{"X", 2.5f}, {"Y", 4}}, 6.5f},
+        // 0 + 12 inches: strings aren't converted to `float`.
         {"AddOp", {{"X", "7"}, {"Y", zemDistance(1, KZemSystemUnit::Foot)}}, 12.0f},
         {"SubstractOp", {{"X", 2.5}, {"Y", true}}, 1.5f},
         {"MultiplyOp", {{"X", 2.5}, {"Y", 4}}, 10.0f},
         {"MultiplyDistOp", {{"X", length}, {"Y", 2}}, 5.0f},
         {"AddDistOp", {{"X", length}, {"Y", 2}}, 4.5f},
+        // 0 + 2: "X" isn't a distance.
         {"AddDistOp", {{"X", 3.0f}, {"Y", 2}}, 2.0f},
         {"FloatToVector", {{"X", 1}, {"Y", 2}, {"Z", 3}}, Triple(1, 2, 3)},
         {"OneOverXOp", {{"X", 4}}, 0.25f},
@@ -174,7 +176,7 @@ TEST_F(BindingOperator, FunctionsGiveTheirResultAndFailWithoutAnyOfTheirInputs)
     }
 }
 
-TEST_F(BindingOperator, MatrixIsEigens)
+TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
 {
     const Value result =
         Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", Triple(10, 20, 30)}, {"S", Triple(2, 3, 4)}}));
@@ -189,12 +191,14 @@ TEST_F(BindingOperator, MatrixIsEigens)
     EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Show(), "failed");
 }
 
-TEST_F(BindingOperator, SceneAndNodesAreFoundThroughConnections)
+TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
+    // The object isn't in a scene yet.
     EXPECT_EQ(Result(isYUp).Show(), "failed");
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(object);
+    // The up axes X, Y, Z and -Z. The function returns false only for Z and -Z.
     for (const int up : {1, 2, 3, -3}) {
         scene->GetGlobalSettings().SetAxisSystem(
             {KZemAxisSystem::eUpVector(up), KZemAxisSystem::eFrontSecond, KZemAxisSystem::eRightHanded});
@@ -206,8 +210,10 @@ TEST_F(BindingOperator, SceneAndNodesAreFoundThroughConnections)
     nodes[0]->AddChild(nodes[1]);
     for (KZemNode* node : nodes)
         KZemTypedProperty<Triple>(node->FindProperty("Lcl Translation")).Set({1, 2, 3});
+    // Both functions return the global position, which is the sum of both translations.
     for (const char* function : {"NodePosition", "NodeDirection"}) {
         KZemBindingOperator* op = Make(function, {{function, 0}});
+        // No node is connected to the input yet.
         EXPECT_EQ(Result(op).Show(), "failed");
         KZemProperty property;
         ASSERT_TRUE(op->GetEntryProperty(object, function, property));
@@ -216,13 +222,15 @@ TEST_F(BindingOperator, SceneAndNodesAreFoundThroughConnections)
     }
 }
 
-TEST_F(BindingOperator, ReverseWritesOnlyWhenAskedAndWhenAllPropertiesAreThere)
+TEST_F(BindingOperator, ReverseEvaluateStoresInputsOnlyIfSetObjectIsTrue)
 {
     const zemDistance feet(2, KZemSystemUnit::Foot);
     const zemDistance cm(1, KZemSystemUnit::cm);
     const int id = UVMapId("UVChannel_3");
     const std::vector<Input> floats = {
         {"switch", 9}, {"case_0", 1.0f}, {"case_1", 2.0f}, {"case_2", 3.0f}, {"case_3", 3.0f}};
+    // `ReverseEvaluate` calculates an input of the function from a result. Each case contains the inputs
+    // before the call, the result (`input`), the calculated value (`output`), and the inputs after the call.
     const struct {
         const char* function;
         std::vector<Input> before;
@@ -260,8 +268,10 @@ TEST_F(BindingOperator, ReverseWritesOnlyWhenAskedAndWhenAllPropertiesAreThere)
          1,
          200.0f,
          {{"X", zemDistance(200, KZemSystemUnit::cm)}, {"Y", 0}}},
+        // There is no reverse calculation with the index 2.
         {"AddDistOp", {{"X", cm}, {"Y", 5}}, 2.0f, 2, {}, {{"X", cm}}},
         {"SwitchOperator", floats, 3.0f, 0, 2, {{"switch", 2}}},
+        // No case has this value.
         {"SwitchOperator", floats, 7.0f, 0, 0, {{"switch", 0}}},
         {"SwitchOperator",
          {{"switch", 0}, {"case_0", Triple(1, 2, 3)}, {"case_1", Triple(1, 2, 4)}},
@@ -269,7 +279,9 @@ TEST_F(BindingOperator, ReverseWritesOnlyWhenAskedAndWhenAllPropertiesAreThere)
          0,
          1,
          {{"switch", 1}}},
+        // Without "case_0", the type of the value is unknown.
         {"SwitchOperator", {{"switch", 0}, {"case_1", 1.0f}}, 1.0f, 0, {}, {}},
+        // This function can't be reversed.
         {"AddOp", {{"X", 1}, {"Y", 1}}, 1.0f, 0, {}, {}},
     };
     for (const auto& c : cases) {
@@ -281,12 +293,13 @@ TEST_F(BindingOperator, ReverseWritesOnlyWhenAskedAndWhenAllPropertiesAreThere)
             }
         }
     }
+    // If an input is missing, the call fails and stores nothing.
     KZemBindingOperator* withoutY = Make("MultiplyDistOp", {{"X", cm}});
     EXPECT_EQ(Reverse(withoutY, feet, true, 0).Show(), "failed");
     EXPECT_EQ(Entry(withoutY, "X").Show(), Value(cm).Show());
 }
 
-TEST_F(BindingOperator, InputsAreValuesOfTheObjectOrOfTheImplementation)
+TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
 {
     KZemTypedProperty<int>(KZemProperty::Create(implementation->GetConstants(), "n", DTInteger)).Set(7);
     KZemProperty::Create(object, "link", DTReference);
@@ -298,34 +311,41 @@ TEST_F(BindingOperator, InputsAreValuesOfTheObjectOrOfTheImplementation)
     Feed(op, "computed", Make("AssignOp", {{"X", 1}}));
 
     EXPECT_EQ(Entry(op, "float").Show(), Value(7).Show());
+    // The function accepts only properties of the object, but "float" is a constant.
     EXPECT_EQ(Result(op).Show(), "failed");
     for (const char* name : {"table", "link", "group", "n", "unbound"})
         EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
+    // `GetEntryProperty` fails for references and for the results of other operators.
     KZemProperty property;
     for (const char* name : {"link", "computed"}) EXPECT_FALSE(op->GetEntryProperty(object, name, property));
+    // Constants and other operators are found through the implementation.
     implementation->DisconnectSrcObject(op);
     for (const char* name : {"float", "computed"}) EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
 }
 
-TEST_F(BindingOperator, FunctionIsLookedForUntilFoundAndThenKept)
+TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation)
 {
+    // Names of functions are case-sensitive.
     KZemBindingOperator* op = Make("addop", {{"X", 2}, {"Y", 3}});
     EXPECT_EQ(Result(op).Show(), "failed");
     for (const char* function : {"AddOp", "MultiplyOp"}) {
         op->mFunctionName.Set(function);
         EXPECT_EQ(Result(op).Show(), Value(5.0f).Show());
     }
+    // The clone hasn't been evaluated yet, so it uses the new name.
     KZemBindingOperator* clone = op->TypedClone(implementation, KZemObject::eDeepClone);
     op->Destroy();
     EXPECT_EQ(Result(clone).Show(), Value(6.0f).Show());
 }
 
-TEST_F(BindingOperator, RegistryGoesByNameAndLivesWithTheManagers)
+TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
 {
     const KZemBindingOperator::FunctionCreator<KZemAddBOF> mine;
     const auto* first = Registry::FindCreator("AddOp");
+    // Has no effect, because the name is already registered.
     Registry::RegisterFunctionCreator(mine);
     EXPECT_EQ(Registry::FindCreator("AddOp"), first);
+    // Removes the creator with the same name, although it isn't `mine`.
     Registry::UnregisterFunctionCreator(mine);
     EXPECT_EQ(Registry::FindCreator("AddOp"), nullptr);
 
@@ -335,11 +355,12 @@ TEST_F(BindingOperator, RegistryGoesByNameAndLivesWithTheManagers)
     EXPECT_EQ(Registry::FindCreator("AddOp"), first);
 }
 
-TEST_F(BindingOperator, CirclesDepthAndEndlessWorkFailAndLeaveNoTrace)
+TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
 {
     KZemBindingOperator* circle = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
     Feed(circle, "case_1", circle);
     EXPECT_EQ(Result(circle).Show(), "failed");
+    // The input "case_2" isn't used, so there is no longer a cycle.
     circle->GetEntryForDestination("case_1")->SetDestination("case_2");
     EXPECT_EQ(Result(circle).Show(), Value(2).Show());
 
@@ -353,8 +374,10 @@ TEST_F(BindingOperator, CirclesDepthAndEndlessWorkFailAndLeaveNoTrace)
         }
         return Result(top).Show();
     };
+    // Each level doubles the number of evaluations.
     EXPECT_EQ(stack("AddOp", 60), "failed");
     EXPECT_EQ(stack("AddOp", 11), Value(1024.0f).Show());
+    // Up to 200 operators can be nested.
     EXPECT_EQ(stack("AssignOp", 201), "failed");
     EXPECT_EQ(stack("AssignOp", 200), Value(1.0f).Show());
 }

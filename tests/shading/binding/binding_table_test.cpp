@@ -22,17 +22,18 @@ using BindingTable = ManagerFixture;
 using EntryView = ManagerFixture;
 using Implementation = ManagerFixture;
 
-TEST_F(BindingTable, PropertiesHaveTheirOrderAndDefaults)
+TEST_F(BindingTable, NewTableHasPropertiesWithDefaultValues)
 {
     const std::vector<std::string> expected = {
         "TargetName:KString=",      "TargetType:KString=",    "CodeAbsoluteURL:XRefUri=",
         "CodeRelativeURL:XRefUri=", "CodeTAG:KString=shader", "DescAbsoluteURL:XRefUri=",
         "DescRelativeURL:XRefUri=", "DescTAG:KString=shader"};
     EXPECT_EQ(Describe(*KZemBindingTable::Create(manager, "")), expected);
+    // Only derived classes have objects.
     EXPECT_EQ(KZemBindingTableBase::Create(manager, ""), nullptr);
 }
 
-TEST_F(BindingTable, EntriesSurviveGrowthAndTheFirstOfANameIsFound)
+TEST_F(BindingTable, EntriesAreFoundBySourceOrDestination)
 {
     KZemBindingTable* table = KZemBindingTable::Create(manager, "");
     EXPECT_EQ(table->GetEntryForSource(""), nullptr);
@@ -42,12 +43,13 @@ TEST_F(BindingTable, EntriesSurviveGrowthAndTheFirstOfANameIsFound)
         entry.SetDestination(KString("d") + KString(i % 10));
     }
     EXPECT_EQ(table->GetEntryForSource("s49"), &table->GetEntry(49));
+    // Five entries have this destination. The first of them is returned.
     EXPECT_EQ(table->GetEntryForDestination("d3"), &table->GetEntry(3));
     for (const char* name : {"S1", "s", "d1", (const char*)nullptr})
         EXPECT_EQ(table->GetEntryForSource(name), nullptr);
 }
 
-TEST_F(BindingTable, ClonesHaveEntriesAndValuesAndOutliveTheOriginal)
+TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
 {
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemBindingTable* table = KZemBindingTable::Create(manager, "table");
@@ -71,13 +73,15 @@ TEST_F(BindingTable, ClonesHaveEntriesAndValuesAndOutliveTheOriginal)
     }
 }
 
-TEST_F(EntryView, OnlyAViewOfTheSidesTypeReadsAndWrites)
+TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
 {
     KZemBindingTableEntry entry;
+    // This view changes the source of the entry to an operator. The destination has no type.
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
     EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
     EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");
 
+    // This view can't access the source until `Create` changes the type to a constant.
     KZemConstantEntryView constant(&entry, true, false);
     constant.SetConstantName("other");
     EXPECT_STREQ(constant.GetConstantName(), "");
@@ -85,13 +89,14 @@ TEST_F(EntryView, OnlyAViewOfTheSidesTypeReadsAndWrites)
     EXPECT_TRUE(constant.Create());
     EXPECT_STREQ(constant.GetConstantName(), "sum");
 
+    // A view without an entry.
     KZemSemanticEntryView nothing(nullptr, true, true);
     nothing.SetSemantic("COLOR1");
     EXPECT_FALSE(nothing.Create());
     EXPECT_EQ(nothing.GetIndex(), 0);
 }
 
-TEST_F(EntryView, SemanticComesApart)
+TEST_F(EntryView, SemanticIsSplitIntoNameAndIndex)
 {
     const struct {
         const char* name;
@@ -113,7 +118,7 @@ TEST_F(EntryView, SemanticComesApart)
     }
 }
 
-TEST_F(EntryView, LayerElementIsFoundByItsText)
+TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->CreateLayer();
@@ -127,17 +132,18 @@ TEST_F(EntryView, LayerElementIsFoundByItsText)
     view.SetLayerElement(1, type, false);
     EXPECT_STREQ(entry.GetSource(), "1,3,0");
     EXPECT_EQ(view.GetLayerElement(mesh), element);
+    // Wrong numbers of parts, and layers and types that don't exist.
     for (const char* text : {"1,3", "1,3,0,0", "2,3,0", "-1,3,0", "1,9999,0", "1,-4,1"}) {
         entry.SetSource(text);
         EXPECT_EQ(view.GetLayerElement(mesh), nullptr) << text;
     }
 }
 
-TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
+TEST_F(Implementation, TablesAndOperatorsAreFoundByTargetNameOrType)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemImplementation* implementation = KZemImplementation::Create(scene, "");
-    // One that only counts as a table is none.
+    // This object has the runtime class of a table, but not the C++ class. So `GetTable(0)` returns null.
     KZemObject* pretender = KZemObject::Create(manager, "");
     pretender->SetRuntimeClassId(KZemBindingTable::ClassId);
     implementation->ConnectSrcObject(pretender);
@@ -145,6 +151,7 @@ TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
     KZemBindingTable* first = implementation->AddNewTable("root", "shader");
     KZemBindingTable* second = implementation->AddNewTable("root", "light");
     KZemBindingOperator* op = implementation->AddNewBindingOperator("sum", "AddOp");
+    // The names of tables end with consecutive numbers.
     EXPECT_EQ(second->GetName(), "root " + std::to_string(std::stoi(first->GetName() + 5) + 1));
     EXPECT_EQ(first->GetDocument(), scene);
     EXPECT_EQ(implementation->GetTable(0), nullptr);
@@ -158,7 +165,7 @@ TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
     EXPECT_EQ(implementation->GetOperatorByTargetName("root"), nullptr);
 }
 
-TEST_F(Implementation, ConstantsBelongToOneImplementationAndItsClones)
+TEST_F(Implementation, ClonesHaveConstantsAndPropertiesOfOriginal)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderName = "render";
@@ -168,12 +175,14 @@ TEST_F(Implementation, ConstantsBelongToOneImplementationAndItsClones)
         const KZemImplementation* clone = implementation->TypedClone(nullptr, type);
         EXPECT_EQ(KZemGet<int>(clone->GetConstants().Find("n")), 7);
         EXPECT_EQ(Text(clone->mShaderLanguage.Get()), "HLSL");
+        // This name isn't a property, so it isn't copied.
         EXPECT_TRUE(clone->mRenderName.IsEmpty());
     }
+    // Other implementations don't have the constants.
     EXPECT_FALSE(KZemImplementation::Create(manager, "")->GetConstants().GetChild().IsValid());
 }
 
-TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
+TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderAPIVersion.Set("9");
@@ -192,12 +201,13 @@ TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
     light->AddImplementation(implementation);
     for (const auto& c : cases) {
         EXPECT_EQ(light->GetImplementationCount(&c.filter), int(c.matches)) << &c - cases;
+        // `Match` accepts only implementations, not the objects that have them.
         EXPECT_FALSE(c.filter.Match(light));
         EXPECT_FALSE(c.filter.Match(nullptr));
     }
 }
 
-TEST_F(Implementation, AnEnvironmentMeetsTheCriteriaButIsNoShadingObject)
+TEST_F(Implementation, EnvironmentMatchesCriteriaButIsNotAShadingObject)
 {
     const struct {
         KZemObject* object;

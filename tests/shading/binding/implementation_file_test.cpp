@@ -59,7 +59,7 @@ protected:
     KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "");
 };
 
-TEST_F(ImplementationFile, ADescriptionIsThatOfTheDocumentAndNotOfTheHostsFolder)
+TEST_F(ImplementationFile, DescriptionFileIsRelativeToDocumentNotToCurrentFolder)
 {
     folder.Write("here/own.xml",
                  "<any render=\"here\"><api name=\"DirectX\"/><language name=\"HLSL\"/></any>");
@@ -83,7 +83,7 @@ TEST_F(ImplementationFile, ADescriptionIsThatOfTheDocumentAndNotOfTheHostsFolder
     EXPECT_EQ(lost, nullptr);
 }
 
-TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
+TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
 {
     const std::string shader = folder.Write("shaders/a.fx");
     folder.Write("shaders/foo.xml", kDescription);
@@ -92,6 +92,7 @@ TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
     const KZemImplementation* it = GetImplementation(material, kHLSL);
     ASSERT_NE(it, nullptr);
     EXPECT_STREQ(it->GetName(), "Foo");
+    // The name "Foo", and the versions 3 and 9.
     EXPECT_EQ(Text(it->mRenderName + it->mShaderLanguageVersion.Get() + it->mRenderAPIVersion.Get()),
               "Foo39");
 
@@ -103,6 +104,7 @@ TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
 
     const KZemBindingTable* root = it->GetRootTable();
     ASSERT_NE(root, nullptr);
+    // The file "lost.fx" doesn't exist, so its path is empty.
     const std::vector<std::string> values = {"TargetName:KString=root",
                                              "TargetType:KString=default",
                                              "CodeAbsoluteURL:XRefUri=|" + shader,
@@ -119,21 +121,26 @@ TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
         entries += std::string(entry.GetEntryType(true)) + ":" + entry.GetSource() + ">" +
                    entry.GetDestination() + " ";
     }
+    // Each entry: the type and the name of its source, and its destination.
     EXPECT_EQ(entries, "KZemPropertyEntry:DiffuseColor>tint KZemBindingsEntry:other>more "
                        "KZemOperatorEntry:sum>size KZemConstantEntry:s> ");
+    // The second table has no name.
     EXPECT_EQ(it->GetTableByTargetName(""), it->GetTable(1));
 
     float x = 0, y = 0;
     EXPECT_TRUE(EvaluateEntryAs(it->GetOperatorByTargetName("sum"), material, "X", x));
     EXPECT_TRUE(EvaluateEntryAs(it->GetOperatorByTargetName("sum"), material, "Y", y));
+    // The constant "f" is 2.5, and the property "DiffuseFactor" is 1.
     EXPECT_EQ(x + y, 3.5f);
 
+    // The second call doesn't read the file again.
     EXPECT_EQ(GetImplementation(material, kHLSL), it);
     EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 1);
+    // This project exists only while the file is read.
     EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
 }
 
-TEST_F(ImplementationFile, DamagedFilesMakeNothingAndRejectedOnesAreNotConnected)
+TEST_F(ImplementationFile, GetImplementationReturnsNullForInvalidOrUnsuitableFile)
 {
     const std::string files[] = {"",
                                  "-",
@@ -147,13 +154,14 @@ TEST_F(ImplementationFile, DamagedFilesMakeNothingAndRejectedOnesAreNotConnected
     }
     EXPECT_EQ(CountLiving<KZemImplementation>(), 0);
 
+    // This file describes an HLSL implementation, which is created, but not connected to the material.
     Name(material, "ImplementationCGFX", folder.Write("foo.xml", kDescription));
     EXPECT_EQ(GetImplementation(material, "ImplementationCGFX"), nullptr);
     EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 0);
     EXPECT_EQ(CountLiving<KZemImplementation>(), 1);
 }
 
-TEST_F(ImplementationFile, LastAddedOfTheKindCounts)
+TEST_F(ImplementationFile, GetImplementationReturnsLastImplementationOfKind)
 {
     const struct {
         const char* kind;
@@ -175,16 +183,17 @@ TEST_F(ImplementationFile, LastAddedOfTheKindCounts)
     EXPECT_EQ(GetImplementation(nullptr, kHLSL), nullptr);
 }
 
-TEST_F(ImplementationFile, ReferencesLeadToTheirOriginalsEvenPastALostFile)
+TEST_F(ImplementationFile, GetImplementationSearchesOriginalOfReferenceClone)
 {
     KZemObject* reference = material->Clone(nullptr, KZemObject::eReferenceClone);
+    // The clone refers to a missing description file.
     Name(reference, kHLSL, folder / "lost.xml");
     KZemImplementation* original = Add(nullptr, "DirectX", "HLSL");
     material->AddImplementation(original->TypedClone(nullptr, KZemObject::eReferenceClone));
     EXPECT_EQ(GetImplementation(reference, kHLSL), original);
 }
 
-TEST_F(ImplementationFile, AnAssetPlatformFindsTheFileAndItsLocations)
+TEST_F(ImplementationFile, GetImplementationFindsFilesThroughPathResolver)
 {
     folder.Write("shaders/library/foo.xml", kDescription);
     const std::string shader = folder.Write("shaders/library/a.fx");
@@ -198,7 +207,7 @@ TEST_F(ImplementationFile, AnAssetPlatformFindsTheFileAndItsLocations)
     EXPECT_EQ(Text(it->GetRootTable()->mDescAbsoluteURL.Get().ConvertToFileName()), shader + "|");
 }
 
-TEST_F(ImplementationFile, HostResolvesTheFileAndItsLocations)
+TEST_F(ImplementationFile, GetImplementationFindsFilesThroughHostCallback)
 {
     const std::string file = folder.Write("foo.xml", kDescription);
     for (const std::string prefix : {"library/", ""}) {
@@ -207,6 +216,7 @@ TEST_F(ImplementationFile, HostResolvesTheFileAndItsLocations)
         const KZemImplementation* it =
             GetImplementation(object, kHLSL, [&](const KString& path, KString& resolved) {
                 resolved = Text(path) == prefix + "foo.xml" ? file.c_str() : "/found/a.fx";
+                // The path of the description is used although the result is false.
                 return Text(path) == prefix + "a.fx";
             });
         ASSERT_NE(it, nullptr);
