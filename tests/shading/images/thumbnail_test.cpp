@@ -11,8 +11,9 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
     return {thumbnail->GetThumbnailImage(), thumbnail->GetThumbnailImage() + thumbnail->GetSizeInBytes()};
 }
 
-TEST_F(Thumbnail, SizeGivesAClearedBlockOrNone)
+TEST_F(Thumbnail, SetSizeCreatesZeroedImageOrNoneIfSizeIsInvalid)
 {
+    // Format 0 is RGB, and all others are RGBA. Size -1 means the custom width and height.
     const struct {
         int format, size, width, height;
         size_t bytes;
@@ -36,12 +37,13 @@ TEST_F(Thumbnail, SizeGivesAClearedBlockOrNone)
     }
 }
 
-TEST_F(Thumbnail, LaterFormatAndSidesDoNotOutgrowTheBlock)
+TEST_F(Thumbnail, ImageAndClonesKeepSizeIfCustomWidthChanges)
 {
     KZemThumbnail* thumbnail = KZemThumbnail::Create(manager, "shot");
     thumbnail->SetSize(KZemThumbnail::eSizeCustom);
     thumbnail->SetDataFormat(KZemThumbnail::eFormatRGBA);
     thumbnail->CustomWidth.Set(500);
+    // The image still has 100 x 100 pixels, the default size.
     ASSERT_TRUE(thumbnail->SetThumbnailImage(Noise(40000).data()));
     KZemThumbnail& same = *thumbnail;
     *thumbnail = same;
