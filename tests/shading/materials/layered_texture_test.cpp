@@ -32,9 +32,10 @@ struct LayeredTexture : ManagerFixture {
     }
 };
 
-TEST_F(LayeredTexture, OnlyTexturesConnectedFromItsSideGetAMode)
+TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
 {
     KZemLayeredTexture* stack = Stack({Texture(), Stack({}, {})}, {});
+    // No blend mode: a video, a source of a property, and a texture that connects itself.
     stack->ConnectSrcObject(KZemVideo::Create(manager, ""));
     stack->mAlpha.ConnectSrcObject(Texture());
     Texture()->ConnectDstObject(stack);
@@ -47,7 +48,7 @@ TEST_F(LayeredTexture, OnlyTexturesConnectedFromItsSideGetAMode)
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 7}));
 }
 
-TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
+TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
 {
     const struct {
         const char* how;
@@ -65,6 +66,7 @@ TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
          {1, 2, 3}},
         {"its repetition, which has none",
          [](auto& stack, auto& input) {
+             // Connects the texture a second time, without a blend mode.
              input.ConnectDstObject(&stack);
              stack.DisconnectSrcObject(&input);
          },
@@ -78,7 +80,7 @@ TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
     }
 }
 
-TEST_F(LayeredTexture, EqualityGoesByInputsOrderAndModes)
+TEST_F(LayeredTexture, EqualityComparesInputsTheirOrderAndBlendModes)
 {
     KZemTexture* a = Texture();
     KZemTexture* b = Texture();
@@ -89,12 +91,13 @@ TEST_F(LayeredTexture, EqualityGoesByInputsOrderAndModes)
     EXPECT_FALSE(stack == *Stack({a}, {1}));
     EXPECT_TRUE(*Stack({}, {}) == *Stack({}, {}));
 
+    // The input has no blend mode, because it connects itself.
     KZemLayeredTexture* withoutMode = Stack({}, {});
     a->ConnectDstObject(withoutMode);
     EXPECT_FALSE(*withoutMode == *withoutMode);
 }
 
-TEST_F(LayeredTexture, InputsOfACloneFindTheirModes)
+TEST_F(LayeredTexture, ClonesKeepBlendModesForInputsConnectedLater)
 {
     KZemTexture* a = Texture();
     KZemTexture* b = Texture();
