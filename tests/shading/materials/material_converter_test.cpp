@@ -793,8 +793,7 @@ struct RandomScene : TexturedScene {
             nodes.push_back(Node({meshes.begin(), meshes.begin() + (Below(4) ? 1 : 2)},
                                  {materials.begin(), materials.begin() + 2 + Below(3)}));
         }
-        // Writing to the array makes some material elements store their own materials, instead of using those
-        // of the node.
+        // Some material elements store their own materials instead of sharing those of the node.
         for (KZemGeometry* mesh : meshes) {
             auto& array = mesh->GetLayer(0)->GetMaterials()->GetDirectArray();
             if (mesh->GetNode() && Below(2)) array.SetAt(0, array.GetAt(0));

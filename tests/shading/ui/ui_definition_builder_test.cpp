@@ -27,7 +27,7 @@ protected:
         return builder.GetUIDefinition().GetName();
     }
 
-    /// What was made, without the names that the process numbers.
+    /// Describes the created definition. Removes all digits, because the names of widgets contain a counter.
     Lines DescribeMade() const
     {
         Lines lines = Describe(builder.GetUIDefinition());
@@ -45,7 +45,7 @@ protected:
 
 }  // namespace
 
-TEST_F(UIDefinitionBuilder, MakesAWidgetOfEachPropertyThatCanBeShown)
+TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
 {
     const KZemProperty diffuse = KZemProperty::Create(object, "Diffuse", DTCompound);
     KZemProperty::Create(diffuse, "Red", DTFloat);
@@ -77,13 +77,14 @@ TEST_F(UIDefinitionBuilder, MakesAWidgetOfEachPropertyThatCanBeShown)
     EXPECT_EQ(CountLiving<KZemUIDefinition>(), 1);
 }
 
-TEST_F(UIDefinitionBuilder, TakesTheNearestDescription)
+TEST_F(UIDefinitionBuilder, FindsDescriptionInFileSourcesOrOriginal)
 {
     KZemObject* base = KZemObject::Create(manager, "base");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", base));
     KZemUIDefinition* own = KZemUIDefinition::Create(manager, "own");
     base->ConnectSrcObject(own->Clone(nullptr, KZemObject::eReferenceClone));
     EXPECT_EQ(Build(clone), "own");
+    // A cloned description has no widgets, so the builder uses its original.
     EXPECT_EQ(&builder.GetUIDefinition(), own);
 
     SetFile(base, folder.Write("Base.xml", kPage));
@@ -92,7 +93,7 @@ TEST_F(UIDefinitionBuilder, TakesTheNearestDescription)
     EXPECT_EQ(Build(clone, "Other"), "Other");
 }
 
-TEST_F(UIDefinitionBuilder, AMissingFileGivesWayToTheNextDescription)
+TEST_F(UIDefinitionBuilder, IgnoresMissingAndDamagedFiles)
 {
     SetFile(object, folder / "gone.xml");
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
@@ -101,7 +102,7 @@ TEST_F(UIDefinitionBuilder, AMissingFileGivesWayToTheNextDescription)
     EXPECT_EQ(Build(object), "own");
 }
 
-TEST_F(UIDefinitionBuilder, ADecalShowsItsPictureAndTheWidgetsOfTheFile)
+TEST_F(UIDefinitionBuilder, DecalGetsWidgetsForItsImageAndWidgetsFromFile)
 {
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     SetFile(object, folder.Write("DecalAppearanceUI.xml", kPage));
@@ -124,7 +125,7 @@ TEST_F(UIDefinitionBuilder, ADecalShowsItsPictureAndTheWidgetsOfTheFile)
               }));
 }
 
-TEST_F(UIDefinitionBuilder, AHostChoosesItsOwnWidgets)
+TEST_F(UIDefinitionBuilder, HostCanChooseWidgetForProperty)
 {
     class KHostBuilder : public KZemUIDefinitionBuilder {
         KZemUIWidgetDefinition* SpecificCreateWidgetDefinition(KZemProperty property) override
@@ -140,7 +141,7 @@ TEST_F(UIDefinitionBuilder, AHostChoosesItsOwnWidgets)
                                                        " KZemUIWidgetDefinition mine id=data label=data"}));
 }
 
-TEST_F(UIDefinitionBuilder, EndlesslyNestedPropertiesAreCutOff)
+TEST_F(UIDefinitionBuilder, IgnoresPropertiesThatAreNestedTooDeeply)
 {
     KZemProperty property = object->GetRootProperty();
     for (int i = 0; i < 5000; ++i) property = KZemProperty::Create(property, "p", DTCompound);
@@ -148,7 +149,7 @@ TEST_F(UIDefinitionBuilder, EndlesslyNestedPropertiesAreCutOff)
     EXPECT_EQ(CountLiving<KZemUIWidgetDefinition>(), 256);
 }
 
-TEST_F(UIDefinitionBuilder, TheManagerMayGoFirst)
+TEST_F(UIDefinitionBuilder, SdkManagerMayBeDestroyedBeforeBuilder)
 {
     Build(object);
     std::exchange(manager, nullptr)->Destroy();

@@ -11,7 +11,7 @@ using namespace zemsdk_vq_infra;
 
 using UINode = InterfaceFixture;
 
-TEST_F(UINode, ViewsFollowTheirOwnProperty)
+TEST_F(UINode, ViewIsUpdatedOnlyWhenItsPropertyChanges)
 {
     Widget(page, "Float", {{"id", "Gloss"}});
     Set("Gloss", 0.5);
@@ -31,7 +31,7 @@ TEST_F(UINode, ViewsFollowTheirOwnProperty)
     EXPECT_FALSE(Node("Gloss").GetZemObject());
 }
 
-TEST_F(UINode, TextsAreTranslatedByTheIdOfTheLabel)
+TEST_F(UINode, LabelsAndToolTipsAreTranslatedById)
 {
     Widget(page, "Float",
            {{"id", "Gloss"}, {"label", "Gloss"}, {"tooltip", "How shiny"}, {"maxlabel", "Mirror"}});

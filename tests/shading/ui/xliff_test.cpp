@@ -14,7 +14,7 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-/// "id=source>target" for each text.
+/// Returns "id=source>target" for each text.
 Lines List(const KZemLocalization& localization)
 {
     Lines lines;
@@ -32,7 +32,7 @@ std::unique_ptr<KZemLocalization> Make(const char* locale)
 
 }  // namespace
 
-TEST(Localization, KeepsOneTextForEachId)
+TEST(Localization, AddLocalizedMessageReplacesTextWithSameId)
 {
     const struct {
         const char *id, *source, *target;
@@ -43,6 +43,7 @@ TEST(Localization, KeepsOneTextForEachId)
     const auto localization = Make("fra");
     for (const auto& t : texts) localization->AddLocalizedMessage(t.id, t.source, t.target);
 
+    // If there is no id, the source is the id. Texts with neither, or without a target, are ignored.
     EXPECT_EQ(List(*localization), Lines({"B=>", "Open=Open>Ouvrir", "b=New>Neuf"}));
     EXPECT_EQ(localization->GetLocalizedCount(), 3);
     EXPECT_FALSE(localization->GetLocalizedMessageByIndex(-1, nullptr, nullptr, nullptr));
@@ -53,7 +54,7 @@ TEST(Localization, KeepsOneTextForEachId)
     EXPECT_FALSE(localization->HasLocalizedMessage(nullptr));
 }
 
-TEST(Xliff, TakesWhatIsInTheLocale)
+TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
 {
     const struct {
         const char* content;
@@ -76,7 +77,7 @@ TEST(Xliff, TakesWhatIsInTheLocale)
          "<trans-unit><source xml:lang='deu'>a</source><target>b</target></trans-unit>"
          "<trans-unit><target>b</target></trans-unit></file>",
          {"k=>b"}},
-        // What other programs write.
+        // Other programs can write namespaces, entities and CDATA sections.
         {"<!DOCTYPE xliff><x:file xmlns:x='u' source-language='eng'><?target x?><x:trans-unit id='k'>"
          "<x:source>a &amp; b</x:source><x:target>c <![CDATA[& <d>]]></x:target></x:trans-unit></x:file>",
          {"k=a & b>c & <d>"}},
@@ -96,7 +97,7 @@ TEST(Xliff, TakesWhatIsInTheLocale)
     }
 }
 
-TEST(Xliff, SavedTextsComeBack)
+TEST(Xliff, SavedTextsAreLoadedUnchanged)
 {
     const TemporaryFolder folder;
     const std::string file = folder / "a.xlf";
@@ -119,7 +120,7 @@ TEST(Xliff, SavedTextsComeBack)
     EXPECT_EQ(found, expected);
 }
 
-TEST(Xliff, AFileIsLaidOutAsOtherProgramsExpect)
+TEST(Xliff, SavedFileHasStandardXliffStructure)
 {
     const TemporaryFolder folder;
     const auto localization = Make("fra");
@@ -143,7 +144,7 @@ TEST(Xliff, AFileIsLaidOutAsOtherProgramsExpect)
 )");
 }
 
-TEST(Xliff, FailuresChangeNothing)
+TEST(Xliff, FailedLoadAndSaveChangeNothing)
 {
     const TemporaryFolder folder;
     const std::string broken = folder.Write(
