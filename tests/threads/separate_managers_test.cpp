@@ -212,6 +212,8 @@ class SeparateManagers : public testing::TestWithParam<Task> {};
 
 TEST_P(SeparateManagers, ThreadsGetSameResultsAsSingleThread)
 {
+    // Runs a task in several threads, each with its own SDK managers. Then compares the results with those of
+    // a single thread.
     ExpectTheSameInThreads(GetParam());
 }
 

@@ -24,7 +24,7 @@ bool Converts(KZemImageConverter* converter, KString fileName)
     return converter->Convert(0, fileName, buffer);
 }
 
-TEST(ConverterBuffer, IsValidAfterInitUnlessPixelAllocationFails)
+TEST(ConverterBuffer, InitMakesBufferValidUnlessPixelsCannotBeAllocated)
 {
     const struct {
         int width, height;
@@ -67,7 +67,9 @@ TEST(ConverterBuffer, RepeatedInitKeepsPixelsAndCopiesAreIndependent)
 TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
+    // The first argument of `GetSrcObject` only selects the class.
     EXPECT_EQ(manager->GetSrcObject(converter, 0), converter);
+    // Null is ignored, so the first function for "tga" is `Rename`. It changes the file name to "back.tga".
     converter->RegisterConverterFunction("tga", nullptr);
     converter->RegisterConverterFunction(KString("tga"), Rename);
     converter->RegisterConverterFunction("TGA", Fail);
@@ -82,7 +84,7 @@ TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
         EXPECT_FALSE(Converts(converter, other)) << other;
 }
 
-TEST_F(ImageConverter, UnregisterAffectsOnlyOneExtensionAndNoClones)
+TEST_F(ImageConverter, UnregisterConverterFunctionAffectsOnlyOneExtensionAndNoClones)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("tga", Rename);

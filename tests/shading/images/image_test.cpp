@@ -52,10 +52,13 @@ TEST(PixelFormat, ConvertDataScalesAndClampsValues)
     // Full intensity is 255 for 8 bits, and 65535 = 257 * 255 for 16 bits.
     EXPECT_EQ(Converted<uint16_t>(Bytes{10, 20, 30}, kRGB, {Format::e16Bit, Format::eBGRA}),
               (Words{7710, 5140, 2570, 0}));
+    // From 16 to 8 bits, values are divided by 257 and rounded down.
     EXPECT_EQ(Converted<uint8_t>(Words{65535, 65534, 256}, words, kRGB), (Bytes{255, 254, 0}));
+    // Floats are clamped to the range from 0 to 1. NaN becomes 0.
     const Floats odd = {-0.5f, NAN, 0.5f, 1.0f, 7.0f, INFINITY};
     EXPECT_EQ(Converted<uint8_t>(odd, floats, kRGB), (Bytes{0, 0, 128, 255, 255, 255}));
     EXPECT_EQ(Converted<uint16_t>(odd, floats, words), (Words{0, 0, 32768, 65535, 65535, 65535}));
+    // The factors are 1 / 255 and 1 / 65535.
     EXPECT_EQ(Converted<float>(Bytes{0, 3, 255}, kRGB, floats), (Floats{0, 3 * 0.003921569f, 1}));
     EXPECT_EQ(Converted<float>(Words{0, 3, 65535}, words, floats), (Floats{0, 3 * 1.5259022e-5f, 1}));
     // An unknown format changes nothing: `Converted` has filled the destination with 9.
@@ -75,6 +78,7 @@ TEST_F(Image, LockAdaptsPixelMemoryToFormatAndSizeProperties)
         EXPECT_EQ(ChannelsOf(image), pixels);
         image->PixelEncoding.Set(Format::eRGB);
         EXPECT_EQ(ChannelsOf(image), Bytes(6, 0));
+        // Images whose size is invalid or too large have no pixels.
         for (const auto& [width, height] : {std::pair(-2, 1), {-2, -1}, {0, 5}, {INT_MAX, INT_MAX}}) {
             image->Init({Format::e32BitFloat, Format::eRGBA}, width, height);
             EXPECT_EQ(image->LockWrite(), nullptr) << width << " " << height;
@@ -117,9 +121,10 @@ TEST_F(Image, ClonesHaveTheirOwnPixels)
     EXPECT_EQ(ChannelsOf(deep), Noise(12));
 }
 
-TEST_F(Image, BaseClassCopiesSizeAndFormatButNoPixels)
+TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 {
     KZemImage* image = KZemImage::Create(manager, "");
+    // Only subclasses of `KZemImage` can store pixels, so both functions return false.
     EXPECT_FALSE(image->Init(Make(kRGB, 2, 1, Noise(6))));
     EXPECT_FALSE(image->ResizeImageWidth(4, eBoxFilter));
     const KZemImage* clone = image->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -130,6 +135,7 @@ TEST_F(Image, BaseClassCopiesSizeAndFormatButNoPixels)
 TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 {
     const Bytes untouched(4, 0);
+    // `greys`: the gray values that the 2 x 2 pixels of the destination have afterwards.
     const struct {
         int dstX, dstY, srcX, srcY, width, height;
         bool result;
@@ -159,6 +165,7 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 
 TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
 {
+    // `width` is the width of the filter. 0 means its default width.
     const struct {
         Bytes from;
         EScalingFilterMode mode;
@@ -237,6 +244,7 @@ TEST_F(Image, FailedResizeKeepsPixels)
     KZemRawImage* image = Make(kRGBA, 2, 3, Noise(24));
     // The current width, and invalid ones.
     for (const int width : {2, 0, -1}) EXPECT_FALSE(image->ResizeImageWidth(width, eBoxFilter));
+    // The current height, and a null destination.
     EXPECT_FALSE(image->ResizeImageHeight(3, eBoxFilter));
     EXPECT_FALSE(image->ResizeImageHeight(nullptr, 4, eBoxFilter));
     EXPECT_EQ(ChannelsOf(image), Noise(24));

@@ -83,7 +83,7 @@ TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
 {
     char semantic[] = "ThumbnailPreview";
     const KZemPreviewDescriptor own(semantic, "KZemImage");
-    // The descriptor has copied the string.
+    // The descriptor has its own copy of the string, so it is still equal to `kThumbnail`.
     semantic[0] = 't';
     EXPECT_TRUE(own == kThumbnail);
     EXPECT_FALSE(KZemPreviewDescriptor(semantic, "KZemImage") == kThumbnail);
@@ -95,6 +95,7 @@ TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
 TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
+    // These positions are invalid while the list is empty.
     for (const int position : {5, 1, -1, -4})
         EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(&a, phong, position)) << position;
     EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(nullptr, phong, 0));
@@ -102,8 +103,10 @@ TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
     const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
     for (const auto& [factory, position] : steps)
         EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
+    // The name of the factory at each index, or '-' if there is none.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
 
+    // Removes only the first entry of `b`.
     EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
     EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
@@ -118,12 +121,15 @@ TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
     previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
-    // -3 and -2 mean the first and the last factory of the class itself.
+    // The name of the factory at each index, or '-' if there is none. -3 and -2 mean the first and the last
+    // factory of the class itself or, if it has none, of the nearest base class with factories.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
     EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
 
+    // The last factory that supports the object creates the generator. If the last argument is false, only
+    // `c` and `d` are considered.
     for (NamedFactory* factory : {&d, &c, &b, &a}) {
         EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
         EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
@@ -148,6 +154,7 @@ TEST_F(Preview, ThumbnailIsBlankAndExistsUntilLastRelease)
     ASSERT_TRUE(image);
     EXPECT_EQ(ChannelsOf(image), Bytes(100 * 100 * 4));
     first->Destroy();
+    // `second` returns the same image, which has to be released twice now.
     EXPECT_EQ(second->GetPreview(), image);
     EXPECT_TRUE(second->ReleasePreview(image));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
@@ -203,6 +210,7 @@ TEST_F(Preview, FailedGetPreviewLeavesNoObjects)
     Painter* painter = MakePainter(material);
     // The callback cancels the generation.
     EXPECT_EQ(painter->GetPreview([] { return true; }), nullptr);
+    // The generator has no target any more.
     material->Destroy();
     EXPECT_EQ(painter->GetPreview(), nullptr);
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
@@ -228,7 +236,7 @@ TEST_F(Preview, ReleasingPreviewMayReleaseAnotherPreview)
     Painter* inner = MakePainter(material);
     Painter* outer = MakePainter(KZemSurfacePhong::Create(manager, "coat"));
     const KZemObject* part = inner->GetPreview();
-    // Called while `outer` releases its preview.
+    // Called while `outer` releases its preview. `outer->ReleasePreview` returns the same result: false.
     outer->mOnRelease = [&] { return !inner->ReleasePreview(part); };
     EXPECT_FALSE(outer->ReleasePreview(outer->GetPreview()));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
@@ -242,6 +250,7 @@ TEST_F(Preview, GeneratorsSupportOnlyDeepClones)
     Painter* clone = painter->TypedClone(material, KZemObject::eDeepClone);
     EXPECT_TRUE(material->IsConnectedSrcObject(clone));
     EXPECT_STREQ(clone->TargetProperty.Get(), "Bump");
+    // The base class is abstract.
     EXPECT_EQ(KZemPreviewGenerator::Create(manager, "abstract"), nullptr);
 }
 

@@ -32,6 +32,7 @@ TEST_F(Thumbnail, SetSizeCreatesZeroedImageOrNoneIfSizeIsInvalid)
         EXPECT_EQ(thumbnail->GetSize(), c.size);
         EXPECT_EQ(thumbnail->GetThumbnailImage() != nullptr, c.bytes > 0);
         EXPECT_EQ(BytesOf(thumbnail), Bytes(c.bytes, 0));
+        // Without an image, `SetThumbnailImage` copies nothing. For size 0, it also returns false.
         EXPECT_EQ(thumbnail->SetThumbnailImage(Noise(c.bytes).data()), c.size != 0);
         EXPECT_EQ(BytesOf(thumbnail), Noise(c.bytes));
     }
@@ -45,6 +46,7 @@ TEST_F(Thumbnail, ImageAndClonesKeepSizeIfCustomWidthChanges)
     thumbnail->CustomWidth.Set(500);
     // The image still has 100 x 100 pixels, the default size.
     ASSERT_TRUE(thumbnail->SetThumbnailImage(Noise(40000).data()));
+    // Assigning the thumbnail to itself changes nothing.
     KZemThumbnail& same = *thumbnail;
     *thumbnail = same;
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {

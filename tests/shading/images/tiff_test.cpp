@@ -84,6 +84,7 @@ TEST_F(Tiff, SaveConvertsBGRImagesToRGB)
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
     EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
+    // `Save` compresses the image.
     EXPECT_TRUE(Run("tiffinfo ours.tif | grep -q LZW"));
 
     ASSERT_TRUE(
@@ -124,12 +125,14 @@ TEST_F(Tiff, LoadFlipsImageByOrientationTagInAnyLayout)
 TEST_F(Tiff, SaveAndLoadUseUrlIfFileNameIsNull)
 {
     KZemRawImage* image = Make(kRGB, 1, 1, Bytes{1, 2, 3});
+    // Without a URL, the functions fail.
     EXPECT_FALSE(image->PopulateSaveSettings(nullptr, nullptr) || image->Save(nullptr) ||
                  image->Load(nullptr));
     image->SetUrl((folder.Path() + "\\a b.tif").c_str());
     EXPECT_TRUE(image->PopulateLoadSettings(nullptr, nullptr) && image->Save(nullptr) &&
                 image->Load(nullptr));
     EXPECT_TRUE(folder.Has("a b.tif"));
+    // `Load` adds an opaque alpha channel.
     EXPECT_EQ(ChannelsOf(image), (Bytes{1, 2, 3, 255}));
     EXPECT_FALSE(image->Load(""));
 }
@@ -145,6 +148,7 @@ TEST_F(Tiff, FailedSaveAndWriteToTifCreateNoFile)
     EXPECT_FALSE(
         WriteToTif(ours.c_str(), true, NoiseBuffer(2, 2, ImageConverterBuffer::eColorSpaceYCbCr, 4)));
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+    // An empty buffer can be written. The file then has no pixels.
     EXPECT_TRUE(WriteToTif(ours.c_str(), true, ImageConverterBuffer()));
 }
 
@@ -157,6 +161,7 @@ TEST_F(Tiff, SaveFailsIfImageWouldBeTooLargeToLoad)
     // `Load` converts images to RGBA, so these 5 x 4 pixels would need 80 bytes.
     EXPECT_FALSE(image->Save(ours.c_str()));
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("too large"));
+    // `ReadFromTif` needs only 60 bytes for an RGB image of this size, so `WriteToTif` succeeds.
     EXPECT_TRUE(WriteToTif(ours.c_str(), true, NoiseBuffer(5, 4, 0, 3)));
     EXPECT_TRUE(ReadFromTif(ours.c_str(), buffer, false));
     gZemSizeLimits = usual;
@@ -176,6 +181,7 @@ TEST_F(Tiff, SavingToFullDiskKeepsExistingFile)
         int successes = 0;
         testing::internal::CaptureStderr();
         for (size_t room = 0; room < size; ++room) {
+            // Writing fails after `room` bytes.
             const DiskLimit limit(room);
             successes += write();
         }
@@ -183,6 +189,7 @@ TEST_F(Tiff, SavingToFullDiskKeepsExistingFile)
         std::clearerr(stderr);
         EXPECT_EQ(successes, 0);
         EXPECT_EQ(folder.Read("ours.tif"), "older");
+        // No temporary files are left.
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
     }
 }
@@ -195,9 +202,11 @@ TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
             const ImageConverterBuffer written = NoiseBuffer(7, 5, space, size);
             ASSERT_TRUE(WriteToTif(ours.c_str(), compress, written));
             EXPECT_EQ(IsCompressedTif(ours.c_str()), compress);
+            // A copy by another program, with two rows in each strip.
             ASSERT_TRUE(Run("tiffcp -r 2 -c lzw ours.tif theirs.tif 2>/dev/null"));
             for (const std::string& name : {ours, theirs}) {
                 ImageConverterBuffer read;
+                // `true`: remove the file after reading.
                 ASSERT_TRUE(ReadFromTif(name.c_str(), read, true));
                 EXPECT_EQ(BytesOf(read), BytesOf(written));
                 // tiffcp 4.7 marks all copies as RGB.
@@ -206,6 +215,7 @@ TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
             }
         }
     }
+    // `IsCompressedTif` returns false if the extension isn't "tif" or "tiff".
     for (const auto& [name, counts] : {std::pair("a.TiFf", true), {"a.png", false}}) {
         ASSERT_TRUE(WriteToTif((folder / name).c_str(), true, NoiseBuffer(1, 1, 0, 3)));
         EXPECT_EQ(IsCompressedTif((folder / name).c_str()), counts);
@@ -247,14 +257,17 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << testing::PrintToString(tags);
         EXPECT_TRUE(folder.Has("theirs.tif"));
     }
+    // `Load` also rejects the last file, which claims to have 30000 x 30000 pixels.
     EXPECT_FALSE(loaded->Load(theirs.c_str()));
     EXPECT_EQ(loaded->Width.Get(), 0);
 
     ASSERT_TRUE(WriteToTif(ours.c_str(), false, NoiseBuffer(20, 20, 0, 3)));
+    // Tiles, and separate planes for the colors.
     for (const std::string layout : {"-t", "-p separate"}) {
         ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif"));
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << layout;
     }
+    // A named pipe. Opening it could block forever.
     const std::string pipe = folder / "pipe.tif";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     EXPECT_FALSE(ReadFromTif(pipe.c_str(), buffer, true) || loaded->Load(pipe.c_str()) ||
@@ -289,6 +302,7 @@ TEST_F(Tiff, TruncatedFilesAreRejectedAndNotRemoved)
         folder.Write("theirs.tif", whole.substr(0, size));
         const bool isWhole = size == whole.size();
         EXPECT_EQ(loaded->Load(theirs.c_str()), isWhole) << size;
+        // `true`: remove the file after reading.
         EXPECT_EQ(ReadFromTif(theirs.c_str(), buffer, true), isWhole) << size;
         EXPECT_EQ(buffer.IsValid(), isWhole) << size;
         EXPECT_EQ(folder.Has("theirs.tif"), !isWhole) << size;

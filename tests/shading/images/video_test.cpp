@@ -63,7 +63,8 @@ TEST_F(Video, ConnectingVideoCopiesItsNamesToTexture)
     texture->SetFileName("/own.png");
     texture->SetRelativeFileName("own.png");
     texture->ConnectSrcObject(video);
-    // The video has no relative file name, so the texture keeps its own.
+    // `Names` returns the file name and the relative file name. The video has no relative file name, so the
+    // texture keeps its own.
     EXPECT_EQ(Names(texture), "/a.png own.png");
     EXPECT_EQ(Text(texture->GetMediaName()), "clip");
     EXPECT_EQ(Names(video), "/a.png ");
@@ -101,6 +102,7 @@ TEST_F(Video, SettingFileNameOfTextureUpdatesVideoAndItsTextures)
     first->SetRelativeFileName("a.png");
     EXPECT_EQ(Names(video), "/a.png a.png");
     EXPECT_EQ(Names(shared), "/a.png a.png");
+    // `other` still has neither a file name nor a relative file name.
     EXPECT_EQ(Names(other), " ");
 
     // `video` already has the name "/a.png", so setting it again doesn't change the textures.
@@ -123,7 +125,7 @@ TEST_F(Video, FileNamesAreCaseSensitive)
     }
 }
 
-TEST_F(Video, ClonesKeepAllSettingsAndPassFileNamesToTexture)
+TEST_F(Video, ClonesKeepSettingsAndPassFileNamesToTexture)
 {
     video->SetFileName("/a.tif");
     video->SetRelativeFileName("a.tif");
@@ -144,7 +146,7 @@ TEST_F(Video, ClonesKeepAllSettingsAndPassFileNamesToTexture)
     EXPECT_FALSE(video->TypedClone(nullptr, KZemObject::eNoClone));
 }
 
-TEST_F(Video, ResetClearsOriginalFileAndMipMapButKeepsFileName)
+TEST_F(Video, ResetClearsOriginalFileAndMipMapButKeepsRelativeFileName)
 {
     video->SetRelativeFileName("a.tif");
     video->SetOriginalFilename("/a.png");

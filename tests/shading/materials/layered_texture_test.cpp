@@ -41,6 +41,7 @@ TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
     Texture()->ConnectDstObject(stack);
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 0}));
 
+    // `SetTextureBlendMode` fails for a negative mode, and for an index without a texture.
     EXPECT_TRUE(stack->SetTextureBlendMode(1, Mode(7)));
     EXPECT_FALSE(stack->SetTextureBlendMode(1, Mode(-1)));
     EXPECT_FALSE(stack->SetTextureBlendMode(2, Mode(0)));
@@ -53,6 +54,7 @@ TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
     const struct {
         const char* how;
         std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
+        /// The remaining blend modes.
         Modes left;
     } cases[] = {
         {"by the stack", [](auto& stack, auto& input) { stack.DisconnectSrcObject(&input); }, {1, 3}},

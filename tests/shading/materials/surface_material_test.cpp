@@ -66,6 +66,7 @@ TEST_F(SurfaceMaterial, ClonesKeepNameAndPropertyValues)
         EXPECT_EQ(Describe(*clone), Describe(*original));
         EXPECT_TRUE(container->IsConnectedSrcObject(clone));
 
+        // Only reference clones follow changes of the original.
         original->GetShininess().Set(6);
         EXPECT_EQ(clone->GetShininess().Get(), type == KZemObject::eReferenceClone ? 6 : 5);
         clone->GetShininess().Set(9);
@@ -87,6 +88,7 @@ TEST_F(SurfaceMaterial, EqualityIgnoresAdditionalPropertiesOfRightOperand)
     b->GetBumpFactor().Set(2);
     EXPECT_TRUE(*a == *b);
 
+    // Properties with the same name, but different data types.
     KZemProperty::Create(a, "Tint", DTColor3);
     KZemProperty::Create(b, "Tint", DTDouble3);
     EXPECT_FALSE(*a == *b);
@@ -128,6 +130,7 @@ TEST_F(SurfaceMaterial, DeepClonesCopyTakesAndResetRemovesThem)
     EXPECT_EQ(clone->GetDiffuseFactor().GetKFCurve(nullptr, "Walk")->GetValue(), 0.25);
     material->Reset();
     EXPECT_EQ(material->GetTakeNodeCount(), 1);
+    // `Reset` keeps the values of properties.
     EXPECT_EQ(material->GetBumpFactor().Get(), 3);
     EXPECT_STREQ(clone->GetTakeNodeName(1), "Walk");
 }

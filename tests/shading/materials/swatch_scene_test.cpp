@@ -23,7 +23,8 @@ protected:
 
 TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
 {
-    // 0: can't render the asset, 1: can render the asset, 2: only the type matches.
+    // `names` contains the names of supported assets, separated by colons. If it is empty, all names are
+    // supported. `answer` is 0: can't render the asset, 1: can render the asset, 2: only the type matches.
     const struct {
         const char *sceneType, *names, *assetType, *assetName;
         int answer;
@@ -70,6 +71,7 @@ TEST_F(SwatchScene, ClonesCopyValuesButNewScenesAreEmpty)
     EXPECT_EQ(Describe(*reference), Describe(*scene));
     EXPECT_EQ(Describe(*KZemSwatchScene::Create(manager, "other")), empty);
 
+    // Only reference clones follow changes of the original.
     scene->description.Set("A cube");
     EXPECT_EQ(Text(deep->description.Get()), "A ball");
     EXPECT_EQ(Text(reference->description.Get()), "A cube");

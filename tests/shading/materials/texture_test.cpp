@@ -81,6 +81,8 @@ TEST_F(Texture, NewTextureHasDefaultProperties)
 TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
 {
     T* texture = T::Create(manager, "");
+    // The normal matters only for planar mappings, which have type 1. The invalid normal 3 doesn't change the
+    // property.
     const struct {
         int type, normal, stored;
     } cases[] = {{0, 0, 10}, {1, 0, 2}, {1, 1, 3}, {1, 2, 1}, {1, 3, 1}, {2, 0, 4},
@@ -108,6 +110,7 @@ TEST_F(Texture, TextureUseIsStoredAsIndexOfItsLabel)
         EXPECT_EQ(texture->mTextureTypeUse.Get(), c.stored);
         EXPECT_EQ(texture->GetTextureUse(), c.read);
     }
+    // Invalid indices mean the standard use.
     for (const int stored : {-1, 6}) {
         texture->mTextureTypeUse.Set(stored);
         EXPECT_EQ(texture->GetTextureUse(), T::eUseStandard);
@@ -151,6 +154,7 @@ TEST_F(Texture, EqualityIgnoresNumberAtEndOfName)
 TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
 {
     const T* plain = T::Create(manager, "");
+    // Each function in `kChanges` sets a different value of the texture.
     for (const auto& change : kChanges) {
         T* texture = T::Create(manager, "");
         change.apply(*texture);
@@ -173,6 +177,7 @@ TEST_F(Texture, ResetClearsCroppingAndMappingButKeepsFileName)
     EXPECT_EQ(texture->GetCroppingBottom(), 0);
     EXPECT_EQ(texture->GetMappingType(), T::eMappingUV);
     EXPECT_EQ(texture->GetUVScaling(), KZemVector2(1, 1));
+    // The alpha is a property, and `Reset` keeps the values of properties.
     EXPECT_EQ(texture->GetDefaultAlpha(), 0.5);
     EXPECT_EQ(Text(texture->GetFileName()), "/maps/brick.png");
 }

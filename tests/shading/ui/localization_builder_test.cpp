@@ -112,6 +112,7 @@ TEST_F(LocalizationBuilder, CollectsTextsOfSourcesAndOriginals)
     KZemObject::Create(inner, "member")->ConnectSrcObject(clone);
     KZemObject::Create(manager, "stranger")->ConnectSrcObject(shared);
     builder.buildLocalization(*clone);
+    // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"clone=clone>clone", "document=document>document", "member=member>member",
                              "original=original>original"}));
     // "shared" is collected only for the document itself, because another object uses it too.
@@ -123,6 +124,7 @@ TEST_F(LocalizationBuilder, SkipsTextsWithIdsThatXmlDoesNotAllow)
 {
     const TemporaryFolder folder;
     KZemObject* wood = KZemObject::Create(manager, "Wood");
+    // "\xEA" alone isn't valid UTF-8, and XML doesn't allow the control characters "\x01" and "\x02".
     KZemObject::Create(wood, "Ch\xEAne");
     SetTexts(KZemObject::Create(wood, "Oak\x01"), {{"LocalizedUID", "MAT_OAK"}, {"description", "\x02"}});
     wood->ConnectSrcObject(MakeWidget({{"id", "\xEA"}, {"label", "Gloss"}}));
@@ -162,6 +164,7 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
     Lines expected = ListTexts(root);
     EXPECT_EQ(expected.size(), 11u);
     for (std::string& text : expected) text = "<é " + text + ">";
+    // Registers the translations of the library with the SDK manager.
     library->GetLocalizationManager();
     ASSERT_TRUE(manager->SetLocale("fra"));
     EXPECT_EQ(ListTexts(root), expected);
@@ -169,7 +172,7 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
     EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
 }
 
-TEST_F(LocalizationBuilder, FileWithoutLanguageCanBeLoadedForAnyLocale)
+TEST_F(LocalizationBuilder, FileSavedWithoutLocaleCanBeLoadedAsFrench)
 {
     const TemporaryFolder folder;
     KZemLocalizationBuilder nameless(*manager);

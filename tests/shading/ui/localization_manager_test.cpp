@@ -39,7 +39,8 @@ std::string Translate(const std::string& text)
 TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
 {
     const TemporaryFolder folder;
-    // "ZEMLOG-ita.xlf" is a folder.
+    // The prefix is "ZEMLOG". Only "eng" and "fra" are listed, and the two files of "fra" count as one
+    // locale. The extension has to be "xlf" in lower case, and "ZEMLOG-ita.xlf" is a folder.
     for (const char* name : {"ZEMLOG-eng.xlf", "zemlog-fra.xlf", "ZEMLOG-jpn.XLF", "Other-deu.xlf",
                              "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
         folder.Write(name, Translate(name));
@@ -65,6 +66,7 @@ TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
         ASSERT_NE(localization, nullptr) << locale;
         EXPECT_STREQ(localization->GetLocalizedMessage("a"), *locale == 'd' ? "c" : "b") << locale;
     }
+    // A file with exactly the expected name is preferred.
     folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
     folder.Write("zemlog-ita.xlf", Translate("similar"));
     EXPECT_STREQ(KFamily(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
@@ -90,6 +92,7 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
     EXPECT_TRUE(family.SetCurrentLocalization("deu"));
     EXPECT_EQ(family.GetKnownLocaleCount(), 3);
 
+    // Afterwards, English is the current locale again.
     family.ResetKnownLocales();
     EXPECT_EQ(family.GetCurrent(), "eng");
 }

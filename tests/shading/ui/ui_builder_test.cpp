@@ -59,6 +59,7 @@ TEST_F(UIBuilder, BuildCreatesNodeTreeFromWidgets)
 
     // The root already has an interface.
     EXPECT_FALSE(builder.Build(*page, *object, root));
+    // `Destroy` destroys all nodes and views, children first. Afterwards, the root can get a new interface.
     builder.Destroy(ui);
     EXPECT_EQ(RecordingNode::destroyed, (std::vector<std::string>{"Tint", "Gloss", "Coat", "Coat"}));
     EXPECT_EQ(RecordingView::deleted, 4);
@@ -157,6 +158,7 @@ TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
 TEST_F(UIBuilder, BuilderInstanceAndNodesMayBeDestroyedInAnyOrder)
 {
     enum EStep { eBuilder, eInstance, eInstanceByBuilder, eRoot, eObject, eDescription };
+    // Destroy the objects outside of callbacks, while a script runs, or while a rule hides a widget.
     enum EPlace { eOutside, eInScript, eInRule };
     const std::vector<EStep> orders[] = {
         {eBuilder, eInstance, eRoot},          {eInstance, eBuilder, eRoot},

@@ -57,6 +57,7 @@ TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
     KZemProperty::Create(object, "Link", DTUri);
     KZemProperty::Create(object, "File", manager->CreateZemDataType("FilePath", eZemString));
 
+    // There are no widgets for the data types of "Hidden" and "File".
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     EXPECT_EQ(DescribeMade(), Lines({
                                   "KZemUIDefinition UIDefinitionBuilder",
@@ -72,12 +73,14 @@ TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
                                   "  KZemUIWidgetString UIWidget id=Link label=Link",
                               }));
 
+    // Describes a single property: the definition, a panel for "Diffuse", and a widget for "Red". Destroys
+    // the previous definition.
     builder.Build(diffuse);
     EXPECT_EQ(DescribeMade().size(), 3u);
     EXPECT_EQ(CountLiving<KZemUIDefinition>(), 1);
 }
 
-TEST_F(UIDefinitionBuilder, FindsDescriptionInFileSourcesOrOriginal)
+TEST_F(UIDefinitionBuilder, FindsDescriptionOfOriginalAndPrefersItsFile)
 {
     KZemObject* base = KZemObject::Create(manager, "base");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", base));
@@ -90,12 +93,14 @@ TEST_F(UIDefinitionBuilder, FindsDescriptionInFileSourcesOrOriginal)
     SetFile(base, folder.Write("Base.xml", kPage));
     SetFile(clone, folder.Write("Other.xml", kPage), "Other");
     EXPECT_EQ(Build(clone), "Base");
+    // The second argument is the name of the property that contains the file name.
     EXPECT_EQ(Build(clone, "Other"), "Other");
 }
 
 TEST_F(UIDefinitionBuilder, IgnoresMissingAndDamagedFiles)
 {
     SetFile(object, folder / "gone.xml");
+    // Without any description, the builder creates one from the properties.
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     SetFile(object, folder.Write("broken.xml", "<qmarui>"));
     KZemUIDefinition::Create(object, "own");

@@ -55,6 +55,7 @@ TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
 
 TEST_F(UIDependency, ChoiceDetailsAreShownOrEnabledOnlyForSelectedChoice)
 {
+    // The details of other choices are hidden, or only disabled if the list is "fullyvisible".
     for (const bool fullyVisible : {false, true}) {
         page = KZemUIDefinition::Create(manager, "Page");
         KZemObject* list =
@@ -86,7 +87,7 @@ TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
     Build();
     EXPECT_TRUE(Node("Size").View().IsEnabled());
     object->FindProperty("On").Destroy();
-    // The rule mustn't watch the new property instead.
+    // The new property can get the address of the destroyed one, but the rule mustn't watch it.
     Set("Other", false);
     Node("On").UpdateDependencies();
     EXPECT_FALSE(Node("Size").View().IsEnabled());
@@ -108,6 +109,7 @@ TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
         object = KZemObject::Create(manager, "Object");
         page = KZemUIDefinition::Create(manager, "Page");
         const int widgets = 5 + number(40);
+        // The rule that affects each widget.
         std::map<std::string, Rule> reached;
         std::map<std::string, int> values;
         std::vector<bool> isList;
@@ -173,6 +175,7 @@ TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
         for (int changes = 0; changes < 30; ++changes) {
             for (const auto& [name, rule] : reached) {
                 const RecordingView& view = Node(name).View();
+                // Whether the watched widget has an accepted value.
                 const bool on = rule.accepted >> values[rule.watched] & 1;
                 ASSERT_EQ(view.IsVisible(), !rule.hides || on) << round << ' ' << name;
                 ASSERT_EQ(view.IsEnabled(), rule.hides || on) << round << ' ' << name;
@@ -210,6 +213,7 @@ TEST_F(UIDependency, LongChainOfRulesDoesNotOverflowStack)
             Widget(widget, "Dependency",
                    {{"on", "W" + std::to_string(i - 1)}, {"requires", "true"}, {"else", "disable"}});
     }
+    // Only "W0" has a value. A rule disables its widget if the watched widget has no value.
     Set("W0", true);
     Build();
     EXPECT_TRUE(Node("W1").View().IsEnabled());

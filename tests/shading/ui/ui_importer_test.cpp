@@ -45,6 +45,7 @@ TEST_F(UIImporter, CreatesWidgetForEachXmlElement)
         </FIELDS></QMARUI></page>)",
                                           container);
     ASSERT_NE(page, nullptr);
+    // There is no widget class "boolean" in lower case, so the element becomes a general widget.
     EXPECT_EQ(Describe(*page), Lines({
                                    "KZemUIDefinition Page Title=Paint & glass",
                                    " KZemUIWidgetStackPanel Page::Coat id=Coat",
@@ -86,6 +87,7 @@ TEST_F(UIImporter, DecalPageIsMergedOnlyIntoUIDefinitions)
     KZemObject* other = KZemObject::Create(manager, "other");
     EXPECT_EQ(Import(content, definition, "DecalAppearanceUI.xml"), definition);
     EXPECT_EQ(Describe(*definition), Lines({"KZemUIDefinition decal", " KZemUIWidgetBoolean decal::a id=a"}));
+    // For other containers, or none, a new definition is created.
     for (KZemObject* container : {other, static_cast<KZemObject*>(nullptr)}) {
         const KZemUIDefinition* created = Import(content, container, "DecalAppearanceUI.xml");
         ASSERT_NE(created, nullptr);

@@ -48,6 +48,7 @@ TEST(Localization, AddLocalizedMessageReplacesTextWithSameId)
     EXPECT_EQ(localization->GetLocalizedCount(), 3);
     EXPECT_FALSE(localization->GetLocalizedMessageByIndex(-1, nullptr, nullptr, nullptr));
     EXPECT_TRUE(localization->GetLocalizedMessageByIndex(2, nullptr, nullptr, nullptr));
+    // Without a translation, `GetLocalizedMessage` returns its second argument or, if there is none, the id.
     EXPECT_STREQ(localization->GetLocalizedMessage("b", "x"), "Neuf");
     EXPECT_STREQ(localization->GetLocalizedMessage("", "x"), "x");
     EXPECT_STREQ(localization->GetLocalizedMessage("k"), "k");
@@ -68,6 +69,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
          "</file><file source-language='eng' target-language='Fra'><group><Trans-Unit><source>a</source>"
          "<target>c</target></Trans-Unit></group></file>",
          {"a=a>c"}},
+        // The source language must be English.
         {"<file source-language='fra'><trans-unit id='k'><target>b</target></trans-unit></file>"
          "<file><trans-unit id='k'><target>b</target></trans-unit></file>",
          {}},
@@ -81,6 +83,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
         {"<!DOCTYPE xliff><x:file xmlns:x='u' source-language='eng'><?target x?><x:trans-unit id='k'>"
          "<x:source>a &amp; b</x:source><x:target>c <![CDATA[& <d>]]></x:target></x:trans-unit></x:file>",
          {"k=a & b>c & <d>"}},
+        // An empty target, and a target with markup.
         {"<file source-language='eng'><trans-unit id='k'><source>a</source><target/></trans-unit>"
          "<trans-unit id='l'><source>a</source><target><g>b</g></target></trans-unit></file>",
          {}},
@@ -109,6 +112,7 @@ TEST(Xliff, SavedTextsAreLoadedUnchanged)
         }
     }
     ASSERT_TRUE(SaveXLIFF(saved.get(), file.c_str()));
+    // Loading keeps existing texts, and ignores the case of the locale.
     const auto loaded = Make("FRA");
     loaded->AddLocalizedMessage("zz", "other", "one");
     ASSERT_TRUE(LoadXLIFF(loaded.get(), file.c_str()));
@@ -161,6 +165,7 @@ TEST(Xliff, FailedLoadAndSaveChangeNothing)
     EXPECT_FALSE(SaveXLIFF(localization.get(), ""));
     EXPECT_FALSE(SaveXLIFF(localization.get(), nullptr));
     EXPECT_FALSE(SaveXLIFF(localization.get(), (folder / "none/a.xlf").c_str()));
+    // XML doesn't allow this character.
     localization->AddLocalizedMessage("\x01", "", "");
     EXPECT_FALSE(SaveXLIFF(localization.get(), broken.c_str()));
     EXPECT_EQ(folder.Read("a.xlf").substr(0, 13), "<xliff><file ");
