@@ -1,4 +1,4 @@
-// Threads that each have managers of their own get the same results as a single thread.
+// Checks that several threads, each with its own SDK managers, get the same results as a single thread.
 
 #include <gmock/gmock.h>
 
@@ -19,12 +19,13 @@ namespace {
 
 constexpr int kThreads = 4;
 
-/// What a task has found: the facts of its scenes, in order.
+/// The results of a task: the facts about each of its scenes, in order.
 using Findings = std::vector<Facts>;
 
 struct Task {
     const char* mName;
-    /// How often each thread runs the task. Short tasks need more rounds until two threads meet.
+    /// How often each thread runs the task. Short tasks need more rounds, so that threads execute the same
+    /// code at the same time.
     int mRounds;
     Findings (*mRun)(const TemporaryFolder& folder);
 };
@@ -193,8 +194,8 @@ void ExpectTheSameInThreads(const Task& task)
     }
     for (std::thread& thread : threads) thread.join();
 
-    // Run the task alone only now: the threads must be the first to use the library, as it prepares some data
-    // once.
+    // Run the task in a single thread only now. The threads must be the first to use the library, because the
+    // first use initializes shared data.
     const Findings expected = task.mRun(TemporaryFolder());
     for (const std::vector<Findings>& own : found) {
         for (const Findings& findings : own) {
@@ -209,8 +210,10 @@ void ExpectTheSameInThreads(const Task& task)
 
 class SeparateManagers : public testing::TestWithParam<Task> {};
 
-TEST_P(SeparateManagers, WorkInThreadsAsInASingleThread)
+TEST_P(SeparateManagers, ThreadsGetSameResultsAsSingleThread)
 {
+    // Runs a task in several threads, each with its own SDK managers. Then compares the results with those of
+    // a single thread.
     ExpectTheSameInThreads(GetParam());
 }
 
@@ -226,7 +229,7 @@ KZEM_DEFINE_OBJECT(Sail);
 Sail::Sail(KZemSdkManager& manager, const char* name) : KZemNodeAttribute(manager, name) {}
 Sail::~Sail() = default;
 
-TEST(SeparateManagersOfAHost, ShareTheClassesThatTheFirstOneRegistered)
+TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
 {
     KZemSdkManager* first = KZemSdkManager::Create();
     Sail::ClassId = first->Internal_RegisterZemClass("Sail", KZemNodeAttribute::ClassId,

@@ -24,7 +24,7 @@ bool Converts(KZemImageConverter* converter, KString fileName)
     return converter->Convert(0, fileName, buffer);
 }
 
-TEST(ConverterBuffer, IsValidWithItsBlockOrWhenItWantsNone)
+TEST(ConverterBuffer, InitMakesBufferValidUnlessPixelsCannotBeAllocated)
 {
     const struct {
         int width, height;
@@ -34,11 +34,11 @@ TEST(ConverterBuffer, IsValidWithItsBlockOrWhenItWantsNone)
         bool valid;
     } cases[] = {
         {2, 3, true, 1, 3, true},
-        {0, 10, false, 0, 3, true},
+        {0, 10, false, 0, 3, true},  // No pixels requested.
         {0, 10, true, 0, 3, false},
         {-2, -3, true, 0, 3, false},
-        {2, 3, true, 2, 3, false},
-        {2, 3, true, 0, -3, false},
+        {2, 3, true, 2, 3, false},   // Unknown color space.
+        {2, 3, true, 0, -3, false},  // Negative pixel size.
         {INT32_MAX, INT32_MAX, true, 0, 127, false},
     };
     ImageConverterBuffer buffer;
@@ -50,7 +50,7 @@ TEST(ConverterBuffer, IsValidWithItsBlockOrWhenItWantsNone)
     }
 }
 
-TEST(ConverterBuffer, PixelsSurviveTheSameInitAndACopy)
+TEST(ConverterBuffer, RepeatedInitKeepsPixelsAndCopiesAreIndependent)
 {
     ImageConverterBuffer buffer;
     buffer.Init(2, 2, true, 0, 3);
@@ -64,10 +64,12 @@ TEST(ConverterBuffer, PixelsSurviveTheSameInitAndACopy)
     EXPECT_EQ(buffer.GetData()[11], 5);
 }
 
-TEST_F(ImageConverter, FirstFunctionOfAnExtensionConverts)
+TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
+    // The first argument of `GetSrcObject` only selects the class.
     EXPECT_EQ(manager->GetSrcObject(converter, 0), converter);
+    // Null is ignored, so the first function for "tga" is `Rename`. It changes the file name to "back.tga".
     converter->RegisterConverterFunction("tga", nullptr);
     converter->RegisterConverterFunction(KString("tga"), Rename);
     converter->RegisterConverterFunction("TGA", Fail);
@@ -77,17 +79,19 @@ TEST_F(ImageConverter, FirstFunctionOfAnExtensionConverts)
     EXPECT_TRUE(converter->Convert(1, name, buffer));
     EXPECT_STREQ(name.Buffer(), "back.tga");
     EXPECT_FALSE(buffer.GetOriginalFormat());
+    // No extension, no function for the extension, or a function that fails.
     for (const char* other : {"tga", "a.tga/b", "a.png", "a.bmp", ""})
         EXPECT_FALSE(Converts(converter, other)) << other;
 }
 
-TEST_F(ImageConverter, UnregisteringTakesOneEntryAndSparesClones)
+TEST_F(ImageConverter, UnregisterConverterFunctionAffectsOnlyOneExtensionAndNoClones)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("tga", Rename);
     converter->RegisterConverterFunction("bmp", Rename);
     KZemImageConverter* clones[] = {converter->TypedClone(nullptr, KZemObject::eReferenceClone),
                                     converter->TypedClone(nullptr, KZemObject::eDeepClone)};
+    // Unregisters the function only for "bmp", which comes first in alphabetical order.
     converter->UnregisterConverterFunction(Rename);
     EXPECT_FALSE(Converts(converter, "a.bmp"));
     EXPECT_TRUE(Converts(converter, "a.tga"));

@@ -21,7 +21,7 @@ std::vector<To> Converted(const std::vector<From>& from, Format fromFormat, Form
     return to;
 }
 
-/// Pixels whose three channels are equal.
+/// Returns RGB pixels whose three channels are equal.
 Bytes Greys(const Bytes& values)
 {
     Bytes channels;
@@ -29,12 +29,13 @@ Bytes Greys(const Bytes& values)
     return channels;
 }
 
-TEST(PixelFormat, ChannelsFindTheirPlaces)
+TEST(PixelFormat, ConvertDataReordersChannels)
 {
     const Bytes pixels[] = {{1, 2, 3}, {1, 2, 3, 4}, {3, 2, 1}, {3, 2, 1, 4}};
     for (int from = 0; from < 4; ++from) {
         for (int to = 0; to < 4; ++to) {
             Bytes expected = pixels[to];
+            // If the source has no alpha channel, alpha becomes 0.
             if (expected.size() > pixels[from].size()) expected[3] = 0;
             EXPECT_EQ(Converted<uint8_t>(pixels[from], {Format::e8Bit, Format::PixelEncoding(from)},
                                          {Format::e8Bit, Format::PixelEncoding(to)}),
@@ -44,33 +45,40 @@ TEST(PixelFormat, ChannelsFindTheirPlaces)
     }
 }
 
-TEST(PixelFormat, ValuesAreScaledAndClamped)
+TEST(PixelFormat, ConvertDataScalesAndClampsValues)
 {
     const Format words(Format::e16Bit, Format::eRGB);
     const Format floats(Format::e32BitFloat, Format::eRGB);
+    // Full intensity is 255 for 8 bits, and 65535 = 257 * 255 for 16 bits.
     EXPECT_EQ(Converted<uint16_t>(Bytes{10, 20, 30}, kRGB, {Format::e16Bit, Format::eBGRA}),
               (Words{7710, 5140, 2570, 0}));
+    // From 16 to 8 bits, values are divided by 257 and rounded down.
     EXPECT_EQ(Converted<uint8_t>(Words{65535, 65534, 256}, words, kRGB), (Bytes{255, 254, 0}));
+    // Floats are clamped to the range from 0 to 1. NaN becomes 0.
     const Floats odd = {-0.5f, NAN, 0.5f, 1.0f, 7.0f, INFINITY};
     EXPECT_EQ(Converted<uint8_t>(odd, floats, kRGB), (Bytes{0, 0, 128, 255, 255, 255}));
     EXPECT_EQ(Converted<uint16_t>(odd, floats, words), (Words{0, 0, 32768, 65535, 65535, 65535}));
+    // The factors are 1 / 255 and 1 / 65535.
     EXPECT_EQ(Converted<float>(Bytes{0, 3, 255}, kRGB, floats), (Floats{0, 3 * 0.003921569f, 1}));
     EXPECT_EQ(Converted<float>(Words{0, 3, 65535}, words, floats), (Floats{0, 3 * 1.5259022e-5f, 1}));
+    // An unknown format changes nothing: `Converted` has filled the destination with 9.
     EXPECT_EQ(Converted<uint8_t>(Bytes{1, 2, 3}, kRGB, {Format::ComponentEncoding(3), Format::eRGB}),
               Bytes(3, 9));
 }
 
-TEST_F(Image, BlockFollowsTheProperties)
+TEST_F(Image, LockAdaptsPixelMemoryToFormatAndSizeProperties)
 {
     for (KZemImage* image :
          std::vector<KZemImage*>{KZemRawImage::Create(manager, ""), KZemTiledImage::Create(manager, "")}) {
         EXPECT_EQ(image->LockRead(), nullptr);
         Bytes pixels = Noise(8);
         ASSERT_TRUE(image->Init(KZemImageData{pixels.data(), kRGBA, 0, 2, 1}));
+        // The pixels are cleared only if their size in bytes changes.
         image->PixelEncoding.Set(Format::eBGRA);
         EXPECT_EQ(ChannelsOf(image), pixels);
         image->PixelEncoding.Set(Format::eRGB);
         EXPECT_EQ(ChannelsOf(image), Bytes(6, 0));
+        // Images whose size is invalid or too large have no pixels.
         for (const auto& [width, height] : {std::pair(-2, 1), {-2, -1}, {0, 5}, {INT_MAX, INT_MAX}}) {
             image->Init({Format::e32BitFloat, Format::eRGBA}, width, height);
             EXPECT_EQ(image->LockWrite(), nullptr) << width << " " << height;
@@ -78,13 +86,14 @@ TEST_F(Image, BlockFollowsTheProperties)
     }
 }
 
-TEST_F(Image, InitTakesAPartOfItsOwnBlock)
+TEST_F(Image, InitAcceptsPartOfSameImageAsSource)
 {
     const Bytes noise = Noise(4 * 3 * 4);
     for (KZemImage* image : std::initializer_list<KZemImage*>{KZemRawImage::Create(manager, "raw"),
                                                               KZemTiledImage::Create(manager, "tiled")}) {
         ASSERT_TRUE(image->Init(KZemImageData{Bytes(noise).data(), kRGBA, 0, 4, 3}));
         uint8_t* const secondRow = static_cast<uint8_t*>(image->LockWrite()) + 16;
+        // 3 x 3 pixels from the second row extend beyond the end of the image.
         EXPECT_FALSE(image->Init(KZemImageData{secondRow, kRGBA, 0, 3, 3}));
         EXPECT_EQ(ChannelsOf(image), noise);
         EXPECT_TRUE(image->Init(KZemImageData{secondRow, kRGBA, 0, 4, 2}));
@@ -94,7 +103,7 @@ TEST_F(Image, InitTakesAPartOfItsOwnBlock)
     }
 }
 
-TEST_F(Image, ClonesHavePixelsOfTheirOwn)
+TEST_F(Image, ClonesHaveTheirOwnPixels)
 {
     KZemRawImage* original = Make(kRGB, 2, 2, Noise(12));
     KZemObject* container = KZemObject::Create(manager, "");
@@ -105,16 +114,17 @@ TEST_F(Image, ClonesHavePixelsOfTheirOwn)
     std::memset(original->WriteLock(0, 0)->mData, 0, 12);
     EXPECT_EQ(ChannelsOf(reference), Noise(12));
 
-    // The reference is told nothing of this.
+    // The reference clone inherits the width, so its pixels are resized and cleared.
     original->Width.Set(50);
     EXPECT_EQ(reference->ReadLock(0, 0)->mWidth, 50);
     EXPECT_EQ(ChannelsOf(reference), Bytes(300, 0));
     EXPECT_EQ(ChannelsOf(deep), Noise(12));
 }
 
-TEST_F(Image, WithoutStorageOnlyTheDescriptionIsTaken)
+TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 {
     KZemImage* image = KZemImage::Create(manager, "");
+    // Only subclasses of `KZemImage` can store pixels, so both functions return false.
     EXPECT_FALSE(image->Init(Make(kRGB, 2, 1, Noise(6))));
     EXPECT_FALSE(image->ResizeImageWidth(4, eBoxFilter));
     const KZemImage* clone = image->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -122,9 +132,10 @@ TEST_F(Image, WithoutStorageOnlyTheDescriptionIsTaken)
     EXPECT_EQ(clone->GetPixelFormat(), kRGB);
 }
 
-TEST_F(Image, CopyTakesWhatLiesInBoth)
+TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 {
     const Bytes untouched(4, 0);
+    // `greys`: the gray values that the 2 x 2 pixels of the destination have afterwards.
     const struct {
         int dstX, dstY, srcX, srcY, width, height;
         bool result;
@@ -134,6 +145,7 @@ TEST_F(Image, CopyTakesWhatLiesInBoth)
         {1, 0, 1, 1, 9, 9, true, {0, 5, 0, 8}},
         {0, 0, 2, 2, 9, 9, true, {9, 0, 0, 0}},
         {0, 0, 0, 0, 0, 9, true, untouched},
+        // Positions outside of the destination or the source.
         {2, 0, 0, 0, 1, 1, false, untouched},
         {0, 0, 0, 3, 1, 1, false, untouched},
         {0, -1, 0, 0, 1, 2, false, untouched},
@@ -146,12 +158,14 @@ TEST_F(Image, CopyTakesWhatLiesInBoth)
             EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << &c - cases;
         }
     }
+    // Source and destination overlap in the same image.
     EXPECT_TRUE(source->WriteTile(1, 1, source, 0, 0, 2, 2));
     EXPECT_EQ(ChannelsOf(source), Greys({1, 2, 3, 4, 1, 2, 7, 4, 5}));
 }
 
-TEST_F(Image, FiltersWeighTheirNeighbours)
+TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
 {
+    // `width` is the width of the filter. 0 means its default width.
     const struct {
         Bytes from;
         EScalingFilterMode mode;
@@ -165,6 +179,7 @@ TEST_F(Image, FiltersWeighTheirNeighbours)
         // 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5), 200 / (1 + e^-1).
         {{0, 200}, eGaussianFilter, 0, {76, 100, 124, 146}},
         {{10, 20, 60, 100}, eBoxFilter, INFINITY, {48, 48}},
+        // Invalid filters copy the nearest pixel.
         {{10, 20, 60, 100}, eTriangleFilter, -1, {10, 60}},
         {{10, 20, 60, 100}, eTriangleFilter, NAN, {10, 60}},
         {{10, 20, 60, 100}, EScalingFilterMode(9), 0, {10, 60}},
@@ -177,10 +192,11 @@ TEST_F(Image, FiltersWeighTheirNeighbours)
         EXPECT_EQ(ChannelsOf(row), Greys(c.to)) << &c - cases;
         EXPECT_EQ(ChannelsOf(column), Greys(c.to)) << &c - cases;
     }
+    // No temporary images are left.
     EXPECT_EQ(CountLiving<KZemImage>(), 2 * int(std::size(cases)));
 }
 
-TEST_F(Image, OneColourStaysAtEverySizeAndBecomesOpaque)
+TEST_F(Image, ResizeKeepsUniformColorAndMakesImageOpaque)
 {
     const auto check = [&](Format::ComponentEncoding encoding, auto pixel, auto opaque) {
         using Channels = decltype(pixel);
@@ -206,8 +222,9 @@ TEST_F(Image, OneColourStaysAtEverySizeAndBecomesOpaque)
     check(Format::e32BitFloat, Floats{1, -0.1f, 70.3f, 0}, 1.0f);
 }
 
-TEST_F(Image, BothAxesGiveTheSameOnATurnedPicture)
+TEST_F(Image, ResizeImageWidthAndHeightAgreeOnTransposedImage)
 {
+    // Swaps the rows and columns of an image with this width.
     const auto turned = [](const Bytes& from, size_t width) {
         Bytes to;
         for (size_t x = 0; x < width * 3; x += 3) {
@@ -222,10 +239,12 @@ TEST_F(Image, BothAxesGiveTheSameOnATurnedPicture)
     EXPECT_EQ(turned(ChannelsOf(wide), 5), ChannelsOf(high));
 }
 
-TEST_F(Image, RefusedResizeChangesNothing)
+TEST_F(Image, FailedResizeKeepsPixels)
 {
     KZemRawImage* image = Make(kRGBA, 2, 3, Noise(24));
+    // The current width, and invalid ones.
     for (const int width : {2, 0, -1}) EXPECT_FALSE(image->ResizeImageWidth(width, eBoxFilter));
+    // The current height, and a null destination.
     EXPECT_FALSE(image->ResizeImageHeight(3, eBoxFilter));
     EXPECT_FALSE(image->ResizeImageHeight(nullptr, 4, eBoxFilter));
     EXPECT_EQ(ChannelsOf(image), Noise(24));
@@ -233,6 +252,7 @@ TEST_F(Image, RefusedResizeChangesNothing)
 
 }  // namespace
 
+/// A host's filter, which writes its arguments to the width of the image.
 class Marker : public KZemImageProcess {
     KZEM_DECLARE_OBJECT(Marker);
 
@@ -246,7 +266,7 @@ KZEM_DEFINE_OBJECT(Marker);
 Marker::Marker(KZemSdkManager& manager, const char* name) : KZemImageProcess(manager, name) {}
 Marker::~Marker() = default;
 
-TEST_F(Image, OnlyAHostsFilterCanBeMade)
+TEST_F(Image, ImageProcessIsAbstractAndPassesArgumentsToSubclass)
 {
     EXPECT_EQ(KZemImageProcess::Create(manager, ""), nullptr);
     Marker::ClassId = manager->Internal_RegisterZemClass("Marker", KZemImageProcess::ClassId,
@@ -255,7 +275,9 @@ TEST_F(Image, OnlyAHostsFilterCanBeMade)
     KZemImageData data;
     EFrameBufferType type = EFrameBufferType(4);
     EXPECT_TRUE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
+    // `Marker` writes its four arguments to the width, as decimal digits.
     EXPECT_EQ(data.mWidth, 1234);
+    // These buffer types don't include `type`.
     filter->FrameBufferFilter.Set(3);
     EXPECT_FALSE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
 }

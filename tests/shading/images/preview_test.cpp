@@ -7,7 +7,7 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 
-/// A host's generator, with its settings in properties.
+/// A host's preview generator, which stores its settings in properties.
 class Painter : public KZemImageWidgetPreviewGenerator {
     KZEM_DECLARE_OBJECT(Painter);
 
@@ -34,7 +34,7 @@ namespace {
 
 const KZemPreviewDescriptor& kThumbnail = KZemThumbnailGeneratorFactory::kThumbnailPreview;
 
-/// Its generators bear its name.
+/// Creates generators that have the name of the factory.
 struct NamedFactory : KZemPreviewGeneratorFactory {
     explicit NamedFactory(const char* name) : mName(name) {}
     bool CanGeneratePreviewFor(const KZemObject*, const KZemPreviewDescriptor&) override { return mServes; }
@@ -63,7 +63,7 @@ protected:
         return painter;
     }
 
-    /// The names of the factories at these indices; '-' for none.
+    /// Returns the names of the factories at these indices. An index without a factory becomes '-'.
     std::string At(const kZemClassId& classId, std::vector<int> indices, bool recursive)
     {
         std::string names;
@@ -79,10 +79,11 @@ protected:
     NamedFactory a{"a"}, b{"b"}, c{"c"}, d{"d"};
 };
 
-TEST(PreviewDescriptor, EqualsOnlyWithAllFourTexts)
+TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
 {
     char semantic[] = "ThumbnailPreview";
     const KZemPreviewDescriptor own(semantic, "KZemImage");
+    // The descriptor has its own copy of the string, so it is still equal to `kThumbnail`.
     semantic[0] = 't';
     EXPECT_TRUE(own == kThumbnail);
     EXPECT_FALSE(KZemPreviewDescriptor(semantic, "KZemImage") == kThumbnail);
@@ -91,23 +92,27 @@ TEST(PreviewDescriptor, EqualsOnlyWithAllFourTexts)
         EXPECT_FALSE(half == half);
 }
 
-TEST_F(Preview, FactoriesStandWhereTheyWerePut)
+TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
+    // These positions are invalid while the list is empty.
     for (const int position : {5, 1, -1, -4})
         EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(&a, phong, position)) << position;
     EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(nullptr, phong, 0));
+    // Position -3 is the start of the list, and -2 its end.
     const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
     for (const auto& [factory, position] : steps)
         EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
+    // The name of the factory at each index, or '-' if there is none.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
 
+    // Removes only the first entry of `b`.
     EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
     EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
 }
 
-TEST_F(Preview, AncestorsFactoriesComeFirstAndAreAskedLast)
+TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
     previews.RegisterPreviewGeneratorFactory(&c, phong);
@@ -116,11 +121,15 @@ TEST_F(Preview, AncestorsFactoriesComeFirstAndAreAskedLast)
     previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
+    // The name of the factory at each index, or '-' if there is none. -3 and -2 mean the first and the last
+    // factory of the class itself or, if it has none, of the nearest base class with factories.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
     EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
 
+    // The last factory that supports the object creates the generator. If the last argument is false, only
+    // `c` and `d` are considered.
     for (NamedFactory* factory : {&d, &c, &b, &a}) {
         EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
         EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
@@ -129,10 +138,11 @@ TEST_F(Preview, AncestorsFactoriesComeFirstAndAreAskedLast)
     EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, true), nullptr);
 }
 
-TEST_F(Preview, ThumbnailIsBlankAndLivesUntilItsLastRelease)
+TEST_F(Preview, ThumbnailIsBlankAndExistsUntilLastRelease)
 {
     KZemThumbnailGeneratorFactory factory;
     previews.RegisterPreviewGeneratorFactory(&factory, KZemObject::ClassId);
+    // The factory supports only objects with a property "thumbnail".
     EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail), nullptr);
     KZemProperty::Create(material, "thumbnail", DTString);
     EXPECT_EQ(previews.GetPreviewGenerator(material, KZemImageWidgetPreviewGenerator::kImageWidgetPreview),
@@ -144,6 +154,7 @@ TEST_F(Preview, ThumbnailIsBlankAndLivesUntilItsLastRelease)
     ASSERT_TRUE(image);
     EXPECT_EQ(ChannelsOf(image), Bytes(100 * 100 * 4));
     first->Destroy();
+    // `second` returns the same image, which has to be released twice now.
     EXPECT_EQ(second->GetPreview(), image);
     EXPECT_TRUE(second->ReleasePreview(image));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
@@ -153,7 +164,7 @@ TEST_F(Preview, ThumbnailIsBlankAndLivesUntilItsLastRelease)
     EXPECT_FALSE(second->ReleasePreview(image));
 }
 
-TEST_F(Preview, AnyDifferenceGivesAnotherPreview)
+TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
 {
     Painter* painter = MakePainter(material);
     const KZemProperty group = KZemProperty::Create(painter, "Look", DTCompound);
@@ -164,7 +175,7 @@ TEST_F(Preview, AnyDifferenceGivesAnotherPreview)
     const int spot = 1;
 
     const std::function<void()> changes[] = {
-        [] {},
+        [] {},  // Creates the first preview.
         [&] { KZemProperty(material->FindProperty("DiffuseFactor")).Set(&spot, eZemInteger); },
         [&] { painter->TargetProperty.Set("Bump"); },
         [&] { light.Set(&spot, eZemInteger); },
@@ -180,7 +191,7 @@ TEST_F(Preview, AnyDifferenceGivesAnotherPreview)
     }
 }
 
-TEST_F(Preview, NewObjectAtTheAddressOfADestroyedOneGetsItsOwn)
+TEST_F(Preview, NewTargetAtReusedAddressGetsNewPreview)
 {
     Painter* painter = MakePainter(nullptr);
     for (int count = 1; count <= 20; ++count) {
@@ -188,22 +199,25 @@ TEST_F(Preview, NewObjectAtTheAddressOfADestroyedOneGetsItsOwn)
         painter->SetTarget(target);
         const KZemObject* preview = painter->GetPreview();
         EXPECT_EQ(CountLiving<KZemRawImage>(), count);
+        // The next target can get the address of this one.
         target->Destroy();
         EXPECT_TRUE(preview);
     }
 }
 
-TEST_F(Preview, NothingStaysOfOneThatFails)
+TEST_F(Preview, FailedGetPreviewLeavesNoObjects)
 {
     Painter* painter = MakePainter(material);
+    // The callback cancels the generation.
     EXPECT_EQ(painter->GetPreview([] { return true; }), nullptr);
+    // The generator has no target any more.
     material->Destroy();
     EXPECT_EQ(painter->GetPreview(), nullptr);
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
     EXPECT_EQ(CountLiving<Painter>(), 1);
 }
 
-TEST_F(Preview, OneThatSomethingElseDestroyedIsMadeAnew)
+TEST_F(Preview, DestroyedPreviewIsGeneratedAgain)
 {
     const KZemObject* old = MakePainter(material)->GetPreview();
     const_cast<KZemObject*>(old)->Destroy();
@@ -217,17 +231,18 @@ TEST_F(Preview, OneThatSomethingElseDestroyedIsMadeAnew)
     EXPECT_EQ(CountLiving<Painter>(), 2);
 }
 
-TEST_F(Preview, GeneratorMayReleaseAnotherWhileItReleases)
+TEST_F(Preview, ReleasingPreviewMayReleaseAnotherPreview)
 {
     Painter* inner = MakePainter(material);
     Painter* outer = MakePainter(KZemSurfacePhong::Create(manager, "coat"));
     const KZemObject* part = inner->GetPreview();
+    // Called while `outer` releases its preview. `outer->ReleasePreview` returns the same result: false.
     outer->mOnRelease = [&] { return !inner->ReleasePreview(part); };
     EXPECT_FALSE(outer->ReleasePreview(outer->GetPreview()));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
 }
 
-TEST_F(Preview, GeneratorsHaveDeepClonesOnly)
+TEST_F(Preview, GeneratorsSupportOnlyDeepClones)
 {
     Painter* painter = MakePainter(material);
     painter->TargetProperty.Set("Bump");
@@ -235,6 +250,7 @@ TEST_F(Preview, GeneratorsHaveDeepClonesOnly)
     Painter* clone = painter->TypedClone(material, KZemObject::eDeepClone);
     EXPECT_TRUE(material->IsConnectedSrcObject(clone));
     EXPECT_STREQ(clone->TargetProperty.Get(), "Bump");
+    // The base class is abstract.
     EXPECT_EQ(KZemPreviewGenerator::Create(manager, "abstract"), nullptr);
 }
 

@@ -11,8 +11,9 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
     return {thumbnail->GetThumbnailImage(), thumbnail->GetThumbnailImage() + thumbnail->GetSizeInBytes()};
 }
 
-TEST_F(Thumbnail, SizeGivesAClearedBlockOrNone)
+TEST_F(Thumbnail, SetSizeCreatesZeroedImageOrNoneIfSizeIsInvalid)
 {
+    // Format 0 is RGB, and all others are RGBA. Size -1 means the custom width and height.
     const struct {
         int format, size, width, height;
         size_t bytes;
@@ -31,18 +32,21 @@ TEST_F(Thumbnail, SizeGivesAClearedBlockOrNone)
         EXPECT_EQ(thumbnail->GetSize(), c.size);
         EXPECT_EQ(thumbnail->GetThumbnailImage() != nullptr, c.bytes > 0);
         EXPECT_EQ(BytesOf(thumbnail), Bytes(c.bytes, 0));
+        // Without an image, `SetThumbnailImage` copies nothing. For size 0, it also returns false.
         EXPECT_EQ(thumbnail->SetThumbnailImage(Noise(c.bytes).data()), c.size != 0);
         EXPECT_EQ(BytesOf(thumbnail), Noise(c.bytes));
     }
 }
 
-TEST_F(Thumbnail, LaterFormatAndSidesDoNotOutgrowTheBlock)
+TEST_F(Thumbnail, ImageAndClonesKeepSizeIfCustomWidthChanges)
 {
     KZemThumbnail* thumbnail = KZemThumbnail::Create(manager, "shot");
     thumbnail->SetSize(KZemThumbnail::eSizeCustom);
     thumbnail->SetDataFormat(KZemThumbnail::eFormatRGBA);
     thumbnail->CustomWidth.Set(500);
+    // The image still has 100 x 100 pixels, the default size.
     ASSERT_TRUE(thumbnail->SetThumbnailImage(Noise(40000).data()));
+    // Assigning the thumbnail to itself changes nothing.
     KZemThumbnail& same = *thumbnail;
     *thumbnail = same;
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {

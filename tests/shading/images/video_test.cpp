@@ -28,19 +28,20 @@ std::string Names(const T* object)
 
 }  // namespace
 
-TEST_F(Video, StartsAsAStillClipOnDisk)
+TEST_F(Video, NewVideoHasDefaultProperties)
 {
     std::string values;
     for (const std::string& line : Describe(*video)) {
         values += line.substr(0, line.find(':')) + line.substr(line.find('=')) + " ";
     }
+    // For an enumeration: the label, and the number of labels.
     EXPECT_EQ(values, "FrameRate=0 LastFrame=0 Width=0 Height=0 Path= StartFrame=0 StopFrame=0 PlaySpeed=0 "
                       "Offset=0 InterlaceMode=None/7 FreeRunning=0 Loop=0 AccessMode=Disk/3 ");
     EXPECT_EQ(video->mPath.GetPropertyDataType(), DTXRefUri);
     EXPECT_EQ(Text(video->GetTypeName()), "Clip");
 }
 
-TEST_F(Video, EmptyNamesAreRefused)
+TEST_F(Video, SetFileNameRejectsEmptyAndNullNames)
 {
     KZemTexture* texture = TextureOf(video);
     video->SetFileName("/a.png");
@@ -55,21 +56,23 @@ TEST_F(Video, EmptyNamesAreRefused)
     EXPECT_EQ(Names(texture), "/a.png a.png");
 }
 
-TEST_F(Video, ConnectingGivesATextureTheNamesThatTheVideoHas)
+TEST_F(Video, ConnectingVideoCopiesItsNamesToTexture)
 {
     video->SetFileName("/a.png");
     KZemTexture* texture = KZemTexture::Create(manager, "");
     texture->SetFileName("/own.png");
     texture->SetRelativeFileName("own.png");
     texture->ConnectSrcObject(video);
+    // `Names` returns the file name and the relative file name. The video has no relative file name, so the
+    // texture keeps its own.
     EXPECT_EQ(Names(texture), "/a.png own.png");
     EXPECT_EQ(Text(texture->GetMediaName()), "clip");
     EXPECT_EQ(Names(video), "/a.png ");
 }
 
-TEST_F(Video, ConnectingGivesALightItsFile)
+TEST_F(Video, ConnectingVideoCopiesItsFileNameToLight)
 {
-    // Files hold the property as it stands.
+    // The property is written to files unchanged, so relative paths already have the separators of files.
     for (const auto& [name, text] :
          {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/a\\gobo.png", "/a\\gobo.png"}}) {
         video->SetFileName(name);
@@ -80,33 +83,36 @@ TEST_F(Video, ConnectingGivesALightItsFile)
         EXPECT_EQ(Text(light->FileName.Get()), text);
     }
 
+    // An object that isn't a light doesn't get the file name.
     KZemObject* other = KZemObject::Create(manager, "");
     const KZemTypedProperty<KString> fileName = KZemProperty::Create(other, KZemLight::sFileName, DTString);
     other->ConnectSrcObject(video);
     EXPECT_EQ(Text(fileName.Get()), "");
 }
 
-TEST_F(Video, ANameReachesAllTexturesOfOneVideoAndNoOtherVideo)
+TEST_F(Video, SettingFileNameOfTextureUpdatesVideoAndItsTextures)
 {
     KZemVideo* other = KZemVideo::Create(manager, "other");
     KZemTexture* first = TextureOf(video);
     KZemTexture* shared = TextureOf(other);
+    // This texture changes only its first video, `other`.
     shared->ConnectSrcObject(video);
 
     first->SetFileName("/a.png");
     first->SetRelativeFileName("a.png");
     EXPECT_EQ(Names(video), "/a.png a.png");
     EXPECT_EQ(Names(shared), "/a.png a.png");
+    // `other` still has neither a file name nor a relative file name.
     EXPECT_EQ(Names(other), " ");
 
-    // A name that the video holds already goes nowhere.
+    // `video` already has the name "/a.png", so setting it again doesn't change the textures.
     shared->SetFileName("/b.png");
     EXPECT_TRUE(video->SetFileName("/a.png"));
     EXPECT_EQ(Names(shared), "/b.png a.png");
     EXPECT_EQ(Names(other), "/b.png ");
 }
 
-TEST_F(Video, ANameInAnotherCaseIsAnotherName)
+TEST_F(Video, FileNamesAreCaseSensitive)
 {
     video->SetFileName("wood.png");
     video->SetRelativeFileName("wood.png");
@@ -119,7 +125,7 @@ TEST_F(Video, ANameInAnotherCaseIsAnotherName)
     }
 }
 
-TEST_F(Video, ClonesAreWholeBeforeTheyJoinTheirContainer)
+TEST_F(Video, ClonesKeepSettingsAndPassFileNamesToTexture)
 {
     video->SetFileName("/a.tif");
     video->SetRelativeFileName("a.tif");
@@ -140,7 +146,7 @@ TEST_F(Video, ClonesAreWholeBeforeTheyJoinTheirContainer)
     EXPECT_FALSE(video->TypedClone(nullptr, KZemObject::eNoClone));
 }
 
-TEST_F(Video, ResetForgetsTheConversionButNotTheFile)
+TEST_F(Video, ResetClearsOriginalFileAndMipMapButKeepsRelativeFileName)
 {
     video->SetRelativeFileName("a.tif");
     video->SetOriginalFilename("/a.png");
@@ -153,12 +159,13 @@ TEST_F(Video, ResetForgetsTheConversionButNotTheFile)
     EXPECT_EQ(Names(video), " a.tif");
 }
 
-TEST_F(Video, AllVideosShareOneErrorRecord)
+TEST_F(Video, AllVideosShareErrorRecord)
 {
     video->GetError().ClearLastError();
     KZemVideo* other = KZemVideo::Create(manager, "");
     other->Reset();
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eNoError);
+    // The default take can't be removed.
     other->RemoveTakeNode(0);
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eTakeNodeError);
     EXPECT_STREQ(video->GetError().GetErrorString(0), "Error");

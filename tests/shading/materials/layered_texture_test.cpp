@@ -32,14 +32,16 @@ struct LayeredTexture : ManagerFixture {
     }
 };
 
-TEST_F(LayeredTexture, OnlyTexturesConnectedFromItsSideGetAMode)
+TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
 {
     KZemLayeredTexture* stack = Stack({Texture(), Stack({}, {})}, {});
+    // No blend mode: a video, a source of a property, and a texture that connects itself.
     stack->ConnectSrcObject(KZemVideo::Create(manager, ""));
     stack->mAlpha.ConnectSrcObject(Texture());
     Texture()->ConnectDstObject(stack);
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 0}));
 
+    // `SetTextureBlendMode` fails for a negative mode, and for an index without a texture.
     EXPECT_TRUE(stack->SetTextureBlendMode(1, Mode(7)));
     EXPECT_FALSE(stack->SetTextureBlendMode(1, Mode(-1)));
     EXPECT_FALSE(stack->SetTextureBlendMode(2, Mode(0)));
@@ -47,11 +49,12 @@ TEST_F(LayeredTexture, OnlyTexturesConnectedFromItsSideGetAMode)
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 7}));
 }
 
-TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
+TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
 {
     const struct {
         const char* how;
         std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
+        /// The remaining blend modes.
         Modes left;
     } cases[] = {
         {"by the stack", [](auto& stack, auto& input) { stack.DisconnectSrcObject(&input); }, {1, 3}},
@@ -65,6 +68,7 @@ TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
          {1, 2, 3}},
         {"its repetition, which has none",
          [](auto& stack, auto& input) {
+             // Connects the texture a second time, without a blend mode.
              input.ConnectDstObject(&stack);
              stack.DisconnectSrcObject(&input);
          },
@@ -78,7 +82,7 @@ TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
     }
 }
 
-TEST_F(LayeredTexture, EqualityGoesByInputsOrderAndModes)
+TEST_F(LayeredTexture, EqualityComparesInputsTheirOrderAndBlendModes)
 {
     KZemTexture* a = Texture();
     KZemTexture* b = Texture();
@@ -89,12 +93,13 @@ TEST_F(LayeredTexture, EqualityGoesByInputsOrderAndModes)
     EXPECT_FALSE(stack == *Stack({a}, {1}));
     EXPECT_TRUE(*Stack({}, {}) == *Stack({}, {}));
 
+    // The input has no blend mode, because it connects itself.
     KZemLayeredTexture* withoutMode = Stack({}, {});
     a->ConnectDstObject(withoutMode);
     EXPECT_FALSE(*withoutMode == *withoutMode);
 }
 
-TEST_F(LayeredTexture, InputsOfACloneFindTheirModes)
+TEST_F(LayeredTexture, ClonesKeepBlendModesForInputsConnectedLater)
 {
     KZemTexture* a = Texture();
     KZemTexture* b = Texture();

@@ -7,9 +7,9 @@ using namespace zemsdk_vq_infra;
 
 using SurfaceMaterial = ManagerFixture;
 
-TEST_F(SurfaceMaterial, EachKindAddsItsPropertiesToThoseOfItsBase)
+TEST_F(SurfaceMaterial, LambertAndPhongAddPropertiesToThoseOfBaseClass)
 {
-    // The second round reads through the defaults that the first objects left to their classes.
+    // In the second round, the objects read the defaults that the first object of each class has created.
     for (int round = 0; round < 2; ++round) {
         std::vector<std::string> expected = {"ShadingModel:KString=Unknown", "MultiLayer:Bool=0"};
         EXPECT_EQ(Describe(*KZemSurfaceMaterial::Create(manager, "")), expected);
@@ -31,7 +31,7 @@ TEST_F(SurfaceMaterial, EachKindAddsItsPropertiesToThoseOfItsBase)
     }
 }
 
-TEST_F(SurfaceMaterial, PhongIsNoLambertToTheRegistry)
+TEST_F(SurfaceMaterial, PhongIsSurfaceMaterialButNotLambert)
 {
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "steel");
     EXPECT_TRUE(phong->Is(KZemSurfaceMaterial::ClassId));
@@ -39,17 +39,18 @@ TEST_F(SurfaceMaterial, PhongIsNoLambertToTheRegistry)
     EXPECT_EQ(Text(phong->GetNameWithNameSpacePrefix()), "Material::steel");
 }
 
-TEST_F(SurfaceMaterial, AClassReadsTheHostsDefaultsWithItsFirstObject)
+TEST_F(SurfaceMaterial, HostDefaultsAreReadWhenFirstMaterialIsCreated)
 {
     const Triple usual = KZemSurfaceLambert::sDiffuseDefault;
     KZemSurfaceLambert::Create(manager, "")->Destroy();
     KZemSurfaceLambert::sDiffuseDefault = Triple(1, 0, 0);
     KZemSurfaceLambert::Create(manager, "");
     KZemSurfaceLambert::sDiffuseDefault = usual;
+    // While the class has objects, new materials get the same defaults.
     EXPECT_EQ(KZemSurfaceLambert::Create(manager, "")->GetDiffuseColor().Get(), Triple(1, 0, 0));
 }
 
-TEST_F(SurfaceMaterial, ClonesKeepClassNameAndValues)
+TEST_F(SurfaceMaterial, ClonesKeepNameAndPropertyValues)
 {
     KZemObject* container = KZemObject::Create(manager, "");
     KZemSurfacePhong* original = KZemSurfacePhong::Create(manager, "steel");
@@ -65,6 +66,7 @@ TEST_F(SurfaceMaterial, ClonesKeepClassNameAndValues)
         EXPECT_EQ(Describe(*clone), Describe(*original));
         EXPECT_TRUE(container->IsConnectedSrcObject(clone));
 
+        // Only reference clones follow changes of the original.
         original->GetShininess().Set(6);
         EXPECT_EQ(clone->GetShininess().Get(), type == KZemObject::eReferenceClone ? 6 : 5);
         clone->GetShininess().Set(9);
@@ -73,7 +75,7 @@ TEST_F(SurfaceMaterial, ClonesKeepClassNameAndValues)
     EXPECT_FALSE(original->Clone(container, KZemObject::eNoClone));
 }
 
-TEST_F(SurfaceMaterial, EqualityLooksAtTheOwnPropertiesOnly)
+TEST_F(SurfaceMaterial, EqualityIgnoresAdditionalPropertiesOfRightOperand)
 {
     KZemSurfaceLambert* a = KZemSurfaceLambert::Create(manager, "a");
     KZemSurfaceLambert* b = KZemSurfaceLambert::Create(manager, "b");
@@ -86,12 +88,13 @@ TEST_F(SurfaceMaterial, EqualityLooksAtTheOwnPropertiesOnly)
     b->GetBumpFactor().Set(2);
     EXPECT_TRUE(*a == *b);
 
+    // Properties with the same name, but different data types.
     KZemProperty::Create(a, "Tint", DTColor3);
     KZemProperty::Create(b, "Tint", DTDouble3);
     EXPECT_FALSE(*a == *b);
 }
 
-TEST_F(SurfaceMaterial, CompoundsAreComparedByTheirChildren)
+TEST_F(SurfaceMaterial, EqualityComparesChildrenOfCompoundProperties)
 {
     KZemSurfaceMaterial* a = KZemSurfaceMaterial::Create(manager, "a");
     KZemTypedProperty<int> size =
@@ -103,7 +106,7 @@ TEST_F(SurfaceMaterial, CompoundsAreComparedByTheirChildren)
     EXPECT_FALSE(*a == *b);
 }
 
-TEST_F(SurfaceMaterial, ShadingObjectsStartWithTheDefaultTakeAlone)
+TEST_F(SurfaceMaterial, NewShadingObjectsHaveOnlyDefaultTake)
 {
     const KZemShadingObject* const objects[] = {KZemShadingObject::Create(manager, ""),
                                                 KZemShadingNode::Create(manager, ""),
@@ -114,7 +117,7 @@ TEST_F(SurfaceMaterial, ShadingObjectsStartWithTheDefaultTakeAlone)
     }
 }
 
-TEST_F(SurfaceMaterial, TakesAreClonedDeeplyAndDroppedByReset)
+TEST_F(SurfaceMaterial, DeepClonesCopyTakesAndResetRemovesThem)
 {
     KZemSurfaceLambert* material = KZemSurfaceLambert::Create(manager, "");
     material->CreateTakeNode("Walk");
@@ -127,6 +130,7 @@ TEST_F(SurfaceMaterial, TakesAreClonedDeeplyAndDroppedByReset)
     EXPECT_EQ(clone->GetDiffuseFactor().GetKFCurve(nullptr, "Walk")->GetValue(), 0.25);
     material->Reset();
     EXPECT_EQ(material->GetTakeNodeCount(), 1);
+    // `Reset` keeps the values of properties.
     EXPECT_EQ(material->GetBumpFactor().Get(), 3);
     EXPECT_STREQ(clone->GetTakeNodeName(1), "Walk");
 }

@@ -21,8 +21,10 @@ protected:
     KZemSwatchScene* scene = KZemSwatchScene::Create(manager, "ball");
 };
 
-TEST_F(SwatchScene, RendersAssetsOfItsTypeThatItNames)
+TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
 {
+    // `names` contains the names of supported assets, separated by colons. If it is empty, all names are
+    // supported. `answer` is 0: can't render the asset, 1: can render the asset, 2: only the type matches.
     const struct {
         const char *sceneType, *names, *assetType, *assetName;
         int answer;
@@ -45,7 +47,7 @@ TEST_F(SwatchScene, RendersAssetsOfItsTypeThatItNames)
     EXPECT_EQ(scene->CanRenderAsset(nullptr), KZemSwatchScene::eCannotRender);
 }
 
-TEST_F(SwatchScene, ReferenceIsJudgedByTheEndOfItsChain)
+TEST_F(SwatchScene, CanRenderAssetChecksOriginalOfReferenceClone)
 {
     scene->asset_type.Set("Material");
     scene->asset_render.Set("Stone");
@@ -57,7 +59,7 @@ TEST_F(SwatchScene, ReferenceIsJudgedByTheEndOfItsChain)
     EXPECT_EQ(scene->CanRenderAsset(asset), KZemSwatchScene::eCanRender);
 }
 
-TEST_F(SwatchScene, ClonesTakeTheValuesAndNewScenesDoNot)
+TEST_F(SwatchScene, ClonesCopyValuesButNewScenesAreEmpty)
 {
     const auto empty = Describe(*scene);
     EXPECT_EQ(empty.size(), 5u);
@@ -69,6 +71,7 @@ TEST_F(SwatchScene, ClonesTakeTheValuesAndNewScenesDoNot)
     EXPECT_EQ(Describe(*reference), Describe(*scene));
     EXPECT_EQ(Describe(*KZemSwatchScene::Create(manager, "other")), empty);
 
+    // Only reference clones follow changes of the original.
     scene->description.Set("A cube");
     EXPECT_EQ(Text(deep->description.Get()), "A ball");
     EXPECT_EQ(Text(reference->description.Get()), "A cube");

@@ -9,6 +9,7 @@ namespace {
 using Texture = ManagerFixture;
 using T = KZemTexture;
 
+/// Changes to a texture. `counts` is true if `operator==` compares the changed value.
 const struct {
     const char* what;
     bool counts;
@@ -56,11 +57,12 @@ const struct {
 
 }  // namespace
 
-TEST_F(Texture, StartsAsAnAdditiveUVTextureWithoutAFile)
+TEST_F(Texture, NewTextureHasDefaultProperties)
 {
     T::Create(manager, "first");
     const T* texture = T::Create(manager, "second");
     const std::string e = std::string(":") + DTEnum.GetName() + "=";
+    // For an enumeration: the label, and the number of labels.
     EXPECT_THAT(Describe(*texture),
                 testing::ElementsAre("TextureTypeUse" + e + "Color/6", "Texture alpha:Number=1 animatable",
                                      "CurrentMappingType" + e + "None/11", "WrapModeU" + e + "Repeat/2",
@@ -76,9 +78,11 @@ TEST_F(Texture, StartsAsAnAdditiveUVTextureWithoutAFile)
     EXPECT_EQ(Text(texture->GetFileName()), "");
 }
 
-TEST_F(Texture, MappingsAreStoredUnderTheNumbersOfFiles)
+TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
 {
     T* texture = T::Create(manager, "");
+    // The normal matters only for planar mappings, which have type 1. The invalid normal 3 doesn't change the
+    // property.
     const struct {
         int type, normal, stored;
     } cases[] = {{0, 0, 10}, {1, 0, 2}, {1, 1, 3}, {1, 2, 1}, {1, 3, 1}, {2, 0, 4},
@@ -89,12 +93,13 @@ TEST_F(Texture, MappingsAreStoredUnderTheNumbersOfFiles)
         EXPECT_EQ(texture->mCurrentMappingType.Get(), c.stored) << c.type << ' ' << c.normal;
         EXPECT_EQ(texture->GetMappingType(), c.type);
 
+        // Changing the normal affects only planar mappings.
         texture->SetPlanarMappingNormal(T::eNormalZ);
         EXPECT_EQ(texture->mCurrentMappingType.Get(), c.type == T::eMappingPlanar ? 1 : c.stored);
     }
 }
 
-TEST_F(Texture, UsesAreStoredUnderTheNumbersOfTheirLabels)
+TEST_F(Texture, TextureUseIsStoredAsIndexOfItsLabel)
 {
     T* texture = T::Create(manager, "");
     const struct {
@@ -105,13 +110,14 @@ TEST_F(Texture, UsesAreStoredUnderTheNumbersOfTheirLabels)
         EXPECT_EQ(texture->mTextureTypeUse.Get(), c.stored);
         EXPECT_EQ(texture->GetTextureUse(), c.read);
     }
+    // Invalid indices mean the standard use.
     for (const int stored : {-1, 6}) {
         texture->mTextureTypeUse.Set(stored);
         EXPECT_EQ(texture->GetTextureUse(), T::eUseStandard);
     }
 }
 
-TEST_F(Texture, PlacementFillsWhatIsNotGiven)
+TEST_F(Texture, SetTranslationAndSetScaleResetThirdComponent)
 {
     T* texture = T::Create(manager, "");
     KZemVector4 vector(9, 9, 9, 9);
@@ -130,7 +136,7 @@ TEST_F(Texture, PlacementFillsWhatIsNotGiven)
               (std::vector{1, 2, 3, 4}));
 }
 
-TEST_F(Texture, EqualityIgnoresTheNumberAtTheEndOfAName)
+TEST_F(Texture, EqualityIgnoresNumberAtEndOfName)
 {
     const struct {
         const char *a, *b;
@@ -145,12 +151,14 @@ TEST_F(Texture, EqualityIgnoresTheNumberAtTheEndOfAName)
     }
 }
 
-TEST_F(Texture, WhatMakesADifferenceReachesBothKindsOfClone)
+TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
 {
     const T* plain = T::Create(manager, "");
+    // Each function in `kChanges` sets a different value of the texture.
     for (const auto& change : kChanges) {
         T* texture = T::Create(manager, "");
         change.apply(*texture);
+        // Equality ignores some values, such as the wrap mode.
         EXPECT_EQ(*texture == *plain, !change.counts) << change.what;
         for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
             const T* clone = texture->TypedClone(nullptr, type);
@@ -161,7 +169,7 @@ TEST_F(Texture, WhatMakesADifferenceReachesBothKindsOfClone)
     }
 }
 
-TEST_F(Texture, ResetKeepsNamesAndProperties)
+TEST_F(Texture, ResetClearsCroppingAndMappingButKeepsFileName)
 {
     T* texture = T::Create(manager, "");
     for (const auto& change : kChanges) change.apply(*texture);
@@ -169,6 +177,7 @@ TEST_F(Texture, ResetKeepsNamesAndProperties)
     EXPECT_EQ(texture->GetCroppingBottom(), 0);
     EXPECT_EQ(texture->GetMappingType(), T::eMappingUV);
     EXPECT_EQ(texture->GetUVScaling(), KZemVector2(1, 1));
+    // The alpha is a property, and `Reset` keeps the values of properties.
     EXPECT_EQ(texture->GetDefaultAlpha(), 0.5);
     EXPECT_EQ(Text(texture->GetFileName()), "/maps/brick.png");
 }

@@ -8,8 +8,8 @@
 
 using Lines = std::vector<std::string>;
 
-/// A line "class name attribute=value ..." for the object and for each widget below it, indented by its
-/// level.
+/// Returns a line "class name attribute=value ..." for the object and each of its descendant widgets. Each
+/// line is indented by the level of the widget.
 inline Lines Describe(const zemsdk_vq_infra::KZemObject& object, const std::string& indent = "")
 {
     using namespace zemsdk_vq_infra;

@@ -37,7 +37,7 @@ protected:
         return widget;
     }
 
-    /// "id=source>target" for each text collected.
+    /// Returns "id=source>target" for each collected text.
     Lines List() const
     {
         Lines lines;
@@ -52,7 +52,7 @@ protected:
     KZemLocalizationBuilder builder{*manager, texts};
 };
 
-/// All that the views below the node show.
+/// Returns the labels, captions and tool tips of all descendants of the node.
 Lines ListTexts(const KZemUINode& node)
 {
     Lines texts;
@@ -71,7 +71,7 @@ Lines ListTexts(const KZemUINode& node)
 
 }  // namespace
 
-TEST_F(LocalizationBuilder, CollectsWhatTheWidgetsShow)
+TEST_F(LocalizationBuilder, CollectsTextsOfWidgets)
 {
     const KZemObject* const widgets[] = {
         MakeWidget({{"id", "Gloss"}, {"label", "Glossiness"}, {"tooltip", "Surface gloss"}, {"other", "x"}}),
@@ -80,27 +80,30 @@ TEST_F(LocalizationBuilder, CollectsWhatTheWidgetsShow)
         MakeWidget({{"label", "C"}, {"rightlabel", "D"}}),
     };
     for (const KZemObject* widget : widgets) builder.buildLocalization(*widget);
+    // "id=source>target" for each text. Both keywords have the same id, so only the last is kept.
     EXPECT_EQ(List(), Lines({"C=C>C", "D=D>D", "Gloss=Glossiness>Glossiness",
                              "Gloss:tooltip=Surface gloss>Surface gloss", "Shared:caption=A>A",
                              "Shared:keyword=two>two", "b=B>B"}));
 }
 
-TEST_F(LocalizationBuilder, CollectsTheNamesAndTextsOfOtherObjects)
+TEST_F(LocalizationBuilder, CollectsNamesDescriptionsAndKeywordsOfObjects)
 {
     KZemObject* wood = KZemObject::Create(manager, "Wood");
     KZemObject* named = KZemObject::Create(wood, "Oak");
     KZemObject* hidden = KZemObject::Create(wood, "internal");
     SetTexts(named, {{"LocalizedUID", "MAT_OAK"}, {"description", "Hard"}});
+    // The name of this object isn't shown to users.
     hidden->SetObjectFlags(0x10000000u);
     zemStringList keywords;
     for (const char* word : {"tree", "", "Wood"}) keywords.Add(word);
     Set(hidden, "keyword", DTStringList, keywords);
     texts->AddLocalizedMessage("", "Wood", "Bois");
     builder.buildLocalization(*wood);
+    // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"Hard=Hard>Hard", "Oak=Oak>MAT_OAK", "Wood=Wood>Bois", "tree=tree>tree"}));
 }
 
-TEST_F(LocalizationBuilder, FollowsWhatObjectsDependOn)
+TEST_F(LocalizationBuilder, CollectsTextsOfSourcesAndOriginals)
 {
     KZemObject* original = KZemObject::Create(manager, "original");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", original));
@@ -109,17 +112,19 @@ TEST_F(LocalizationBuilder, FollowsWhatObjectsDependOn)
     KZemObject::Create(inner, "member")->ConnectSrcObject(clone);
     KZemObject::Create(manager, "stranger")->ConnectSrcObject(shared);
     builder.buildLocalization(*clone);
+    // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"clone=clone>clone", "document=document>document", "member=member>member",
                              "original=original>original"}));
-    // Asked for itself, a document brings all that it has.
+    // "shared" is collected only for the document itself, because another object uses it too.
     builder.buildLocalization(*inner);
     EXPECT_EQ(texts->GetLocalizedCount(), 5);
 }
 
-TEST_F(LocalizationBuilder, WhatNoFileCanHoldAsAKeyIsLeftOut)
+TEST_F(LocalizationBuilder, SkipsTextsWithIdsThatXmlDoesNotAllow)
 {
     const TemporaryFolder folder;
     KZemObject* wood = KZemObject::Create(manager, "Wood");
+    // "\xEA" alone isn't valid UTF-8, and XML doesn't allow the control characters "\x01" and "\x02".
     KZemObject::Create(wood, "Ch\xEAne");
     SetTexts(KZemObject::Create(wood, "Oak\x01"), {{"LocalizedUID", "MAT_OAK"}, {"description", "\x02"}});
     wood->ConnectSrcObject(MakeWidget({{"id", "\xEA"}, {"label", "Gloss"}}));
@@ -129,7 +134,7 @@ TEST_F(LocalizationBuilder, WhatNoFileCanHoldAsAKeyIsLeftOut)
     EXPECT_TRUE(builder.writeLocalization((folder / "a.xlf").c_str()));
 }
 
-TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
+TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
 {
     const TemporaryFolder folder;
     KZemLibrary* library = KZemLibrary::Create(manager, "Library");
@@ -150,6 +155,7 @@ TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
     builder.buildLocalization(descriptions.GetUIDefinition());
     const std::string file = folder / "Wood-fra.xlf";
     ASSERT_TRUE(builder.writeLocalization(file.c_str()));
+    // The program translates each text as "<é text>".
     ASSERT_EQ(std::system(("/usr/bin/python3 '" TRANSLATOR "' '" + file + "'").c_str()), 0);
 
     RecordingNode root;
@@ -158,6 +164,7 @@ TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
     Lines expected = ListTexts(root);
     EXPECT_EQ(expected.size(), 11u);
     for (std::string& text : expected) text = "<é " + text + ">";
+    // Registers the translations of the library with the SDK manager.
     library->GetLocalizationManager();
     ASSERT_TRUE(manager->SetLocale("fra"));
     EXPECT_EQ(ListTexts(root), expected);
@@ -165,7 +172,7 @@ TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
     EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
 }
 
-TEST_F(LocalizationBuilder, AFileWithoutALocalisationServesTheLocaleOfItsName)
+TEST_F(LocalizationBuilder, FileSavedWithoutLocaleCanBeLoadedAsFrench)
 {
     const TemporaryFolder folder;
     KZemLocalizationBuilder nameless(*manager);

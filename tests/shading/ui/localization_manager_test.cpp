@@ -27,7 +27,7 @@ struct KFamily : KZemLocalizationManager {
     }
 };
 
-/// A file in which the text "a" has that translation.
+/// Returns an XLIFF file that contains `text` as the translation of "a".
 std::string Translate(const std::string& text)
 {
     return "<xliff><file source-language='eng'><trans-unit id='a'><target>" + text +
@@ -36,9 +36,11 @@ std::string Translate(const std::string& text)
 
 }  // namespace
 
-TEST(LocalizationManager, FindsTheLocalesOfItsFamily)
+TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
 {
     const TemporaryFolder folder;
+    // The prefix is "ZEMLOG". Only "eng" and "fra" are listed, and the two files of "fra" count as one
+    // locale. The extension has to be "xlf" in lower case, and "ZEMLOG-ita.xlf" is a folder.
     for (const char* name : {"ZEMLOG-eng.xlf", "zemlog-fra.xlf", "ZEMLOG-jpn.XLF", "Other-deu.xlf",
                              "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
         folder.Write(name, Translate(name));
@@ -53,7 +55,7 @@ TEST(LocalizationManager, FindsTheLocalesOfItsFamily)
     EXPECT_EQ(std::string(family.GetLocalizationFileName("deu")), folder / "ZEMLOG-deu.xlf");
 }
 
-TEST(LocalizationManager, ALocaleThatIsListedLoadsWhateverTheCaseOfItsFile)
+TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
 {
     const TemporaryFolder folder;
     folder.Write("zemlog-Fra.xlf", Translate("b"));
@@ -64,12 +66,13 @@ TEST(LocalizationManager, ALocaleThatIsListedLoadsWhateverTheCaseOfItsFile)
         ASSERT_NE(localization, nullptr) << locale;
         EXPECT_STREQ(localization->GetLocalizedMessage("a"), *locale == 'd' ? "c" : "b") << locale;
     }
+    // A file with exactly the expected name is preferred.
     folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
     folder.Write("zemlog-ita.xlf", Translate("similar"));
     EXPECT_STREQ(KFamily(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
 }
 
-TEST(LocalizationManager, ALocaleThatCannotBeLoadedLeavesTheCurrentOne)
+TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-eng.xlf", Translate("b"));
@@ -81,7 +84,7 @@ TEST(LocalizationManager, ALocaleThatCannotBeLoadedLeavesTheCurrentOne)
     }
     EXPECT_EQ(family.GetKnownLocaleCount(), 2);
 
-    // The next request tries again.
+    // The next call loads files that were fixed or added.
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.xlf", Translate("b"));
     EXPECT_TRUE(family.SetCurrentLocalization("Fra"));
@@ -89,11 +92,12 @@ TEST(LocalizationManager, ALocaleThatCannotBeLoadedLeavesTheCurrentOne)
     EXPECT_TRUE(family.SetCurrentLocalization("deu"));
     EXPECT_EQ(family.GetKnownLocaleCount(), 3);
 
+    // Afterwards, English is the current locale again.
     family.ResetKnownLocales();
     EXPECT_EQ(family.GetCurrent(), "eng");
 }
 
-TEST(LocalizationManager, ADamagedFileIsNotReadForEveryText)
+TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
@@ -103,7 +107,7 @@ TEST(LocalizationManager, ADamagedFileIsNotReadForEveryText)
     const std::string said = testing::internal::GetCapturedStdout();
     EXPECT_EQ(said, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
 
-    // Mended, it is read at once, even if neither its size nor its time tells.
+    // A fixed file is read immediately, even if its size and its time are the same as before.
     std::string damaged = Translate("b");
     damaged.back() = ' ';
     damaged[damaged.rfind('<')] = ' ';
@@ -115,7 +119,7 @@ TEST(LocalizationManager, ADamagedFileIsNotReadForEveryText)
     EXPECT_NE(family.GetLocalization("fra"), nullptr);
 }
 
-TEST(LocalizationManager, ThreadsThatAskForALocaleGetTheSame)
+TEST(LocalizationManager, ThreadsGetSameLocalization)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
@@ -132,7 +136,7 @@ TEST(LocalizationManager, ThreadsThatAskForALocaleGetTheSame)
 
 using SdkManagerTexts = ManagerFixture;
 
-TEST_F(SdkManagerTexts, ComeFromTheFirstFamilyThatHasThem)
+TEST_F(SdkManagerTexts, LocalizeSearchesLocalizationManagersInOrder)
 {
     const TemporaryFolder folder;
     folder.Write("A-fra.xlf", Translate("of A"));
@@ -146,7 +150,7 @@ TEST_F(SdkManagerTexts, ComeFromTheFirstFamilyThatHasThem)
     EXPECT_TRUE(manager->SetLocale("fra"));
     EXPECT_STREQ(manager->Localize("a", "x"), "of A");
     EXPECT_STREQ(manager->Localize("c"), "c");
-    // A has no German texts. The locale changes all the same.
+    // `SetLocale` returns false because `a` has no German texts. But the locale changes nevertheless.
     EXPECT_FALSE(manager->SetLocale("deu"));
     EXPECT_EQ(a.GetCurrent(), "fra");
     EXPECT_STREQ(manager->Localize("a", "x"), "German");

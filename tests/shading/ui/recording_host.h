@@ -11,7 +11,7 @@
 #include "zemfilesdk/shading/ui/ui_definition.h"
 #include "zemfilesdk/shading/ui/ui_view.h"
 
-/// A host that draws nothing and remembers what it was told.
+/// A view that draws nothing, and counts the calls of its functions.
 class RecordingView : public zemsdk_vq_infra::KZemUIView {
 public:
     using KZemUIView::KZemUIView;
@@ -30,7 +30,7 @@ private:
     {
         mVisible = visible;
         ++switched;
-        // It may destroy the view.
+        // Call the function last, because it may destroy the view.
         if (const auto react = std::exchange(whenSwitched, nullptr)) react();
     }
     bool SpecificIsEnabled() const override { return mEnabled; }
@@ -54,14 +54,15 @@ public:
 
     RecordingView& View() { return *static_cast<RecordingView*>(GetView()); }
 
-    /// The names, in the order in which they went.
+    /// The names of the destroyed nodes, in order.
     static inline std::vector<std::string> destroyed;
 
 private:
     void SpecificBuild(KZemUINode*) override { AdoptView(new RecordingView(this)); }
 };
 
-/// The interface of an object with a few values, from a description made by hand.
+/// Builds a user interface for `object` from the description `page`. Tests first add properties with `Set`,
+/// and widgets with `Widget`.
 class RecordingHost {
 public:
     using Attributes = std::vector<std::pair<const char*, std::string>>;
@@ -78,7 +79,8 @@ public:
     RecordingHost(const RecordingHost&) = delete;
     RecordingHost& operator=(const RecordingHost&) = delete;
 
-    /// A widget of the kind below a description or another widget.
+    /// Creates a widget as a child of a description or another widget. `kind` is the name of its class
+    /// without "KZemUIWidget".
     static zemsdk_vq_infra::KZemUIWidgetDefinition*
     Widget(zemsdk_vq_infra::KZemObject* parent, const std::string& kind, const Attributes& attributes)
     {
@@ -94,7 +96,7 @@ public:
         return widget;
     }
 
-    /// The property is made when it is missing.
+    /// Sets a property of `object`, and creates the property if it doesn't exist.
     template <typename T>
     void Set(const std::string& name, const T& value)
     {

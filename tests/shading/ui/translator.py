@@ -1,4 +1,4 @@
-"""Fills in every target of an XLIFF file, as a translator's program would: "x" becomes "<x>" with an accent."""
+"""Translates all texts of an XLIFF file, as a translator's program would: "x" becomes "<é x>"."""
 import sys
 
 from translate.storage import factory

@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Does something when a script is to run or a widget was changed.
+/// Records the events of a user interface. Also calls `reaction` when a script should run.
 class Host : public kzemevents::KZemListener {
 public:
     explicit Host(KZemUIInstance& ui)
@@ -40,7 +40,7 @@ int CountNodes(const KZemUINode& node)
 
 using UIBuilder = InterfaceFixture;
 
-TEST_F(UIBuilder, EachWidgetGetsANodeInItsPlace)
+TEST_F(UIBuilder, BuildCreatesNodeTreeFromWidgets)
 {
     KZemObject* panel = Widget(page, "StackPanel", {{"id", "Coat"}});
     Widget(panel, "Color", {{"id", "Tint"}});
@@ -53,11 +53,13 @@ TEST_F(UIBuilder, EachWidgetGetsANodeInItsPlace)
     EXPECT_EQ(Node("Gloss").GetParentNode(), coat.GetChildren()[1]);
     EXPECT_EQ(&coat.GetUIDefinition(), panel);
     EXPECT_EQ(coat.GetZemObject(), object);
-    // The panel of the same name isn't meant.
+    // `FindNode` ignores the panel, which has the same name.
     EXPECT_EQ(&Node("Coat"), coat.GetChildren()[1]);
     EXPECT_FALSE(ui->FindNode("Nothing"));
 
+    // The root already has an interface.
     EXPECT_FALSE(builder.Build(*page, *object, root));
+    // `Destroy` destroys all nodes and views, children first. Afterwards, the root can get a new interface.
     builder.Destroy(ui);
     EXPECT_EQ(RecordingNode::destroyed, (std::vector<std::string>{"Tint", "Gloss", "Coat", "Coat"}));
     EXPECT_EQ(RecordingView::deleted, 4);
@@ -65,13 +67,14 @@ TEST_F(UIBuilder, EachWidgetGetsANodeInItsPlace)
     EXPECT_EQ(CountNodes(root), 4);
 }
 
-TEST_F(UIBuilder, NodesEditThePropertyOfTheirName)
+TEST_F(UIBuilder, NodesAreBoundToPropertyWithTheirName)
 {
     const KZemProperty diffuse = KZemProperty::Create(object, "Diffuse", DTCompound);
     const KZemProperty red = KZemProperty::Create(diffuse, "Red", DTDouble);
     const KZemProperty size = KZemProperty::Create(object, "Size", DTDouble);
 
-    // Others use the texture too, and the second of the objects at the root.
+    // Sources of a property are searched even if other objects use them too. Sources of the object itself are
+    // searched first, but only if no other object uses them.
     KZemObject* texture = KZemObject::Create(manager, "Texture");
     const KZemProperty scale = KZemProperty::Create(texture, "Scale", DTDouble);
     KZemProperty(diffuse).ConnectSrcObject(texture);
@@ -93,7 +96,7 @@ TEST_F(UIBuilder, NodesEditThePropertyOfTheirName)
     EXPECT_NE(ownSize, size);
 }
 
-TEST_F(UIBuilder, TheImageOfADecalIsFoundByItsOwnName)
+TEST_F(UIBuilder, DecalImagePropertyIsFoundByNameWithoutPath)
 {
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     Widget(page, "ImageFileReference", {{"id", "unifiedbitmap_Bitmap"}});
@@ -110,7 +113,7 @@ TEST_F(UIBuilder, TheImageOfADecalIsFoundByItsOwnName)
     EXPECT_EQ(file.GetLabel(), "Decal Image File");
 }
 
-TEST_F(UIBuilder, ConnectionsInCirclesEnd)
+TEST_F(UIBuilder, BuildTerminatesIfConnectionsFormCycles)
 {
     KZemObject* panel = Widget(page, "StackPanel", {{"id", "Panel"}});
     KZemObject* inner = Widget(panel, "StackPanel", {{"id", "Inner"}});
@@ -122,7 +125,7 @@ TEST_F(UIBuilder, ConnectionsInCirclesEnd)
     EXPECT_EQ(CountNodes(root), 2);
 }
 
-TEST_F(UIBuilder, WidgetsNestToALimit)
+TEST_F(UIBuilder, BuildIgnoresWidgetsThatAreNestedTooDeeply)
 {
     KZemObject* parent = page;
     KZemProperty property = object->GetRootProperty();
@@ -134,7 +137,7 @@ TEST_F(UIBuilder, WidgetsNestToALimit)
     EXPECT_EQ(CountNodes(root), 256);
 }
 
-TEST_F(UIBuilder, TheInstancePassesOnWhatItsNodesSend)
+TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
 {
     Widget(page, "Button", {{"id", "Go"}, {"OnPaint", "draw()"}});
     Widget(page, "Button", {{"id", "Stay"}});
@@ -146,15 +149,16 @@ TEST_F(UIBuilder, TheInstancePassesOnWhatItsNodesSend)
     Node("Stay").EmitEvent(KZemUIUpdateEvent());
     EXPECT_EQ(host.events, (std::vector<std::string>{"Go draw()", "update"}));
 
-    // The nodes may stay when the instance goes.
+    // Nodes can exist longer than the instance.
     ui->Destroy();
     go.OnPaint(nullptr);
     EXPECT_EQ(host.events.size(), 2u);
 }
 
-TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
+TEST_F(UIBuilder, BuilderInstanceAndNodesMayBeDestroyedInAnyOrder)
 {
     enum EStep { eBuilder, eInstance, eInstanceByBuilder, eRoot, eObject, eDescription };
+    // Destroy the objects outside of callbacks, while a script runs, or while a rule hides a widget.
     enum EPlace { eOutside, eInScript, eInRule };
     const std::vector<EStep> orders[] = {
         {eBuilder, eInstance, eRoot},          {eInstance, eBuilder, eRoot},
@@ -163,7 +167,7 @@ TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
     };
     for (const auto& order : orders) {
         for (const EPlace place : {eOutside, eInScript, eInRule}) {
-            // An object can't go while it tells of a change.
+            // An object can't be destroyed while it notifies listeners of a change.
             if (place == eInRule && order[0] == eObject) continue;
             object = KZemObject::Create(manager, "Object");
             page = KZemUIDefinition::Create(manager, "Page");
@@ -209,7 +213,7 @@ TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
     }
 }
 
-TEST_F(UIBuilder, AnInstanceThatTheHostDestroyedIsForgotten)
+TEST_F(UIBuilder, BuildWorksAgainAfterHostDestroysInstance)
 {
     Widget(page, "Float", {{"id", "Gloss"}});
     Build();

@@ -27,7 +27,7 @@ protected:
         return builder.GetUIDefinition().GetName();
     }
 
-    /// What was made, without the names that the process numbers.
+    /// Describes the created definition. Removes all digits, because the names of widgets contain a counter.
     Lines DescribeMade() const
     {
         Lines lines = Describe(builder.GetUIDefinition());
@@ -45,7 +45,7 @@ protected:
 
 }  // namespace
 
-TEST_F(UIDefinitionBuilder, MakesAWidgetOfEachPropertyThatCanBeShown)
+TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
 {
     const KZemProperty diffuse = KZemProperty::Create(object, "Diffuse", DTCompound);
     KZemProperty::Create(diffuse, "Red", DTFloat);
@@ -57,6 +57,7 @@ TEST_F(UIDefinitionBuilder, MakesAWidgetOfEachPropertyThatCanBeShown)
     KZemProperty::Create(object, "Link", DTUri);
     KZemProperty::Create(object, "File", manager->CreateZemDataType("FilePath", eZemString));
 
+    // There are no widgets for the data types of "Hidden" and "File".
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     EXPECT_EQ(DescribeMade(), Lines({
                                   "KZemUIDefinition UIDefinitionBuilder",
@@ -72,36 +73,41 @@ TEST_F(UIDefinitionBuilder, MakesAWidgetOfEachPropertyThatCanBeShown)
                                   "  KZemUIWidgetString UIWidget id=Link label=Link",
                               }));
 
+    // Describes a single property: the definition, a panel for "Diffuse", and a widget for "Red". Destroys
+    // the previous definition.
     builder.Build(diffuse);
     EXPECT_EQ(DescribeMade().size(), 3u);
     EXPECT_EQ(CountLiving<KZemUIDefinition>(), 1);
 }
 
-TEST_F(UIDefinitionBuilder, TakesTheNearestDescription)
+TEST_F(UIDefinitionBuilder, FindsDescriptionOfOriginalAndPrefersItsFile)
 {
     KZemObject* base = KZemObject::Create(manager, "base");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", base));
     KZemUIDefinition* own = KZemUIDefinition::Create(manager, "own");
     base->ConnectSrcObject(own->Clone(nullptr, KZemObject::eReferenceClone));
     EXPECT_EQ(Build(clone), "own");
+    // A cloned description has no widgets, so the builder uses its original.
     EXPECT_EQ(&builder.GetUIDefinition(), own);
 
     SetFile(base, folder.Write("Base.xml", kPage));
     SetFile(clone, folder.Write("Other.xml", kPage), "Other");
     EXPECT_EQ(Build(clone), "Base");
+    // The second argument is the name of the property that contains the file name.
     EXPECT_EQ(Build(clone, "Other"), "Other");
 }
 
-TEST_F(UIDefinitionBuilder, AMissingFileGivesWayToTheNextDescription)
+TEST_F(UIDefinitionBuilder, IgnoresMissingAndDamagedFiles)
 {
     SetFile(object, folder / "gone.xml");
+    // Without any description, the builder creates one from the properties.
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     SetFile(object, folder.Write("broken.xml", "<qmarui>"));
     KZemUIDefinition::Create(object, "own");
     EXPECT_EQ(Build(object), "own");
 }
 
-TEST_F(UIDefinitionBuilder, ADecalShowsItsPictureAndTheWidgetsOfTheFile)
+TEST_F(UIDefinitionBuilder, DecalGetsWidgetsForItsImageAndWidgetsFromFile)
 {
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     SetFile(object, folder.Write("DecalAppearanceUI.xml", kPage));
@@ -124,7 +130,7 @@ TEST_F(UIDefinitionBuilder, ADecalShowsItsPictureAndTheWidgetsOfTheFile)
               }));
 }
 
-TEST_F(UIDefinitionBuilder, AHostChoosesItsOwnWidgets)
+TEST_F(UIDefinitionBuilder, HostCanChooseWidgetForProperty)
 {
     class KHostBuilder : public KZemUIDefinitionBuilder {
         KZemUIWidgetDefinition* SpecificCreateWidgetDefinition(KZemProperty property) override
@@ -140,7 +146,7 @@ TEST_F(UIDefinitionBuilder, AHostChoosesItsOwnWidgets)
                                                        " KZemUIWidgetDefinition mine id=data label=data"}));
 }
 
-TEST_F(UIDefinitionBuilder, EndlesslyNestedPropertiesAreCutOff)
+TEST_F(UIDefinitionBuilder, IgnoresPropertiesThatAreNestedTooDeeply)
 {
     KZemProperty property = object->GetRootProperty();
     for (int i = 0; i < 5000; ++i) property = KZemProperty::Create(property, "p", DTCompound);
@@ -148,7 +154,7 @@ TEST_F(UIDefinitionBuilder, EndlesslyNestedPropertiesAreCutOff)
     EXPECT_EQ(CountLiving<KZemUIWidgetDefinition>(), 256);
 }
 
-TEST_F(UIDefinitionBuilder, TheManagerMayGoFirst)
+TEST_F(UIDefinitionBuilder, SdkManagerMayBeDestroyedBeforeBuilder)
 {
     Build(object);
     std::exchange(manager, nullptr)->Destroy();

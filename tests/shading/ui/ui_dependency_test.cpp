@@ -9,24 +9,25 @@ using namespace zemsdk_vq_infra;
 
 using UIDependency = InterfaceFixture;
 
-TEST_F(UIDependency, ConditionsGoByTheKindOfTheWatchedWidget)
+TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
 {
+    // "Middle" isn't a choice of the list, and is ignored.
     const Attributes mid{{"requires", "Middle|Mid|High"}};
     const struct {
         const char* kind;
         Attributes rule;
-        /// For the values 0, 1, 2, 3 and 0.5.
+        /// Whether "Switched" is enabled while "Watched" has the value 0, 1, 2, 3 or 0.5.
         std::vector<bool> on;
     } cases[] = {
         {"Boolean", {{"requires", "true"}}, {false, true, true, true, true}},
         {"Boolean", {{"requires", "true"}, {"not", "true"}}, {true, false, false, false, false}},
         {"Boolean", {{"requires", "false"}}, {true, false, false, false, false}},
         {"Float", {{"requires", " 0.5x"}}, {false, false, false, false, true}},
-        {"Percent", {{"requires", "half"}}, {true, false, false, false, false}},
+        {"Percent", {{"requires", "half"}}, {true, false, false, false, false}},  // "half" is read as 0.
         {"MappableFloat", {{"requires", "2"}, {"not", "true"}}, {true, true, false, true, true}},
         {"ChooseList", mid, {false, true, true, false, false}},
         {"ChooseList", {mid[0], {"onebased", "true"}}, {false, false, true, true, false}},
-        // No rule: all stays on.
+        // Invalid rules have no effect.
         {"ChooseList", {{"requires", "Middle"}}, {true, true, true, true, true}},
         {"String", {{"requires", "true"}}, {true, true, true, true, true}},
         {"Boolean", {{"requires", "true"}, {"else", "vanish"}}, {true, true, true, true, true}},
@@ -52,8 +53,9 @@ TEST_F(UIDependency, ConditionsGoByTheKindOfTheWatchedWidget)
     }
 }
 
-TEST_F(UIDependency, DetailsShowWhileTheirChoiceIsChosen)
+TEST_F(UIDependency, ChoiceDetailsAreShownOrEnabledOnlyForSelectedChoice)
 {
+    // The details of other choices are hidden, or only disabled if the list is "fullyvisible".
     for (const bool fullyVisible : {false, true}) {
         page = KZemUIDefinition::Create(manager, "Page");
         KZemObject* list =
@@ -61,7 +63,7 @@ TEST_F(UIDependency, DetailsShowWhileTheirChoiceIsChosen)
         for (const char* choice : {"Simple", "Usual", "Advanced"}) Widget(list, "Choice", {{"id", choice}});
         KZemObject* details = Widget(list, "ChoiceDetail", {{"id", "Advanced"}});
         Widget(Widget(details, "StackPanel", {{"id", "Panel"}}), "Float", {{"id", "Depth"}});
-        // At the top level nothing stands above the panel but the root, which is no widget.
+        // A `ChoiceDetail` outside of a list has no effect.
         Widget(Widget(page, "ChoiceDetail", {{"id", "Advanced"}}), "Float", {{"id", "Stray"}});
         Set("Mode", 0);
         Build();
@@ -76,7 +78,7 @@ TEST_F(UIDependency, DetailsShowWhileTheirChoiceIsChosen)
     }
 }
 
-TEST_F(UIDependency, ARuleOnAPropertyThatIsGoneHoldsNoMore)
+TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
 {
     Widget(page, "Boolean", {{"id", "On"}});
     KZemObject* size = Widget(page, "Float", {{"id", "Size"}});
@@ -85,22 +87,21 @@ TEST_F(UIDependency, ARuleOnAPropertyThatIsGoneHoldsNoMore)
     Build();
     EXPECT_TRUE(Node("Size").View().IsEnabled());
     object->FindProperty("On").Destroy();
-    // It may get the place of the old one.
+    // The new property can get the address of the destroyed one, but the rule mustn't watch it.
     Set("Other", false);
     Node("On").UpdateDependencies();
     EXPECT_FALSE(Node("Size").View().IsEnabled());
 }
 
-// Every widget has at most one rule that reaches it: its own, that of a panel around it, or that of the
-// choice whose detail it is.
-TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
+TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
 {
+    // At most one rule affects each widget: its own, that of its panel, or that of a choice in a list.
     std::mt19937 random(7);
     const auto number = [&](int count) { return int(random() % unsigned(count)); };
     constexpr int kChoices = 3;
     struct Rule {
         std::string watched;
-        /// One bit for each value.
+        /// One bit for each value of the watched widget.
         int accepted;
         bool hides;
     };
@@ -108,6 +109,7 @@ TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
         object = KZemObject::Create(manager, "Object");
         page = KZemUIDefinition::Create(manager, "Page");
         const int widgets = 5 + number(40);
+        // The rule that affects each widget.
         std::map<std::string, Rule> reached;
         std::map<std::string, int> values;
         std::vector<bool> isList;
@@ -123,7 +125,7 @@ TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
             isList.push_back(number(2));
             change(i);
         }
-        // Panels are filled with the next few widgets.
+        // Each panel contains the next few widgets.
         for (int i = 0; i < widgets;) {
             const bool panel = number(3) == 0;
             KZemObject* parent = page;
@@ -173,6 +175,7 @@ TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
         for (int changes = 0; changes < 30; ++changes) {
             for (const auto& [name, rule] : reached) {
                 const RecordingView& view = Node(name).View();
+                // Whether the watched widget has an accepted value.
                 const bool on = rule.accepted >> values[rule.watched] & 1;
                 ASSERT_EQ(view.IsVisible(), !rule.hides || on) << round << ' ' << name;
                 ASSERT_EQ(view.IsEnabled(), rule.hides || on) << round << ' ' << name;
@@ -183,9 +186,9 @@ TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
     }
 }
 
-TEST_F(UIDependency, RulesThatSetOffEachOtherEnd)
+TEST_F(UIDependency, RulesThatTriggerEachOtherTerminate)
 {
-    // Each of the widgets switches itself and all others, many times over.
+    // Each widget has two rules for each widget, including itself.
     constexpr int widgets = 12;
     for (int i = 0; i < widgets; ++i) {
         const std::string name = "W" + std::to_string(i);
@@ -200,7 +203,7 @@ TEST_F(UIDependency, RulesThatSetOffEachOtherEnd)
     EXPECT_FALSE(Node("W3").View().IsEnabled());
 }
 
-TEST_F(UIDependency, ALongChainOfRulesIsCut)
+TEST_F(UIDependency, LongChainOfRulesDoesNotOverflowStack)
 {
     constexpr int widgets = 5'000;
     for (int i = 0; i < widgets; ++i) {
@@ -210,10 +213,11 @@ TEST_F(UIDependency, ALongChainOfRulesIsCut)
             Widget(widget, "Dependency",
                    {{"on", "W" + std::to_string(i - 1)}, {"requires", "true"}, {"else", "disable"}});
     }
+    // Only "W0" has a value. A rule disables its widget if the watched widget has no value.
     Set("W0", true);
     Build();
     EXPECT_TRUE(Node("W1").View().IsEnabled());
-    // Rules are applied at least once, however many others came before.
+    // Each rule is applied at least once, however long the chain is.
     EXPECT_FALSE(Node("W4999").View().IsEnabled());
     Set("W0", false);
     EXPECT_FALSE(Node("W1").View().IsEnabled());

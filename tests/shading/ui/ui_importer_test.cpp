@@ -33,7 +33,7 @@ protected:
 
 }  // namespace
 
-TEST_F(UIImporter, MakesAWidgetOfEachElement)
+TEST_F(UIImporter, CreatesWidgetForEachXmlElement)
 {
     KZemObject* container = KZemObject::Create(manager, "container");
     const KZemUIDefinition* page = Import(R"(<page><QMARUI>
@@ -45,6 +45,7 @@ TEST_F(UIImporter, MakesAWidgetOfEachElement)
         </FIELDS></QMARUI></page>)",
                                           container);
     ASSERT_NE(page, nullptr);
+    // There is no widget class "boolean" in lower case, so the element becomes a general widget.
     EXPECT_EQ(Describe(*page), Lines({
                                    "KZemUIDefinition Page Title=Paint & glass",
                                    " KZemUIWidgetStackPanel Page::Coat id=Coat",
@@ -55,13 +56,14 @@ TEST_F(UIImporter, MakesAWidgetOfEachElement)
     EXPECT_TRUE(container->IsConnectedSrcObject(page));
 }
 
-TEST_F(UIImporter, OffersWhatEveryImporterDoes)
+TEST_F(UIImporter, InheritsGetTypeNameAndImport)
 {
+    // The private overloads of the class mustn't hide these functions.
     EXPECT_EQ(importer->GetTypeName(), importer->GetClassId().GetZemFileSubTypeName());
     EXPECT_FALSE(importer->Import(nullptr));
 }
 
-TEST_F(UIImporter, WhatIsNoDescriptionLeavesNothingBehind)
+TEST_F(UIImporter, InvalidFilesCreateNoObjects)
 {
     KZemObject* container = KZemObject::Create(manager, "container");
     KZemObject* decal = KZemUIDefinition::Create(manager, "decal");
@@ -78,13 +80,14 @@ TEST_F(UIImporter, WhatIsNoDescriptionLeavesNothingBehind)
     EXPECT_EQ(container->GetSrcObjectCount() + decal->GetSrcObjectCount(), 0);
 }
 
-TEST_F(UIImporter, OnlyADefinitionTakesTheDecalPageIn)
+TEST_F(UIImporter, DecalPageIsMergedOnlyIntoUIDefinitions)
 {
     const char* const content = "<qmarui><Fields><Boolean id='a'/></Fields></qmarui>";
     KZemUIDefinition* definition = KZemUIDefinition::Create(manager, "decal");
     KZemObject* other = KZemObject::Create(manager, "other");
     EXPECT_EQ(Import(content, definition, "DecalAppearanceUI.xml"), definition);
     EXPECT_EQ(Describe(*definition), Lines({"KZemUIDefinition decal", " KZemUIWidgetBoolean decal::a id=a"}));
+    // For other containers, or none, a new definition is created.
     for (KZemObject* container : {other, static_cast<KZemObject*>(nullptr)}) {
         const KZemUIDefinition* created = Import(content, container, "DecalAppearanceUI.xml");
         ASSERT_NE(created, nullptr);
@@ -93,10 +96,11 @@ TEST_F(UIImporter, OnlyADefinitionTakesTheDecalPageIn)
     EXPECT_EQ(other->GetSrcObjectCount(), 1);
 }
 
-TEST_F(UIImporter, LongNamesEndBetweenCharacters)
+TEST_F(UIImporter, LongNamesAreTruncatedBetweenCharacters)
 {
     std::string id;
     for (int i = 0; i < 1100; ++i) id += "é";
+    // "é" has two bytes. With one of these names, the limit is inside a character.
     for (const char* name : {"Page.xml", "Pages.xml"}) {
         const KZemUIDefinition* page =
             Import("<qmarui><Fields><Name id='" + id + "'/></Fields></qmarui>", nullptr, name);
@@ -107,7 +111,7 @@ TEST_F(UIImporter, LongNamesEndBetweenCharacters)
     }
 }
 
-TEST_F(UIImporter, ValidWidgetsAreOfAKnownKind)
+TEST_F(UIImporter, ValidateUIDefinitionRejectsUnknownWidgets)
 {
     const struct {
         const char* content;
@@ -123,7 +127,7 @@ TEST_F(UIImporter, ValidWidgetsAreOfAKnownKind)
     for (const auto& c : cases) EXPECT_EQ(IsValid(c.content), c.isValid) << c.content;
 }
 
-TEST_F(UIImporter, ClonesAreWidgetsOfTheSameKind)
+TEST_F(UIImporter, ClonedWidgetsKeepTheirClassAndAttributes)
 {
     KZemObject* container = KZemObject::Create(manager, "container");
     const KZemUIDefinition* page = Import("<qmarui><Fields><Color id='a' label='b'/></Fields></qmarui>");

@@ -11,7 +11,7 @@ using namespace zemsdk_vq_infra;
 
 using UINode = InterfaceFixture;
 
-TEST_F(UINode, ViewsFollowTheirOwnProperty)
+TEST_F(UINode, ViewIsUpdatedOnlyWhenItsPropertyChanges)
 {
     Widget(page, "Float", {{"id", "Gloss"}});
     Set("Gloss", 0.5);
@@ -21,17 +21,19 @@ TEST_F(UINode, ViewsFollowTheirOwnProperty)
     EXPECT_EQ(Node("Gloss").View().updates, 0);
     Set("Gloss", 0.7);
     EXPECT_EQ(Node("Gloss").View().updates, 1);
+    // Adopting the same view again keeps it. Adopting null deletes the view.
     Node("Gloss").AdoptView(&Node("Gloss").View());
     EXPECT_EQ(RecordingView::deleted, 0);
     Node("Gloss").AdoptView(nullptr);
     EXPECT_EQ(RecordingView::deleted, 1);
+    // Without a view, the property can still change, and the object can be destroyed.
     Set("Gloss", 0.9);
     object->Destroy();
     EXPECT_FALSE(Node("Gloss").GetProperty().IsValid());
     EXPECT_FALSE(Node("Gloss").GetZemObject());
 }
 
-TEST_F(UINode, TextsAreTranslatedByTheIdOfTheLabel)
+TEST_F(UINode, TextsOfWidgetsAreTranslatedByIdOrByTextItself)
 {
     Widget(page, "Float",
            {{"id", "Gloss"}, {"label", "Gloss"}, {"tooltip", "How shiny"}, {"maxlabel", "Mirror"}});
@@ -65,6 +67,7 @@ TEST_F(UINode, TextsAreTranslatedByTheIdOfTheLabel)
     EXPECT_EQ(gloss.GetName(), "Gloss");
     EXPECT_EQ(gloss.GetLabel(), "Brillance");
     EXPECT_EQ(gloss.GetCaption(), "Finition");
+    // There is no translation with the id "Gloss:tooltip".
     EXPECT_EQ(gloss.GetToolTip(), "How shiny");
     EXPECT_EQ(shine.GetLabel(), "\xC3\x89"
                                 "clat");

@@ -14,7 +14,7 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-/// "id=source>target" for each text.
+/// Returns "id=source>target" for each text.
 Lines List(const KZemLocalization& localization)
 {
     Lines lines;
@@ -32,7 +32,7 @@ std::unique_ptr<KZemLocalization> Make(const char* locale)
 
 }  // namespace
 
-TEST(Localization, KeepsOneTextForEachId)
+TEST(Localization, AddLocalizedMessageReplacesTextWithSameId)
 {
     const struct {
         const char *id, *source, *target;
@@ -43,17 +43,19 @@ TEST(Localization, KeepsOneTextForEachId)
     const auto localization = Make("fra");
     for (const auto& t : texts) localization->AddLocalizedMessage(t.id, t.source, t.target);
 
+    // If there is no id, the source is the id. Texts with neither, or without a target, are ignored.
     EXPECT_EQ(List(*localization), Lines({"B=>", "Open=Open>Ouvrir", "b=New>Neuf"}));
     EXPECT_EQ(localization->GetLocalizedCount(), 3);
     EXPECT_FALSE(localization->GetLocalizedMessageByIndex(-1, nullptr, nullptr, nullptr));
     EXPECT_TRUE(localization->GetLocalizedMessageByIndex(2, nullptr, nullptr, nullptr));
+    // Without a translation, `GetLocalizedMessage` returns its second argument or, if there is none, the id.
     EXPECT_STREQ(localization->GetLocalizedMessage("b", "x"), "Neuf");
     EXPECT_STREQ(localization->GetLocalizedMessage("", "x"), "x");
     EXPECT_STREQ(localization->GetLocalizedMessage("k"), "k");
     EXPECT_FALSE(localization->HasLocalizedMessage(nullptr));
 }
 
-TEST(Xliff, TakesWhatIsInTheLocale)
+TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
 {
     const struct {
         const char* content;
@@ -67,6 +69,7 @@ TEST(Xliff, TakesWhatIsInTheLocale)
          "</file><file source-language='eng' target-language='Fra'><group><Trans-Unit><source>a</source>"
          "<target>c</target></Trans-Unit></group></file>",
          {"a=a>c"}},
+        // The source language must be English.
         {"<file source-language='fra'><trans-unit id='k'><target>b</target></trans-unit></file>"
          "<file><trans-unit id='k'><target>b</target></trans-unit></file>",
          {}},
@@ -76,10 +79,11 @@ TEST(Xliff, TakesWhatIsInTheLocale)
          "<trans-unit><source xml:lang='deu'>a</source><target>b</target></trans-unit>"
          "<trans-unit><target>b</target></trans-unit></file>",
          {"k=>b"}},
-        // What other programs write.
+        // Other programs can write namespaces, entities and CDATA sections.
         {"<!DOCTYPE xliff><x:file xmlns:x='u' source-language='eng'><?target x?><x:trans-unit id='k'>"
          "<x:source>a &amp; b</x:source><x:target>c <![CDATA[& <d>]]></x:target></x:trans-unit></x:file>",
          {"k=a & b>c & <d>"}},
+        // An empty target, and a target with markup.
         {"<file source-language='eng'><trans-unit id='k'><source>a</source><target/></trans-unit>"
          "<trans-unit id='l'><source>a</source><target><g>b</g></target></trans-unit></file>",
          {}},
@@ -96,7 +100,7 @@ TEST(Xliff, TakesWhatIsInTheLocale)
     }
 }
 
-TEST(Xliff, SavedTextsComeBack)
+TEST(Xliff, SavedTextsAreLoadedUnchanged)
 {
     const TemporaryFolder folder;
     const std::string file = folder / "a.xlf";
@@ -108,6 +112,7 @@ TEST(Xliff, SavedTextsComeBack)
         }
     }
     ASSERT_TRUE(SaveXLIFF(saved.get(), file.c_str()));
+    // Loading keeps existing texts, and ignores the case of the locale.
     const auto loaded = Make("FRA");
     loaded->AddLocalizedMessage("zz", "other", "one");
     ASSERT_TRUE(LoadXLIFF(loaded.get(), file.c_str()));
@@ -119,7 +124,7 @@ TEST(Xliff, SavedTextsComeBack)
     EXPECT_EQ(found, expected);
 }
 
-TEST(Xliff, AFileIsLaidOutAsOtherProgramsExpect)
+TEST(Xliff, SavedFileHasStandardXliffStructure)
 {
     const TemporaryFolder folder;
     const auto localization = Make("fra");
@@ -143,7 +148,7 @@ TEST(Xliff, AFileIsLaidOutAsOtherProgramsExpect)
 )");
 }
 
-TEST(Xliff, FailuresChangeNothing)
+TEST(Xliff, FailedLoadAndSaveChangeNothing)
 {
     const TemporaryFolder folder;
     const std::string broken = folder.Write(
@@ -160,6 +165,7 @@ TEST(Xliff, FailuresChangeNothing)
     EXPECT_FALSE(SaveXLIFF(localization.get(), ""));
     EXPECT_FALSE(SaveXLIFF(localization.get(), nullptr));
     EXPECT_FALSE(SaveXLIFF(localization.get(), (folder / "none/a.xlf").c_str()));
+    // XML doesn't allow this character.
     localization->AddLocalizedMessage("\x01", "", "");
     EXPECT_FALSE(SaveXLIFF(localization.get(), broken.c_str()));
     EXPECT_EQ(folder.Read("a.xlf").substr(0, 13), "<xliff><file ");
