@@ -23,10 +23,10 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
 {
     KZemNode* node = AddNode("node", MakeQuads(1));
     MoveTo(*node, "Default", 0, 5);
-    // Both start as copies of "Default".
+    // The new takes start as copies of "Default".
     for (const char* take : {"Wave", "Idle"}) ASSERT_TRUE(scene->CreateTake(take));
     ASSERT_TRUE(scene->SetCurrentTake("Wave"));
-    // Changes values of the curves in the current take that curves with keys don't use.
+    // Changes the default values of the curves in the current take. Curves with keys don't use these values.
     node->mLclTranslation.Set({7, 8, 9});
 
     const struct {
@@ -51,7 +51,7 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
     }
 }
 
-TEST_F(OtherTakes, DoNotHideOtherLossesInTheMessage)
+TEST_F(OtherTakes, AreReportedTogetherWithAnimationStacks)
 {
     MoveTo(*AddNode("node", MakeQuads(1)), "Wave", 0, 5);
     KZemAnimStack::Create(scene, "");
