@@ -125,7 +125,7 @@ TEST_F(Threads, TwoThreadsCanBindHandlersToNewEmitterAtTheSameTime)
     EXPECT_EQ(heard, 2 * kRounds);
 }
 
-TEST_F(Threads, ExporterAndImporterCanBeInitializedInAnotherThread)
+TEST_F(Threads, ExporterAndImporterCanBeInitializedAndDestroyedInOtherThread)
 {
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -163,6 +163,7 @@ TEST_F(Threads, ReturnedStringsAndLastErrorsOutliveTheirThread)
     });
     EXPECT_STREQ(fileName, "/a/long/name/of/a/texture.png");
     EXPECT_EQ(KFCurveUtils::GetLastErrorID(), KFCurveUtils::eNoKey);
+    // `PushErrListwxs` has set this flag.
     EXPECT_TRUE(ftkerrwxs);
     ClearErrListwxs();
     curve->Destroy();

@@ -69,6 +69,7 @@ protected:
                                                         typeName, name);
     }
 
+    /// Exports the scene, and imports the file into a new scene.
     KZemScene* Travel(const Form& form)
     {
         version = form.version;
@@ -93,7 +94,7 @@ double GetNumber(KZemObject* object, const char* property)
 
 }  // namespace
 
-TEST_F(ClassDefaults, ImportedValuesComeFromDefaultsAtExportNotAtImport)
+TEST_F(ClassDefaults, ImportUsesDefaultsFromFileInsteadOfCurrentOnes)
 {
     // Files have the same type for all these classes, "NodeAttribute", but different defaults.
     const struct {
@@ -116,6 +117,7 @@ TEST_F(ClassDefaults, ImportedValuesComeFromDefaultsAtExportNotAtImport)
     for (const auto& c : cases) AddNode(c.node)->SetNodeAttribute(c.attribute);
     for (const Form& form : kFormsWithTemplates) {
         for (const double readersChange : {0, 5, 7}) {
+            // Add 5 to the defaults for the export, and `readersChange` for the import.
             setDefaults(5);
             version = form.version;
             ASSERT_TRUE(Export("scene.zem", form.format)) << message;
@@ -159,6 +161,7 @@ TEST_F(ClassDefaults, CollectionsOfCustomClassAreSavedWithTheirMembers)
     KZemCollection* crew = Crew::Create(scene, "crew");
     crew->ConnectSrcObject(AddNode("captain"));
     for (const int format : {3, 0}) {
+        // Export the scene, and import the file.
         const KZemScene* read = Travel({format, ""});
         KZemObject* copy = read->FindSrcObject("crew");
         ASSERT_TRUE(copy) << format;
@@ -168,11 +171,12 @@ TEST_F(ClassDefaults, CollectionsOfCustomClassAreSavedWithTheirMembers)
     }
 }
 
-TEST_F(ClassDefaults, RoundedDefaultInTextFileIsStillImportedAsInherited)
+TEST_F(ClassDefaults, PropertyStillInheritsItsDefaultAfterRoundingInTextFile)
 {
     constexpr int kTextFormat = 4;
     // The default focal length has more digits than the text file contains.
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    // Export the scene, and import the file.
     const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
     ASSERT_TRUE(camera);
     EXPECT_EQ(camera->FocalLength.GetValueInheritType(), eInheritTypeInherit);

@@ -54,7 +54,7 @@ protected:
     KZemNode* node = AddNode("plate", mesh);
 };
 
-TEST_F(DeformedDirections, ShapeNormalsAreBlendedByWeightAcrossMappingModes)
+TEST_F(DeformedDirections, MeshAndShapeNormalsAreBlendedByWeightOfShape)
 {
     const struct {
         Element::EMappingMode mapping;
@@ -66,6 +66,7 @@ TEST_F(DeformedDirections, ShapeNormalsAreBlendedByWeightAcrossMappingModes)
         {Element::eByPolygon, {kUp, kUp}, {}},
         {Element::eAllSame, {kUp}, {}},
     };
+    // `expected` is the normal at all eight corners. `kAslant` is halfway between `kUp` and `kRight`.
     const struct {
         double weight;
         Element::EMappingMode mapping;
@@ -79,8 +80,8 @@ TEST_F(DeformedDirections, ShapeNormalsAreBlendedByWeightAcrossMappingModes)
         {0, Element::eByControlPoint, Directions(6, kRight), kUp},
         {100, Element::eNone, {}, kUp},                              // The shape has no normals.
         {100, Element::eByControlPoint, Directions(6, kNone), kUp},  // Zero vectors are ignored.
-        {100, Element::eByControlPoint, {}, kUp},
-        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},  // The sum is zero.
+        {100, Element::eByControlPoint, {}, kUp},                    // The layer element is empty.
+        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},    // The sum is zero.
     };
     for (const auto& own : ofMesh) {
         SetNormals(*mesh, own.mapping, own.values, own.indices);
@@ -102,6 +103,7 @@ TEST_F(DeformedDirections, ColladaKeepsShapeNormalsIfMeshHasDifferentMappingMode
     ASSERT_TRUE(ImportFile(read, folder / "plate.dae", manager));
     KZemNode* plate = read->GetRootNode()->FindChild("plate");
     ASSERT_TRUE(plate);
+    // The normal at the first corner.
     EXPECT_EQ(ReadDeformed(*plate)[0], kRight);
 }
 
@@ -123,7 +125,7 @@ TEST_F(DeformedDirections, NormalsOfShapesAddUpAndKeepHardEdges)
     EXPECT_EQ(ReadDeformed(), Directions(8, sum));
 }
 
-TEST_F(DeformedDirections, TurnDirectionFitsNormalsAndTangentsToScaledSurface)
+TEST_F(DeformedDirections, TurnDirectionAdaptsNormalsAndTangentsToScalingOfBone)
 {
     KZemNode* bone = AddNode("bone");
     Bind(node, bone, std::vector<double>(6, 0.5));
@@ -146,6 +148,7 @@ TEST_F(DeformedDirections, TurnDirectionFitsNormalsAndTangentsToScaledSurface)
         bone->SetDefaultS(c.scaling);
         const deformation::KSkinPose pose(node->GetGlobalFromDefaultTake(), *mesh);
         const KZemVector4 turned = pose.TurnDirection(1, c.direction, c.type);
+        // The result has the length of the original direction.
         EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length())) << c.type;
     }
 }

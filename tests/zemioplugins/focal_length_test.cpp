@@ -54,7 +54,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Zooms, SurviveExportAndImportInEveryApertureMode)
+TEST_F(Zooms, AnimatedAngleOfViewSurvivesExportInEveryApertureMode)
 {
     const std::vector<double> angles = {60, 20, 40};
     const struct {
@@ -95,6 +95,7 @@ TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
     SetKeys(camera->FieldOfView, angles);
     for (const char* name : {"a.dae", "a.wxs"}) {
         KZemCamera& read = *Travel(name);
+        // The focal length doesn't change linearly, so two keys aren't enough.
         EXPECT_LE(read.FocalLength.GetKFCurve()->KeyGetCount(), 20) << name;
     }
 }

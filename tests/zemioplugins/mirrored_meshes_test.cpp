@@ -113,6 +113,7 @@ TEST_F(MirroredMeshes, ExportedPolygonsFaceTheDirectionOfTheirNormals)
             // The number of polygons that don't face the direction of their normals.
             EXPECT_EQ(CountWrongFaces(file), 0) << c.name << ", " << file;
         }
+        // Version 5, for programs with and without support for pivots.
         for (const char* programs : {"", "ZEM53_QD55"}) {
             ASSERT_TRUE(ExportOldest("old.zem", programs));
             EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", old.zem " << programs;

@@ -146,6 +146,7 @@ TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfMovedNode)
             KZemNode* hero = KZemNode::Create(model->GetRootNode(), "hero");
             model->CreateTake("Idle");
             model->SetCurrentTake("Idle");
+            // Move a node with another current take to the loaded scene.
             read->GetRootNode()->AddChild(hero);
             // The take of a scene that was saved without nodes stays current, because a host has created it
             // in advance.
@@ -166,7 +167,8 @@ TEST_F(MovedNodes, NodeMarkedAsNotSavedIsStillWrittenAsParent)
         ASSERT_TRUE(part && part->GetParent()) << format;
         EXPECT_STREQ(part->GetParent()->GetName(), "helper") << format;
         EXPECT_STREQ(part->GetParent()->GetParent()->GetName(), "house") << format;
-        // Apart from its children, the objects that such a node uses aren't written.
+        // The file contains the connections of "helper" to its parent and its children, but not to its
+        // target.
         EXPECT_FALSE(part->GetParent()->GetTarget()) << format;
     }
 }

@@ -75,7 +75,7 @@ TEST_P(NamedPictures, RelativeNameStillLeadsToFileAfterCurrentFolderChanges)
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
-TEST_P(NamedPictures, SetFileNameMakesExistingFilesInListAbsolute)
+TEST_P(NamedPictures, SetFileNameMakesPathsOfExistingFilesInListAbsolute)
 {
     const std::string first = folder.Write("a.png", "a");
     fs::current_path(folder / "");

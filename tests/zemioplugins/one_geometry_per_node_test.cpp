@@ -262,6 +262,7 @@ TEST_F(PartNodes, PartsKeepTheirMaterialsIfNodeHasMany)
         EXPECT_THAT(assigned, testing::ElementsAre("m3", "m67", "m1", "m69")) << name;
         copy->Destroy(true);
     }
+    // The export leaves the scene unchanged.
     for (const char* name : {"crate.obj", "crate.wxs", "crate.hrl"}) ExpectSceneStays(name);
 }
 
@@ -282,6 +283,7 @@ TEST_F(PartNodes, SharedPartUsesTheMaterialsOfEachNode)
         std::reverse(materials.begin(), materials.end());
         if (*name == 'r') materials.resize(65);
     }
+    // The export leaves the scene unchanged.
     ExpectSceneStays("crate.hrl");
     EXPECT_EQ(part->GetLayer(0)->GetMaterials()->GetReferenceMode(), KZemLayerElement::eIndex);
 
@@ -290,6 +292,7 @@ TEST_F(PartNodes, SharedPartUsesTheMaterialsOfEachNode)
     EXPECT_EQ(part->GetLayer(2)->GetMaterials(), element);
     std::vector<std::string> assigned;
     for (KZemNodeWalk walk(scene->GetRootNode()); KZemNode* node = walk.Next();) {
+        // Skip nodes that existed before. `parts` has created a node for each use of the part.
         if (!parts.Has(*node)) continue;
         EXPECT_LE(node->GetMaterialCount(), 4);
         assigned.push_back(node->GetMaterial(element->GetIndexArray().GetAt(0))->GetName());

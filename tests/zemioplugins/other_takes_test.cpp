@@ -19,7 +19,7 @@ void MoveTo(KZemNode& node, const char* take, int axis, float end)
 
 }  // namespace
 
-TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
+TEST_F(OtherTakes, AreReportedIfTheirAnimationDiffersFromCurrentTake)
 {
     KZemNode* node = AddNode("node", MakeQuads(1));
     MoveTo(*node, "Default", 0, 5);
@@ -42,6 +42,7 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
     for (const auto& step : steps) {
         MoveTo(*node, "Idle", step.axis, step.end);
         for (const std::string file : {"scene.dae", "scene.wxs", "scene.obj", "scene.hrl"}) {
+            // The other formats never contain animation, so their writers don't report takes.
             const bool canAnimate = file == "scene.dae" || file == "scene.wxs";
             ASSERT_TRUE(Export(file)) << error;
             EXPECT_EQ(message.find("take other than the current one") != std::string::npos,

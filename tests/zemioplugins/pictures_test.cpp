@@ -281,6 +281,7 @@ TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
                     KZemNode::Create(scene->GetRootNode(), "")->SetNodeAttribute(clone);
                 const int members = scene->GetMemberCount();
                 Save(scene, "sent.zem", format);
+                // Apart from an additional video for the image, the save leaves the scene unchanged.
                 EXPECT_EQ(clone->FileName.GetValueInheritType(), eInheritTypeInherit);
                 EXPECT_LE(scene->GetMemberCount(), members + 1);
             }

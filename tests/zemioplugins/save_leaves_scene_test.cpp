@@ -86,6 +86,7 @@ TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
     for (const char* format : {"ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"}) {
         ASSERT_TRUE(Export("scene.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)));
         EXPECT_EQ(switcher.FindCameras(*scene), cameras) << format;
+        // The keys still contain the indices of the cameras.
         for (int i = 0; i < 3; ++i) EXPECT_EQ(curve->KeyGetValue(i), i + 1) << format;
     }
 }

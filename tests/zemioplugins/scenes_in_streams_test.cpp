@@ -150,6 +150,7 @@ TEST_F(ScenesInStreams, ImportIgnoresMaterialFilesInTemporaryAndCurrentFolder)
             "mtllib " + std::string(way) + "house.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl red\nf 1 2 3\n";
         KZemScene* scene = Read<KZemScene>(bytes, "pack/house.x", "obj");
         EXPECT_FALSE(scene->GetSrcObject(KZemTexture::ClassId)) << way;
+        // The reader names this node after the stream.
         EXPECT_STREQ(scene->GetRootNode()->GetChild(0)->GetName(), "house_root");
     }
     EXPECT_TRUE(fs::is_empty(temporary) || fs::exists(temporary + "/house.mtl"));
