@@ -33,7 +33,8 @@ void InOtherThread(const std::function<void()>& action)
     std::thread(action).join();
 }
 
-/// Has another thread read an option and use a manager, and waits for it.
+/// When a property changes, starts a thread that reads an option and creates an SDK manager, and waits for
+/// this thread. `mHasAnswer` is false if the thread doesn't finish within 20 seconds.
 class WaitingListener : public kzemevents::KZemListener {
 public:
     void OnChange(const KZemObjectPropertyChanged&)
@@ -53,16 +54,17 @@ public:
 
 }  // namespace
 
-TEST_F(Threads, AListenerOfOptionsCanWaitForAnotherThread)
+TEST_F(Threads, IOSettingsListenerMayWaitForThreadThatUsesTheLibrary)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     WaitingListener listener;
     listener.BindHandler(settings, &WaitingListener::OnChange);
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
+    // False if the other thread was blocked while the listener waited for it.
     EXPECT_TRUE(listener.mHasAnswer);
 }
 
-TEST_F(Threads, AHandlerCanBeUnboundWhileAnotherThreadEmits)
+TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
 {
     class Counter : public kzemevents::KZemListener {
     public:
@@ -83,17 +85,18 @@ TEST_F(Threads, AHandlerCanBeUnboundWhileAnotherThreadEmits)
     first.mAction = [&] {
         if (first.mCount > 1) return;
         unbinding = std::thread([&] { second.Unbind(handler); });
-        // Lets the other thread reach the emitter's mutex, which this thread holds.
+        // Gives the other thread time to call `Unbind`. This call waits until the event has been delivered.
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     unbinding.join();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", true);
     EXPECT_EQ(first.mCount, 2);
+    // Only the first event was delivered before `Unbind` returned.
     EXPECT_EQ(second.mCount, 1);
 }
 
-TEST_F(Threads, TwoThreadsCanBindTheFirstHandlersOfAnEmitter)
+TEST_F(Threads, TwoThreadsCanBindHandlersToNewEmitterAtTheSameTime)
 {
     class Counter : public kzemevents::KZemListener {
     public:
@@ -122,7 +125,7 @@ TEST_F(Threads, TwoThreadsCanBindTheFirstHandlersOfAnEmitter)
     EXPECT_EQ(heard, 2 * kRounds);
 }
 
-TEST_F(Threads, ATransferThatOneThreadBeginsGoesOnInAnother)
+TEST_F(Threads, ExporterAndImporterCanBeInitializedAndDestroyedInOtherThread)
 {
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -145,7 +148,7 @@ TEST_F(Threads, ATransferThatOneThreadBeginsGoesOnInAnother)
     }
 }
 
-TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
+TEST_F(Threads, ReturnedStringsAndLastErrorsOutliveTheirThread)
 {
     KZemLight* light = KZemLight::Create(manager, "");
     const char* fileName = nullptr;
@@ -154,23 +157,25 @@ TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
         light->SetFileName("/a/long/name/of/a/texture.png");
         fileName = light->GetFileName();
         uint32_t interpolation = 0;
+        // Fails, because the curve has no keys.
         KFCurveUtils::GetGlobalInterpolation(interpolation, *curve);
         PushErrListwxs(ERR_NO_MEM);
     });
     EXPECT_STREQ(fileName, "/a/long/name/of/a/texture.png");
     EXPECT_EQ(KFCurveUtils::GetLastErrorID(), KFCurveUtils::eNoKey);
+    // `PushErrListwxs` has set this flag.
     EXPECT_TRUE(ftkerrwxs);
     ClearErrListwxs();
     curve->Destroy();
 }
 
-TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
+TEST_F(Threads, LibraryWorksInProcessForkedWhileAnotherThreadUsesIt)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "With a sanitizer, a process can hang if it is forked while another thread is at work.";
 #endif
-    // Creating the first node initialises static variables. If the worker did that during a fork, the new
-    // process would wait forever for it to finish.
+    // Creating the first node initializes static variables. If the worker thread did this during a fork, the
+    // new process would wait forever for the end of the initialization.
     KZemNode::Create(manager, "")->Destroy();
     std::atomic<bool> isOver{false};
     std::thread worker([&] {
@@ -181,6 +186,7 @@ TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
     for (int i = 0; i < kForks && failures == 0; ++i) {
         const pid_t child = fork();
         if (child == 0) {
+            // Ends the process if the library blocks it.
             alarm(20);
             KZemSdkManager* own = KZemSdkManager::Create();
             KZemNode::Create(own, "");

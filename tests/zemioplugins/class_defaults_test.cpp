@@ -1,5 +1,5 @@
-// Defaults that a host has changed, and classes of its own, through files that leave out what holds a
-// default.
+// Tests the default values of classes in native files, including defaults that a host has changed, and
+// classes that a host has registered. Files don't store a value for each object that has the default.
 
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -14,7 +14,8 @@ using namespace zemsdk_vq_infra;
 
 namespace harbour {
 
-/// A class of a host: the library's with one property more.
+/// A custom class of a host: derives from a class of the library, and adds the property "Power" with the
+/// default value 3.
 template <class Base>
 class WithPower : public Base {
 public:
@@ -55,7 +56,8 @@ struct Form {
     int format;
     const char* version;
 };
-/// Version 6 has templates in one of its forms.
+/// The native formats whose files contain templates: version 7 as binary and ASCII, and version 6 if it is
+/// exported as "ZEM200900v7".
 const Form kFormsWithTemplates[] = {{3, ""}, {4, ""}, {0, "ZEM200900v7"}};
 
 class ClassDefaults : public ExportFixture {
@@ -67,6 +69,7 @@ protected:
                                                         typeName, name);
     }
 
+    /// Exports the scene, and imports the file into a new scene.
     KZemScene* Travel(const Form& form)
     {
         version = form.version;
@@ -91,9 +94,9 @@ double GetNumber(KZemObject* object, const char* property)
 
 }  // namespace
 
-TEST_F(ClassDefaults, ChangedOnesStayWithTheObjectsWhateverTheReadersAre)
+TEST_F(ClassDefaults, ImportUsesDefaultsFromFileInsteadOfCurrentOnes)
 {
-    // Several classes of a type.
+    // Files have the same type for all these classes, "NodeAttribute", but different defaults.
     const struct {
         const char* node;
         KZemNodeAttribute* attribute;
@@ -114,6 +117,7 @@ TEST_F(ClassDefaults, ChangedOnesStayWithTheObjectsWhateverTheReadersAre)
     for (const auto& c : cases) AddNode(c.node)->SetNodeAttribute(c.attribute);
     for (const Form& form : kFormsWithTemplates) {
         for (const double readersChange : {0, 5, 7}) {
+            // Add 5 to the defaults for the export, and `readersChange` for the import.
             setDefaults(5);
             version = form.version;
             ASSERT_TRUE(Export("scene.zem", form.format)) << message;
@@ -130,13 +134,14 @@ TEST_F(ClassDefaults, ChangedOnesStayWithTheObjectsWhateverTheReadersAre)
     setDefaults(0);
 }
 
-TEST_F(ClassDefaults, ThoseOfAHostsClassReachProgramsWithoutIt)
+TEST_F(ClassDefaults, CustomClassDefaultsAreImportedAfterClassIsUnregistered)
 {
     for (const Form& form : kFormsWithTemplates) {
         Register<Engine>("Engine", KZemNode::ClassId);
         Register<Beacon>("Beacon", KZemLight::ClassId, "NodeAttribute");
         KZemNode* engine = Engine::Create(scene->GetRootNode(), "engine");
         engine->SetNodeAttribute(Beacon::Create(scene, "beacon"));
+        // Both classes have the property "Power", whose default is 3.
         version = form.version;
         ASSERT_TRUE(Export("scene.zem", form.format)) << message;
         manager->UnregisterRuntimeZemClass("Engine");
@@ -150,24 +155,28 @@ TEST_F(ClassDefaults, ThoseOfAHostsClassReachProgramsWithoutIt)
     }
 }
 
-TEST_F(ClassDefaults, CollectionsOfAHostsClassAreSaved)
+TEST_F(ClassDefaults, CollectionsOfCustomClassAreSavedWithTheirMembers)
 {
     Register<Crew>("Crew", KZemCollection::ClassId);
     KZemCollection* crew = Crew::Create(scene, "crew");
     crew->ConnectSrcObject(AddNode("captain"));
     for (const int format : {3, 0}) {
+        // Export the scene, and import the file.
         const KZemScene* read = Travel({format, ""});
         KZemObject* copy = read->FindSrcObject("crew");
         ASSERT_TRUE(copy) << format;
+        // The default of `Crew`.
         EXPECT_EQ(GetNumber(copy, "Power"), 3);
         EXPECT_TRUE(copy->IsConnectedSrcObject(read->FindNodeByName("captain")));
     }
 }
 
-TEST_F(ClassDefaults, RoundingInATextFileMakesNoValueOfTheObjectsOwn)
+TEST_F(ClassDefaults, PropertyStillInheritsItsDefaultAfterRoundingInTextFile)
 {
     constexpr int kTextFormat = 4;
+    // The default focal length has more digits than the text file contains.
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    // Export the scene, and import the file.
     const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
     ASSERT_TRUE(camera);
     EXPECT_EQ(camera->FocalLength.GetValueInheritType(), eInheritTypeInherit);

@@ -13,7 +13,7 @@ using Directions = std::vector<KZemVector4>;
 
 const KZemVector4 kUp(0, 0, 1), kRight(1, 0, 0), kAslant(std::sqrt(0.5), 0, std::sqrt(0.5)), kNone(0, 0, 0);
 
-/// Two quads with normals, on a node.
+/// A node with a mesh of two quads. Reads the mesh's normals after the deformation by shapes and skins.
 class DeformedDirections : public ExportFixture {
 protected:
     static void SetNormals(KZemGeometryBase& geometry, Element::EMappingMode mapping,
@@ -37,7 +37,7 @@ protected:
         return shape;
     }
 
-    /// At the corners of both quads, which meet at the points 2 and 3.
+    /// Returns the deformed normals at the corners of both quads, which share the control points 2 and 3.
     Directions ReadDeformed() { return ReadDeformed(*node); }
     static Directions ReadDeformed(KZemNode& node)
     {
@@ -54,7 +54,7 @@ protected:
     KZemNode* node = AddNode("plate", mesh);
 };
 
-TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsMapped)
+TEST_F(DeformedDirections, MeshAndShapeNormalsAreBlendedByWeightOfShape)
 {
     const struct {
         Element::EMappingMode mapping;
@@ -66,6 +66,7 @@ TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsM
         {Element::eByPolygon, {kUp, kUp}, {}},
         {Element::eAllSame, {kUp}, {}},
     };
+    // `expected` is the normal at all eight corners. `kAslant` is halfway between `kUp` and `kRight`.
     const struct {
         double weight;
         Element::EMappingMode mapping;
@@ -73,15 +74,14 @@ TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsM
         KZemVector4 expected;
     } ofShape[] = {
         {100, Element::eByControlPoint, Directions(6, kRight), kRight},
-        {50, Element::eByControlPoint, Directions(6, kRight * 3), kAslant},
+        {50, Element::eByControlPoint, Directions(6, kRight * 3), kAslant},  // The length doesn't matter.
         {100, Element::eByPolygonVertex, Directions(8, kRight), kRight},
         {100, Element::eByPolygon, Directions(2, kRight), kRight},
         {0, Element::eByControlPoint, Directions(6, kRight), kUp},
-        // Nothing is known, or nothing is left.
-        {100, Element::eNone, {}, kUp},
-        {100, Element::eByControlPoint, Directions(6, kNone), kUp},
-        {100, Element::eByControlPoint, {}, kUp},
-        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},
+        {100, Element::eNone, {}, kUp},                              // The shape has no normals.
+        {100, Element::eByControlPoint, Directions(6, kNone), kUp},  // Zero vectors are ignored.
+        {100, Element::eByControlPoint, {}, kUp},                    // The layer element is empty.
+        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},    // The sum is zero.
     };
     for (const auto& own : ofMesh) {
         SetNormals(*mesh, own.mapping, own.values, own.indices);
@@ -94,7 +94,7 @@ TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsM
     }
 }
 
-TEST_F(DeformedDirections, AColladaFileHasThemHoweverTheyAreMapped)
+TEST_F(DeformedDirections, ColladaKeepsShapeNormalsIfMeshHasDifferentMappingMode)
 {
     SetNormals(*mesh, Element::eByPolygon, {kUp, kUp});
     AddTurningShape("lean", 100, Element::eByControlPoint, Directions(6, kRight));
@@ -103,13 +103,14 @@ TEST_F(DeformedDirections, AColladaFileHasThemHoweverTheyAreMapped)
     ASSERT_TRUE(ImportFile(read, folder / "plate.dae", manager));
     KZemNode* plate = read->GetRootNode()->FindChild("plate");
     ASSERT_TRUE(plate);
+    // The normal at the first corner.
     EXPECT_EQ(ReadDeformed(*plate)[0], kRight);
 }
 
-TEST_F(DeformedDirections, ShapesAddUpAndLeaveHardEdgesHard)
+TEST_F(DeformedDirections, NormalsOfShapesAddUpAndKeepHardEdges)
 {
     SetNormals(*mesh, Element::eByPolygon, {kUp, kRight});
-    // At the edge this is what the two quads have between them.
+    // At the shared edge, the shape's normals are the average of the two quads' normals, so nothing changes.
     AddTurningShape("smooth", 100, Element::eByControlPoint, {kUp, kUp, kAslant, kAslant, kRight, kRight});
     EXPECT_EQ(ReadDeformed(), (Directions{kUp, kUp, kUp, kUp, kRight, kRight, kRight, kRight}));
 
@@ -118,15 +119,18 @@ TEST_F(DeformedDirections, ShapesAddUpAndLeaveHardEdgesHard)
     const KZemVector4 forth(0, 1, 0);
     AddTurningShape("right", 100, Element::eByControlPoint, Directions(6, kRight));
     AddTurningShape("forth", 100, Element::eByControlPoint, Directions(6, forth));
+    // The mesh's normal plus the offset of each shape: kUp + (kRight - kUp) + (forth - kUp).
     KZemVector4 sum = kRight + forth - kUp;
     sum.Normalize();
     EXPECT_EQ(ReadDeformed(), Directions(8, sum));
 }
 
-TEST_F(DeformedDirections, ABoneTurnsEachKindAsItTurnsTheSurface)
+TEST_F(DeformedDirections, TurnDirectionAdaptsNormalsAndTangentsToScalingOfBone)
 {
     KZemNode* bone = AddNode("bone");
     Bind(node, bone, std::vector<double>(6, 0.5));
+    // Normals are divided by the scaling, so that they stay perpendicular to the surface. Tangents and
+    // binormals are multiplied by the scaling.
     const struct {
         KZemVector4 scaling;
         Element::ELayerElementType type;
@@ -136,6 +140,7 @@ TEST_F(DeformedDirections, ABoneTurnsEachKindAsItTurnsTheSurface)
         {{1, 1, 0.5}, Element::eTangent, {3, 0, -3}, {2, 0, -1}},
         {{1, 1, 0.5}, Element::eBinormal, {3, 0, -3}, {2, 0, -1}},
         {{-1, 1, 1}, Element::eNormal, {3, 0, 3}, {-1, 0, 1}},
+        // A surface without size doesn't change the directions.
         {{0, 0, 0}, Element::eNormal, {3, 0, 3}, {1, 0, 1}},
         {{0, 0, 0}, Element::eTangent, {3, 0, 3}, {1, 0, 1}},
     };
@@ -143,6 +148,7 @@ TEST_F(DeformedDirections, ABoneTurnsEachKindAsItTurnsTheSurface)
         bone->SetDefaultS(c.scaling);
         const deformation::KSkinPose pose(node->GetGlobalFromDefaultTake(), *mesh);
         const KZemVector4 turned = pose.TurnDirection(1, c.direction, c.type);
+        // The result has the length of the original direction.
         EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length())) << c.type;
     }
 }

@@ -21,7 +21,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Scenes for the writers of foreign formats, and the check that an export leaves a scene as it was.
+/// Builds a scene, exports it, and checks that an export leaves it unchanged.
 class ExportFixture : public ManagerFixture {
 protected:
     KZemNode* AddNode(const char* name, KZemGeometry* geometry = nullptr,
@@ -33,7 +33,7 @@ protected:
         return node;
     }
 
-    /// A strip of unit quads along x. Control point i is at (i / 2, i % 2, 0).
+    /// Creates a mesh with a strip of unit quads along the x axis. Control point i is at (i / 2, i % 2, 0).
     KZemMesh* MakeQuads(int count, const std::vector<int>& materialIndices = {})
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -50,7 +50,7 @@ protected:
         return mesh;
     }
 
-    /// The unit square, with the control points of one quad.
+    /// Creates a NURBS surface that covers the unit square. It has the control points of `MakeQuads(1)`.
     KZemNurb* MakeSurface()
     {
         KZemNurb* nurb = KZemNurb::Create(scene, "");
@@ -64,7 +64,8 @@ protected:
         return nurb;
     }
 
-    /// Its file holds its own path, unless `exists` is false.
+    /// Creates a texture with the file `file` in `folder`. If `exists` is true, also writes this file. Its
+    /// content is the string `file`.
     KZemTexture* MakeTexture(const std::string& file, bool exists = true)
     {
         KZemTexture* texture = builder.Texture("texture" + std::to_string(mTextureCount++));
@@ -72,7 +73,8 @@ protected:
         return texture;
     }
 
-    /// Moves every control point by `offset` at a weight of 100. The geometry is on its node.
+    /// Adds a shape that moves every control point by `offset` if its weight is 100, and sets the weight to
+    /// `weight`. The geometry must already belong to a node.
     void AddShape(KZemGeometry* geometry, const char* name, const KZemVector4& offset, double weight)
     {
         KZemShape* shape = KZemShape::Create(manager, name);
@@ -85,7 +87,8 @@ protected:
         geometry->SetDefaultShape(name, weight);
     }
 
-    /// Binds the node's geometry to the link where both stand now, with a weight for each control point.
+    /// Binds the node's geometry to the bone `link`. The current transforms of both nodes become the bind
+    /// pose. `weights` contains a weight for each control point.
     KZemCluster* Bind(KZemNode* node, KZemNode* link, const std::vector<double>& weights,
                       KZemCluster::ELinkMode mode = KZemCluster::eNormalize)
     {
@@ -101,8 +104,9 @@ protected:
         return cluster;
     }
 
-    /// Quads on two nodes and a NURBS surface, each with a posed skin and a shape; a diffuse and a bump
-    /// texture; a geometric offset.
+    /// Adds a mesh that two nodes share, and a NURBS surface. Both geometries have a posed skin and a shape.
+    /// The mesh also has a diffuse texture and a bump texture, and one of its nodes has a geometric
+    /// translation.
     void BuildEverything()
     {
         KZemSurfacePhong *wood = builder.Material("wood"), *dented = builder.Material("dented");
@@ -123,8 +127,8 @@ protected:
         bone->SetDefaultR({30, 0, 0});
     }
 
-    /// In the format that the extension names, into `folder`; the exporter's texts go to `message` and
-    /// `error`.
+    /// Exports the scene as the file `name` in `folder`. The extension of `name` selects the format. Stores
+    /// the exporter's message and error in `message` and `error`.
     bool Export(const std::string& name)
     {
         const std::string extension = name.substr(name.rfind('.') + 1);
@@ -148,7 +152,8 @@ protected:
         return isWritten;
     }
 
-    /// Exports twice. `steady` takes out of a file what may differ between two exports.
+    /// Exports the scene twice. Expects that the scene doesn't change, and that both files are equal.
+    /// `steady` removes parts of a file that can differ between two exports, such as the time.
     void ExpectSceneStays(const std::string& name, const std::function<std::string(std::string)>& steady = {},
                           KZemSceneRenamer::ERenamingMode renaming = KZemSceneRenamer::eEncodeForExchange)
     {
@@ -165,7 +170,8 @@ protected:
         EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
     }
 
-    /// The sorted lines of a version-7 text file, without those that tell when and where it was written.
+    /// Saves the scene as a text file of version 7, and returns its lines in alphabetical order. Leaves out
+    /// lines with the time of the save or the path of the file.
     std::vector<std::string> SaveNative()
     {
         KZemExporter* exporter = KZemExporter::Create(manager, "");
@@ -196,7 +202,7 @@ protected:
     KZemScene* const scene = builder.scene;
     std::string message;
     std::string error;
-    /// One that the format can write; empty for its own choice.
+    /// The version of the format that `Export` writes. If it is empty, the writer uses its default version.
     KString version;
 
 private:

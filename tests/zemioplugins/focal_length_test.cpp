@@ -28,7 +28,7 @@ protected:
             curve->KeySet(int(i), Seconds(double(i)), float(values[i]), KFCURVE_INTERP_LINEAR, 0);
     }
 
-    /// In a scene of its own.
+    /// Exports the scene, imports the file into a new scene, and returns the camera from there.
     KZemCamera* Travel(const std::string& name)
     {
         EXPECT_TRUE(Export(name)) << error;
@@ -37,8 +37,8 @@ protected:
         return read->FindNodeByName("eye")->GetCamera();
     }
 
-    /// Half of the width that shows at a distance of 1, as a renderer gets it that sets the lens of the
-    /// moment.
+    /// Returns half of the width that the camera shows at a distance of 1, with the focal length at this
+    /// time.
     static double GetPicture(KZemCamera& from, double seconds)
     {
         const KFCurve* lens = from.FocalLength.GetKFCurve();
@@ -54,12 +54,12 @@ protected:
 
 }  // namespace
 
-TEST_F(Zooms, AreSeenByRenderersAfterATrip)
+TEST_F(Zooms, AnimatedAngleOfViewSurvivesExportInEveryApertureMode)
 {
     const std::vector<double> angles = {60, 20, 40};
     const struct {
         const char* file;
-        /// WXS readers thin out keys, by up to a degree.
+        /// The WXS reader removes unnecessary keys, which can change the angle of view by up to a degree.
         double precision;
     } cases[] = {{"a.dae", 2e-3}, {"a.wxs", 0.06}};
     for (const auto& c : cases) {
@@ -72,7 +72,8 @@ TEST_F(Zooms, AreSeenByRenderersAfterATrip)
             SetKeys(camera->FocalLength, lenses);
             KZemCamera& read = *Travel(c.file);
             for (double seconds = 0; seconds <= 2; seconds += 0.1) {
-                // Between its keys, the lens of the scene goes another way than the angle.
+                // Compare half of the width that the camera shows at a distance of 1. It is the tangent of
+                // half the angle of view. In the mode `eVertical`, multiply it by the aspect ratio.
                 const double angle = double(camera->FieldOfView.GetKFCurve()->Evaluate(Seconds(seconds)));
                 const double shape = mode == KZemCamera::eVertical ? 4 / 3. : 1;
                 const double picture = mode == KZemCamera::eFocalLength
@@ -85,39 +86,44 @@ TEST_F(Zooms, AreSeenByRenderersAfterATrip)
     }
 }
 
-TEST_F(Zooms, GiveALensOnlyTheKeysThatItsCourseTakes)
+TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
 {
     camera->SetApertureMode(KZemCamera::eHorizontal);
+    // 201 keys on a straight line.
     std::vector<double> angles;
     for (int i = 0; i <= 200; ++i) angles.push_back(60 - 0.2 * i);
     SetKeys(camera->FieldOfView, angles);
     for (const char* name : {"a.dae", "a.wxs"}) {
         KZemCamera& read = *Travel(name);
+        // The focal length doesn't change linearly, so two keys aren't enough.
         EXPECT_LE(read.FocalLength.GetKFCurve()->KeyGetCount(), 20) << name;
     }
 }
 
-TEST_F(Zooms, DontSwingBesideACut)
+TEST_F(Zooms, ImportedFocalLengthDoesNotOvershootAtSuddenZoom)
 {
     camera->SetApertureMode(KZemCamera::eHorizontal);
     SetKeys(camera->FieldOfView, {90, 20, 21});
+    // The angle is 90 degrees until it changes to 20 at second 1.
     KFCurve* angles = camera->FieldOfView.GetKFCurve();
     angles->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
     angles->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
     KZemCamera& read = *Travel("a.dae");
     for (const double seconds : {0.99, 1.0, 1.01, 1.02, 1.05}) {
+        // Half of the width that the camera shows at a distance of 1.
         const double picture = std::tan(double(angles->Evaluate(Seconds(seconds))) * M_PI / 360);
         EXPECT_NEAR(GetPicture(read, seconds), picture, picture * 2e-3) << seconds;
     }
 }
 
-TEST_F(Zooms, LeaveALensThatStandsStillToItsProperty)
+TEST_F(Zooms, ConstantFieldOfViewCreatesNoFocalLengthCurve)
 {
     camera->SetApertureMode(KZemCamera::eHorizontal);
     SetKeys(camera->FieldOfView, {33.3, 33.3, 33.3});
     for (const char* name : {"a.dae", "a.wxs"}) {
         KZemCamera& read = *Travel(name);
         EXPECT_FALSE(read.FocalLength.GetKFCurve()) << name;
+        // Half of the width that the camera shows at a distance of 1.
         EXPECT_NEAR(GetPicture(read, 1), std::tan(33.3 * M_PI / 360), 1e-6) << name;
     }
 }

@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Adds to a scene what a file holds, as a host would, in the format that its extension names. `look` is
-/// called with the importer, whether or not it has read the file.
+/// Imports a file into a scene, in the format that belongs to its extension. Then calls `look` with the
+/// importer, even if the import has failed. Returns false if the import has failed.
 template <class Look>
 bool ImportFile(KZemScene* scene, const std::string& path, KZemSdkManager* manager, Look look)
 {

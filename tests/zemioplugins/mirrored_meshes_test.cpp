@@ -1,5 +1,5 @@
-// Meshes whose points are mirrored on their way into a file. Engines that hide back faces show those that
-// face the right way.
+// Tests the export of meshes that are mirrored by a negative scaling. The polygons in the file must still
+// face outward, because renderers can hide polygons that they see from the back.
 
 #include <array>
 #include <cmath>
@@ -20,7 +20,8 @@ namespace {
 
 class MirroredMeshes : public ExportFixture {
 protected:
-    /// Two quads that face along z, with their normals, below a group.
+    /// Adds a node with two quads whose normals point along the z axis. The node is a child of a new node
+    /// "group".
     KZemNode* AddSheet()
     {
         KZemMesh* mesh = MakeQuads(2);
@@ -30,6 +31,7 @@ protected:
         return node;
     }
 
+    /// Exports the scene in version 5. `programs` is the version for `SetFileExportVersion`.
     bool ExportOldest(const std::string& name, const char* programs)
     {
         KZemExporter* exporter = KZemExporter::Create(manager, "");
@@ -45,8 +47,9 @@ protected:
         return isWritten;
     }
 
-    /// How many polygons of the file don't face along z as their normals do. Who draws a mesh heeds the sign
-    /// of its matrix.
+    /// Imports a file, and returns the number of polygons that don't face along the z axis, or whose normals
+    /// don't point along this axis. Takes into account that renderers reverse the polygons of a node with a
+    /// mirroring matrix.
     int CountWrongFaces(const std::string& name)
     {
         KZemScene* copy = KZemScene::Create(manager, "");
@@ -75,7 +78,7 @@ protected:
     }
 };
 
-TEST_F(MirroredMeshes, FacesLookTheSameWayInEveryFile)
+TEST_F(MirroredMeshes, ExportedPolygonsFaceTheDirectionOfTheirNormals)
 {
     const KZemVector4 mirror(-1, 1, 1);
     constexpr auto kSet = KZemNode::eSourceSet;
@@ -107,8 +110,10 @@ TEST_F(MirroredMeshes, FacesLookTheSameWayInEveryFile)
         c.place(*node);
         for (const char* file : {"a.dae", "a.obj", "a.wxs", "a.hrl", "a.zem"}) {
             ASSERT_TRUE(Export(file)) << file;
+            // The number of polygons that don't face the direction of their normals.
             EXPECT_EQ(CountWrongFaces(file), 0) << c.name << ", " << file;
         }
+        // Version 5, for programs with and without support for pivots.
         for (const char* programs : {"", "ZEM53_QD55"}) {
             ASSERT_TRUE(ExportOldest("old.zem", programs));
             EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", old.zem " << programs;
@@ -122,13 +127,14 @@ TEST_F(MirroredMeshes, FacesLookTheSameWayInEveryFile)
     }
 }
 
-TEST_F(MirroredMeshes, LeftHandedAxesTurnNoMeshInsideOut)
+TEST_F(MirroredMeshes, MeshesOfLeftHandedScenesAreNotExportedInsideOut)
 {
     using Axes = KZemAxisSystem;
     KZemNode* node = AddSheet();
     KZemExportMesh::KOptions options;
     options.mTurnForWorld = true;
-    // The numbers of a scene that was made so stay; a conversion mirrors its nodes, and keeps the z axis.
+    // If the axes of the scene are already left-handed, `ConvertScene` does nothing. Otherwise it mirrors the
+    // nodes, but keeps the direction of the z axis.
     for (const bool isConverted : {false, true}) {
         scene->GetGlobalSettings().SetAxisSystem(isConverted ? Axes::Rovanthel : Axes::DirectX);
         Axes::DirectX.ConvertScene(scene);
@@ -146,9 +152,9 @@ TEST_F(MirroredMeshes, LeftHandedAxesTurnNoMeshInsideOut)
     }
 }
 
-TEST_F(MirroredMeshes, ASkinThatMirrorsCountsToo)
+TEST_F(MirroredMeshes, SkinnedMeshIsNotExportedInsideOutIfNodeOrBoneIsMirrored)
 {
-    // The node alone is mirrored after the binding, then the bone too, then only the bone.
+    // After the binding, mirror only the node, then the node and the bone, and then only the bone.
     KZemNode *node = AddSheet(), *bone = AddNode("bone");
     Bind(node, bone, std::vector<double>(6, 1));
     const struct {
@@ -164,8 +170,7 @@ TEST_F(MirroredMeshes, ASkinThatMirrorsCountsToo)
     }
 }
 
-// They lie on U and V, which say which side is the outer one, too.
-TEST_F(MirroredMeshes, PicturesOnSurfacesStayWhereTheyAre)
+TEST_F(MirroredMeshes, ApplyPivotKeepsUVsOfMirroredNurbsSurface)
 {
     KZemNurb* nurb = MakeSurface();
     KZemNode* node = AddNode("sheet", KZemGeometryConverter(manager).ConvertNurbToNurbsSurface(nurb));
@@ -177,12 +182,14 @@ TEST_F(MirroredMeshes, PicturesOnSurfacesStayWhereTheyAre)
             for (int k = 0; k < 3; ++k) {
                 const KZemCorner corner = copy.GetCorner(i, k);
                 const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
+                // `abs` makes the points before and after the mirroring equal.
                 corners.insert({std::abs(point.x), point.y, uvs.Get(corner).x, uvs.Get(corner).y});
             }
         }
         return corners;
     };
     const auto before = listUVs();
+    // Mirror the surface along the x axis.
     node->GetGeometry()->SetPivot({{}, {}, {-1, 1, 1}});
     node->GetGeometry()->ApplyPivot();
     EXPECT_EQ(listUVs(), before);

@@ -1,4 +1,4 @@
-// Which file a scene means by the name of a picture, wherever the host is.
+// Tests which files the names of images in a scene lead to, independent of the host's current folder.
 
 #include <filesystem>
 #include <memory>
@@ -40,7 +40,8 @@ protected:
         EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene));
         exporter->Destroy();
     }
-    /// What a save with its pictures carries, from another folder that has some of the same names.
+    /// Saves the scene with embedded images, and returns the content of the file. Meanwhile, the current
+    /// folder is "elsewhere", which can contain other images with the same names.
     std::string SaveWithPictures(KZemScene* scene)
     {
         KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
@@ -54,7 +55,7 @@ protected:
     KZemSdkManager* manager = KZemSdkManager::Create();
 };
 
-TEST_P(NamedPictures, ANameThatTheHostGaveGoesOnMeaningItsFile)
+TEST_P(NamedPictures, RelativeNameStillLeadsToFileAfterCurrentFolderChanges)
 {
     folder.Write("named/early.png", "the early one");
     folder.Write("elsewhere/early.png", "a wrong one");
@@ -68,21 +69,23 @@ TEST_P(NamedPictures, ANameThatTheHostGaveGoesOnMeaningItsFile)
     Save(scene, "../scenes/s.zem");
     fs::current_path(folder / "elsewhere");
     const std::string whole = SaveWithPictures(Load(folder / "scenes/s.zem"));
+    // The saved file contains the embedded images.
     EXPECT_NE(whole.find("the early one"), whole.npos);
     EXPECT_NE(whole.find("the late one"), whole.npos);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
-TEST_P(NamedPictures, EachOfSeveralNamesBecomesAWholePath)
+TEST_P(NamedPictures, SetFileNameMakesPathsOfExistingFilesInListAbsolute)
 {
     const std::string first = folder.Write("a.png", "a");
     fs::current_path(folder / "");
     KZemVideo* video = KZemVideo::Create(manager, "");
     video->SetFileName("a.png|b.png");
+    // "b.png" doesn't exist.
     EXPECT_EQ(std::string(video->GetFileName()), first + "|b.png");
 }
 
-TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
+TEST_P(NamedPictures, AreFoundByRelativeNamesAfterSceneIsMoved)
 {
     const std::string picture = folder.Write("before/maps/p.png", "the right one");
     folder.Write("elsewhere/p.png", "a wrong one");
@@ -93,21 +96,22 @@ TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
     Save(scene, "s.zem");
     fs::rename(folder / "before", folder / "after");
     const std::string whole = SaveWithPictures(Load(folder / "after/s.zem"));
+    // The saved file contains the embedded image.
     EXPECT_NE(whole.find("the right one"), whole.npos);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
-/// Only version 6 is read from there.
+/// Tests scenes that are read from memory. This isn't possible for files of version 7.
 class PicturesInMemory : public NamedPictures {};
 
-TEST_P(PicturesInMemory, AreNotThoseOfTheCurrentFolder)
+TEST_P(PicturesInMemory, SceneReadFromMemoryIgnoresImagesInCurrentFolder)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemTexture::Create(scene, "t")->SetFileName("p.png");
     Save(scene, folder / "s.zem");
     folder.Write("elsewhere/p.png", "a wrong one");
     std::string bytes = folder.Read("s.zem");
-    // The file doesn't tell either where it lay.
+    // Rename the records with the path of the file, so that the reader doesn't know this path.
     for (size_t at = 0; (at = bytes.find("DocumentUrl", at)) != bytes.npos; ++at) bytes[at] = 'd';
 
     auto stream = std::make_unique<KMemoryFile>();

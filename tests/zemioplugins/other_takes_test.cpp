@@ -19,14 +19,14 @@ void MoveTo(KZemNode& node, const char* take, int axis, float end)
 
 }  // namespace
 
-TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
+TEST_F(OtherTakes, AreReportedIfTheirAnimationDiffersFromCurrentTake)
 {
     KZemNode* node = AddNode("node", MakeQuads(1));
     MoveTo(*node, "Default", 0, 5);
-    // Both start as copies of "Default".
+    // The new takes start as copies of "Default".
     for (const char* take : {"Wave", "Idle"}) ASSERT_TRUE(scene->CreateTake(take));
     ASSERT_TRUE(scene->SetCurrentTake("Wave"));
-    // Changes values of the curves in the current take that curves with keys don't use.
+    // Changes the default values of the curves in the current take. Curves with keys don't use these values.
     node->mLclTranslation.Set({7, 8, 9});
 
     const struct {
@@ -42,6 +42,7 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
     for (const auto& step : steps) {
         MoveTo(*node, "Idle", step.axis, step.end);
         for (const std::string file : {"scene.dae", "scene.wxs", "scene.obj", "scene.hrl"}) {
+            // The other formats never contain animation, so their writers don't report takes.
             const bool canAnimate = file == "scene.dae" || file == "scene.wxs";
             ASSERT_TRUE(Export(file)) << error;
             EXPECT_EQ(message.find("take other than the current one") != std::string::npos,
@@ -51,7 +52,7 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
     }
 }
 
-TEST_F(OtherTakes, DoNotHideOtherLossesInTheMessage)
+TEST_F(OtherTakes, AreReportedTogetherWithAnimationStacks)
 {
     MoveTo(*AddNode("node", MakeQuads(1)), "Wave", 0, 5);
     KZemAnimStack::Create(scene, "");

@@ -1,4 +1,5 @@
-// Pictures of scenes that were opened from packed files: where they are, whatever the host does next.
+// Tests images that are embedded in scene files. When such a file is imported, its images are extracted,
+// usually to the media folder next to the file. Later changes of the scene must not lose these images.
 
 #include <gtest/gtest.h>
 
@@ -31,7 +32,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Versions 6 and 7, binary.
+/// The binary formats of versions 6 and 7.
 constexpr int kFormats[] = {0, 3};
 
 class Pictures : public ManagerFixture {
@@ -62,6 +63,8 @@ protected:
         return scene;
     }
 
+    /// Adds a texture with the name `picture`, and writes its image. The image contains only the string
+    /// `picture`.
     KZemTexture* AddTexture(KZemDocument* document, const std::string& picture)
     {
         KZemTexture* texture = KZemTexture::Create(document, picture.c_str());
@@ -69,7 +72,7 @@ protected:
         return texture;
     }
 
-    /// A packed file with one material, whose picture is nowhere else.
+    /// Saves a scene with one material and its embedded image, and deletes the original image file.
     void Pack(const std::string& file, const std::string& picture, int format)
     {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -80,7 +83,8 @@ protected:
         std::filesystem::remove_all(folder / "pictures");
     }
 
-    /// The textures with what they show, by their names.
+    /// Lists the textures in alphabetical order, each as its name, "=", the content of its image, and a
+    /// space.
     std::string Show(const KZemDocument* document)
     {
         std::set<std::string> all;
@@ -99,12 +103,13 @@ protected:
 
 }  // namespace
 
-TEST_F(Pictures, GoAlongToAnotherScene)
+TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 {
     enum EWay { eMoved, eClonedDeep, eClonedByReference, eLetGoFirst };
     for (const int format : kFormats) {
         for (const EWay way : {eMoved, eClonedDeep, eClonedByReference, eLetGoFirst}) {
             SCOPED_TRACE(std::to_string(format) + ", way " + std::to_string(way));
+            // Write two scene files, each with a texture and an embedded image.
             Pack("a/scene.zem", "a", format);
             Pack("b/scene.zem", "b", format);
             KZemScene* target = Load("a/scene.zem");
@@ -119,6 +124,7 @@ TEST_F(Pictures, GoAlongToAnotherScene)
                                 KZemCriteria(), 255);
             }
             source->Destroy();
+            // The name of each texture, with the content of its image.
             EXPECT_EQ(Show(target), "a=a b=b ");
             Save(target, "c/scene.zem", format);
             target->Destroy();
@@ -128,7 +134,7 @@ TEST_F(Pictures, GoAlongToAnotherScene)
     }
 }
 
-TEST_F(Pictures, StayWhenTheSceneGetsOtherInformation)
+TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
 {
     for (const int format : kFormats) {
         for (const bool isPacked : {false, true}) {
@@ -144,6 +150,7 @@ TEST_F(Pictures, StayWhenTheSceneGetsOtherInformation)
                 if (*info == 't')
                     scene->SetSceneInfo(other->GetSceneInfo()->TypedClone(nullptr, KZemObject::eDeepClone));
                 Save(scene, "c/scene.zem", format, isPacked);
+                // The name of the texture, with the content of its image.
                 EXPECT_EQ(Show(scene), "a=a ");
                 EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ");
             }
@@ -151,31 +158,36 @@ TEST_F(Pictures, StayWhenTheSceneGetsOtherInformation)
     }
 }
 
-TEST_F(Pictures, InUseAreNotReplacedByThoseOfAnotherFile)
+TEST_F(Pictures, OfOpenSceneAreNotOverwrittenByImportOfNewerFile)
 {
     for (const int format : kFormats) {
         Pack("a/scene.zem", "old", format);
         KZemScene* open = Load("a/scene.zem");
+        // Replace the file. The new scene has a different image with the same file name.
         Pack("a/scene.zem", "new", format);
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ");
         EXPECT_EQ(Show(open), "old=old ");
     }
 }
 
-TEST_F(Pictures, OfAnotherSceneAreNotReplacedByANewVersionOfTheFirst)
+TEST_F(Pictures, UsedByOtherFileAreNotOverwrittenByImportOfNewerFile)
 {
     for (const int format : kFormats) {
         Pack("a/scene.zem", "old", format);
         KZemScene* scene = Load("a/scene.zem");
+        // This file refers to the image that was extracted from "scene.zem".
         Save(scene, "a/other.zem", format, false);
         scene->Destroy();
+        // Replace "scene.zem". The new scene has a different image with the same file name.
         Pack("a/scene.zem", "new", format);
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ") << format;
         EXPECT_EQ(Show(Load("a/other.zem")), "old=old ") << format;
     }
 }
 
-TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
+TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
 {
     const char* former = std::getenv("TMPDIR");
     const std::string old = former ? former : "";
@@ -185,7 +197,8 @@ TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
         std::filesystem::create_directory(temporary);
         setenv("TMPDIR", temporary.c_str(), 1);
         Pack("a/scene.zem", "a", format);
-        // No media folder can be made.
+        // Write a file with the name of the media folder. Since this folder can't be created, the image is
+        // extracted to the temporary folder.
         std::filesystem::remove_all(folder / "a/scene.zmf");
         folder.Write("a/scene.zmf");
         KZemScene* scene = Load("a/scene.zem");
@@ -196,8 +209,10 @@ TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
         EXPECT_EQ(scene->GetTexture(0)->GetFileName().Buffer(), picture);
         EXPECT_EQ(folder.Read("b/scene.dae").find("/temporary/"), std::string::npos);
         std::filesystem::remove_all(temporary);
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
-        // Version 7 has short names for what came with the scene.
+        // Skip version 7, because its reader gives extracted images names that are relative to the media
+        // folder.
         if (format != kFormats[0]) continue;
         Save(scene, "b/scene.zem", format, false);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << "saved once more";
@@ -205,11 +220,12 @@ TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
     old.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", old.c_str(), 1);
 }
 
-TEST_F(Pictures, ThatDontFitLeaveTheNamesOfTheOthersAlone)
+TEST_F(Pictures, TooLargeToEmbedDoNotChangeFileNamesOfOthers)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         AddTexture(scene, "large");
+        // 3 GB are too much for a scene file.
         std::filesystem::resize_file(folder / "pictures/large/skin.png", uintmax_t(3) << 30);
         folder.Write("a/near.png", "near");
         KZemVideo* near = KZemVideo::Create(scene, "near");
@@ -221,7 +237,7 @@ TEST_F(Pictures, ThatDontFitLeaveTheNamesOfTheOthersAlone)
     }
 }
 
-TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)
+TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -236,6 +252,7 @@ TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)
         std::filesystem::remove_all(folder / "pictures");
 
         KZemScene* read = Load("a/scene.zem");
+        // The name of each texture, with the content of its image.
         EXPECT_EQ(Show(read), "a=a changed=b same=a ") << format;
         const auto* inner = KZemCheckedCast<KZemDocument>(read->FindSrcObject("inner"));
         ASSERT_NE(inner, nullptr) << format;
@@ -243,7 +260,7 @@ TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)
     }
 }
 
-TEST_F(Pictures, OfLightsFromALibraryArePacked)
+TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
 {
     enum EWhat { eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn };
     for (const int format : kFormats) {
@@ -264,6 +281,7 @@ TEST_F(Pictures, OfLightsFromALibraryArePacked)
                     KZemNode::Create(scene->GetRootNode(), "")->SetNodeAttribute(clone);
                 const int members = scene->GetMemberCount();
                 Save(scene, "sent.zem", format);
+                // Apart from an additional video for the image, the save leaves the scene unchanged.
                 EXPECT_EQ(clone->FileName.GetValueInheritType(), eInheritTypeInherit);
                 EXPECT_LE(scene->GetMemberCount(), members + 1);
             }
@@ -282,7 +300,7 @@ TEST_F(Pictures, OfLightsFromALibraryArePacked)
     }
 }
 
-TEST_F(Pictures, ThatWereNotPackedLeaveTheFolderOfTheSceneAlone)
+TEST_F(Pictures, ImportCreatesNoFilesIfNoImageIsEmbedded)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -290,11 +308,12 @@ TEST_F(Pictures, ThatWereNotPackedLeaveTheFolderOfTheSceneAlone)
         Save(scene, "a.zem", format, false);
         const auto changed = std::filesystem::last_write_time(folder.Path());
         Load("a.zem");
+        // This time changes when a file is created in the folder.
         EXPECT_EQ(std::filesystem::last_write_time(folder.Path()), changed) << format;
     }
 }
 
-TEST_F(Pictures, BesideASceneAreFoundAfterASaveInAnotherFolder)
+TEST_F(Pictures, NextToSceneAreFoundAfterSaveInOtherFolder)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -306,12 +325,13 @@ TEST_F(Pictures, BesideASceneAreFoundAfterASaveInAnotherFolder)
         KZemLight* light = KZemLight::Create(scene, "lamp");
         light->FileName.Set("maps/skin.png");
         Save(scene, "b/scene.zem", format, false);
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
         EXPECT_EQ(light->FileName.Get().Buffer(), folder / "a/maps/skin.png") << format;
     }
 }
 
-TEST_F(Pictures, BesideASceneStayWhenAnotherFileIsAdded)
+TEST_F(Pictures, WithRelativeNamesStayTheSameAfterImportFromOtherFolder)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -320,15 +340,17 @@ TEST_F(Pictures, BesideASceneStayWhenAnotherFileIsAdded)
         KZemVideo* video = KZemVideo::Create(scene, "skin");
         video->SetFileName("skin.png");
         KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
+        // Another image with the same name is next to the imported file.
         folder.Write("b/skin.png", "b");
         folder.Write("b/model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
         EXPECT_TRUE(ImportFile(scene, folder / "b/model.obj", manager));
         Save(scene, "c/scene.zem", format);
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ") << format;
     }
 }
 
-TEST_F(Pictures, NamedBetweenTwoFilesThatAreAddedStayToo)
+TEST_F(Pictures, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemVideo* early = KZemVideo::Create(manager, "early");
@@ -340,6 +362,7 @@ TEST_F(Pictures, NamedBetweenTwoFilesThatAreAddedStayToo)
         folder.Write(place + "/model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
         EXPECT_TRUE(ImportFile(scene, folder / (place + "/model.obj"), manager));
     };
+    // After this import, relative names in the scene are relative to the folder "b".
     add("b");
     scene->ConnectSrcObject(early);
     inside->SetFileName("skin.png");
@@ -349,7 +372,7 @@ TEST_F(Pictures, NamedBetweenTwoFilesThatAreAddedStayToo)
         EXPECT_EQ(std::string(video->GetFileName()), folder / "b/skin.png") << video->GetName();
 }
 
-TEST_F(Pictures, TravelWithATextureWhoseVideoStaysBehind)
+TEST_F(Pictures, OfTextureMovedWithoutItsVideoAreEmbedded)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -358,16 +381,18 @@ TEST_F(Pictures, TravelWithATextureWhoseVideoStaysBehind)
         KZemTexture* moving = KZemTexture::Create(scene, "a");
         for (KZemTexture* texture : {moving, KZemTexture::Create(scene, "staying")})
             texture->ConnectSrcObject(video);
+        // The video stays in the first scene, because another texture still uses it.
         KZemScene* target = KZemScene::Create(manager, "");
         target->ConnectSrcObject(moving);
         Save(target, "a/scene.zem", format);
         EXPECT_EQ(moving->GetSrcObjectCount(KZemVideo::ClassId), 1);
         std::filesystem::remove_all(folder / "pictures");
+        // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("a/scene.zem")), "a=a ") << format;
     }
 }
 
-TEST_F(Pictures, OfInnerDocumentsKeepTheirShortNamesInASave)
+TEST_F(Pictures, OfNestedDocumentsKeepRelativeNamesAfterSave)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");

@@ -9,8 +9,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The place of a control point in the world at a time of the current take, with shapes and skin. The skin's
-/// weights count by their share.
+/// Returns the global position of a control point at a time of the current take, after the deformation by
+/// shapes and skins. Divides the weights of each control point by their sum, as the link mode `eNormalize`
+/// does.
 inline KZemVector4 GetPosedPoint(KZemNode& node, int index, KTime time)
 {
     constexpr auto kSet = KZemNode::eSourceSet;

@@ -8,19 +8,20 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 
-/// To the six decimals of a text file.
+/// Expects that two vectors are equal, apart from rounding errors in text files with six decimals.
 #define EXPECT_CLOSE(a, b)                                                                                   \
     EXPECT_LT(((a) - (b)).norm(), 2e-6) << (a).transpose() << " for " << (b).transpose()
 
 namespace zemsdk_vq_infra {
 
-/// A skinned quad with pre-rotations, a pivot and a geometric offset, for the writers that bake skins.
+/// Creates a skinned quad to test writers that bake skins. The bones have pre-rotations and a rotation pivot,
+/// and the node of the quad has a geometric transform.
 class RigFixture : public ExportFixture {
 protected:
     using Affine3d = Eigen::Affine3d;
     using Vector3d = Eigen::Vector3d;
 
-    /// As a file has it, in the scene's axes.
+    /// A corner of a polygon that was read from a file, with coordinates in the axis system of the scene.
     struct RigCorner {
         int controlPoint;
         Vector3d position;
@@ -36,7 +37,8 @@ protected:
 
     static Vector3d QuadPoint(int index) { return Vector3d(index / 2, index % 2, 0); }
 
-    /// Holds what `exportAndRead` finds against Eigen: in each link mode, in the bind pose and posed.
+    /// Compares the corners that `exportAndRead` returns with positions and normals that are calculated with
+    /// Eigen. Does this for each link mode, in the bind pose and in another pose.
     void ExpectRigAgrees(const std::function<std::vector<RigCorner>()>& exportAndRead)
     {
         for (const auto mode : {KZemCluster::eNormalize, KZemCluster::eAdditive, KZemCluster::eTotal1}) {
@@ -97,7 +99,7 @@ private:
         return {arm, arm * Move(3, 0, 0) * Turn(2, 90) * Turn(1, -2 * angle)};
     }
 
-    /// What the skin does to a control point, in world space.
+    /// Returns the matrix with which the skin transforms a control point in world space.
     Affine3d Blend(KZemCluster::ELinkMode mode, double angle, int point) const
     {
         const Eigen::Matrix4d identity = Eigen::Matrix4d::Identity();

@@ -1,4 +1,4 @@
-// A scene that goes on being edited is after a save what it was before.
+// Tests that saving and exporting leave a scene unchanged, so that users can continue to edit it.
 
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/animation/curve_node.h"
@@ -16,7 +16,7 @@ namespace {
 
 class SaveLeavesScene : public ExportFixture {
 protected:
-    /// Of all members, in their order.
+    /// Returns the names and namespaces of all objects in the scene, in their order.
     std::vector<std::string> GetNames() const
     {
         std::vector<std::string> names;
@@ -26,7 +26,7 @@ protected:
     }
 };
 
-TEST_F(SaveLeavesScene, NamesStayThoseOfTheUserInEveryFormat)
+TEST_F(SaveLeavesScene, ObjectNamesAreUnchangedAfterExportToAnyFormat)
 {
     for (const char* name : {"left arm", "left arm", "rig:left arm", "Left Arm", "1", ""})
         AddNode(name, MakeQuads(1), {builder.Material(name)});
@@ -39,20 +39,22 @@ TEST_F(SaveLeavesScene, NamesStayThoseOfTheUserInEveryFormat)
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string extension = formats.GetWriterFormatExtension(format);
         for (const char* place : {"", "file/"}) {
+            // The export to "file/" fails, because "file" isn't a folder.
             const bool isWritten = Export(place + ("scene." + extension), format);
             EXPECT_EQ(isWritten, !*place) << extension << message;
             std::vector<std::string> after = GetNames();
             ASSERT_GE(after.size(), before.size());
-            // Native writers give textures their videos.
+            // Ignore the videos that native writers have added for the textures.
             after.resize(before.size());
             EXPECT_EQ(after, before) << formats.GetWriterFormatDescription(format);
         }
     }
+    // Exports temporarily add "_ncl" and a number to repeated names.
     for (int i = 0; i < scene->GetVideoCount(); ++i)
         EXPECT_EQ(std::string(scene->GetVideo(i)->GetName()).find("_ncl"), std::string::npos);
 }
 
-TEST_F(SaveLeavesScene, TheSwitcherListsItsCamerasByTheirNames)
+TEST_F(SaveLeavesScene, CameraNamesOfSwitcherAreUnchanged)
 {
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
@@ -66,7 +68,7 @@ TEST_F(SaveLeavesScene, TheSwitcherListsItsCamerasByTheirNames)
     for (unsigned i = 0; i < 2; ++i) EXPECT_STREQ(switcher.GetCameraName(i), "front");
 }
 
-TEST_F(SaveLeavesScene, TheSwitcherGoesOnCountingItsCameras)
+TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
 {
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
@@ -79,16 +81,17 @@ TEST_F(SaveLeavesScene, TheSwitcherGoesOnCountingItsCameras)
         curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
     }
     const std::vector<KZemNode*> cameras = switcher.FindCameras(*scene);
-    // The first one is now the last of its name.
+    // Move the first camera after the others in the node tree.
     KZemNode::Create(scene->GetRootNode(), "group")->AddChild(cameras[0]);
     for (const char* format : {"ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"}) {
         ASSERT_TRUE(Export("scene.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)));
         EXPECT_EQ(switcher.FindCameras(*scene), cameras) << format;
+        // The keys still contain the indices of the cameras.
         for (int i = 0; i < 3; ++i) EXPECT_EQ(curve->KeyGetValue(i), i + 1) << format;
     }
 }
 
-TEST_F(SaveLeavesScene, ATakeIsAsLongAsItsKeysAtEachSave)
+TEST_F(SaveLeavesScene, EachSaveWritesTakeWithTimeSpanOfItsCurrentKeys)
 {
     KZemNode* node = AddNode("ball", MakeQuads(1));
     scene->CreateTake("roll");
@@ -106,12 +109,13 @@ TEST_F(SaveLeavesScene, ATakeIsAsLongAsItsKeysAtEachSave)
     }
 }
 
-TEST_F(SaveLeavesScene, TheManagerKeepsNothingOfASave)
+TEST_F(SaveLeavesScene, NoTemporaryObjectsRemainAfterExport)
 {
     folder.Write("file", "");
     AddNode("ball", MakeQuads(1));
     scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
     const int count = CountLiving<KZemObject>();
+    // The second export fails, because "file" isn't a folder.
     for (const char* name : {"a.zem", "file/a.zem"}) Export(name);
     EXPECT_EQ(CountLiving<KZemObject>(), count);
 }

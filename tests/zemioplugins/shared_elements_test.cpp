@@ -1,4 +1,5 @@
-// Elements that hundreds of layers share: a small scene gives neither large files nor large copies.
+// Tests layer elements that hundreds of layers share. Files and copies of meshes must not contain the element
+// once for each layer, because they would become very large.
 
 #include <filesystem>
 
@@ -34,7 +35,7 @@ protected:
     KZemMesh* const mesh;
 };
 
-TEST_F(SharedElements, CopiesShareThemToo)
+TEST_F(SharedElements, LayersOfCopiedMeshShareSingleCopy)
 {
     KZemMesh* copy = KZemMesh::Create(scene, "");
     *copy = *mesh;
@@ -45,14 +46,16 @@ TEST_F(SharedElements, CopiesShareThemToo)
     EXPECT_EQ(mesh->GetLayer(kLayerCount - 1)->GetUVs()->GetDirectArray().GetCount(), 1000);
 }
 
-TEST_F(SharedElements, FilesHoldThemOnce)
+TEST_F(SharedElements, AreWrittenOnlyOnceInEveryFormat)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string name = std::string("sheet.") + formats.GetWriterFormatExtension(format);
         ASSERT_TRUE(Export(name, format)) << message;
+        // With 300 copies of the 1000 UVs, the file would have several megabytes.
         EXPECT_LT(std::filesystem::file_size(folder / name), 400'000u)
             << formats.GetWriterFormatDescription(format);
+        // The Collada writer omits the element in the other layers, and reports this.
         EXPECT_EQ(message.find("written once") != std::string::npos, name == "sheet.dae") << name << message;
         if (name != "sheet.zem") continue;
         KZemScene* read = KZemScene::Create(manager, "");

@@ -1,4 +1,4 @@
-// What would be too large to be read again isn't written.
+// Tests that the library doesn't write files that would be too large to be read again.
 
 #include <cstdlib>
 #include <filesystem>
@@ -19,7 +19,7 @@ protected:
 
 }  // namespace
 
-TEST_F(SizeLimits, EndAnExportWithItsReason)
+TEST_F(SizeLimits, ExportThatExceedsLimitFailsAndKeepsPreviousFile)
 {
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     mesh->InitControlPoints(100);
@@ -51,7 +51,7 @@ TEST_F(SizeLimits, EndAnExportWithItsReason)
     }
 }
 
-TEST_F(SizeLimits, KeepTheFormerDocumentWhenAShapeIsTooLargeForIt)
+TEST_F(SizeLimits, ColladaExportWithTooLargeShapeKeepsPreviousFile)
 {
     KZemMesh* mesh = MakeQuads(10);
     AddNode("face", mesh);
@@ -64,14 +64,14 @@ TEST_F(SizeLimits, KeepTheFormerDocumentWhenAShapeIsTooLargeForIt)
     EXPECT_TRUE(folder.Read("face.dae") == former);
 }
 
-TEST_F(SizeLimits, LeaveOutPicturesAndSaveTheScene)
+TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
 {
     for (int i = 0; i <= 300; ++i) {
         const std::string name = std::to_string(i) + ".png";
         KZemTexture::Create(scene, name.c_str())
             ->SetFileName(folder.Write(name, std::string(10'000, 'p')).c_str());
     }
-    // For less, nobody measures the scene.
+    // The writer checks the size of the scene only if its images have at least 256 MB.
     std::filesystem::resize_file(folder / "0.png", 256 << 20);
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const embedded = "Export|AdvOptGrp|Zem|EMBEDDED";
@@ -81,7 +81,7 @@ TEST_F(SizeLimits, LeaveOutPicturesAndSaveTheScene)
     setenv("TMPDIR", (folder / "temporary").c_str(), 1);
     settings.SetBoolProp(embedded, true);
     gZemSizeLimits.binaryFile = 3 << 20;
-    // The first one gives the textures their videos.
+    // The first export creates videos for the textures. The second one uses these videos.
     for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM binary (*.zem)"}) {
         EXPECT_TRUE(Export("a.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)))
             << format << message;
