@@ -1,4 +1,4 @@
-// Elements of a Collada document: taken apart, and put together.
+// Functions that read and create the XML elements of Collada files.
 
 #include <gmock/gmock.h>
 
@@ -29,7 +29,7 @@ protected:
         return xmlDocGetRootElement(documents.back());
     }
 
-    /// A source whose accessor has these attributes.
+    /// Parses a source. `accessor` contains the attributes of its accessor.
     xmlNode* Source(const std::string& accessor, const std::string& values)
     {
         return Parse("<source><float_array count='2'>" + values +
@@ -47,7 +47,7 @@ protected:
     }
 
     std::vector<xmlDoc*> documents;
-    /// An element to build in.
+    /// An element to which tests add others.
     xmlNode* root = Parse("<r/>");
 };
 
@@ -65,7 +65,7 @@ std::vector<T> Items(const KArrayTemplate<T>& array)
     return {array.GetArray(), array.GetArray() + array.GetCount()};
 }
 
-TEST_F(DaeElements, RealNumbersEndWithTheirToken)
+TEST_F(DaeElements, ParseDoubleReturnsNumberAndMovesToNextToken)
 {
     const struct {
         const char* text;
@@ -102,7 +102,7 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
     EXPECT_EQ(DaeParseDouble(cursor), 1 / 3.0);
 }
 
-TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
+TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndLimitsResult)
 {
     const struct {
         const char* text;
@@ -123,7 +123,7 @@ TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
     }
 }
 
-TEST_F(DaeElements, SourcesHoldWhatTheyCount)
+TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValues)
 {
     const struct {
         const char* accessor;
@@ -144,14 +144,14 @@ TEST_F(DaeElements, SourcesHoldWhatTheyCount)
         EXPECT_EQ(DaeReadFloatSource(Source(c.accessor, c.values), values), c.isRead) << c.accessor;
         EXPECT_EQ(Items(values).size(), c.count) << c.accessor;
     }
-    // Without an accessor the array itself counts.
+    // Without an accessor, the `count` of the array applies.
     KArrayTemplate<double> values;
     EXPECT_TRUE(
         DaeReadFloatSource(Parse("<source><float_array count='2'>1 2</float_array></source>"), values));
     EXPECT_FALSE(DaeReadFloatSource(nullptr, values));
 }
 
-TEST_F(DaeElements, VectorsTakeTheFirstTwoValuesOfAStride)
+TEST_F(DaeElements, ReadVector2SourceReadsFirstTwoNumbersOfEachItem)
 {
     KArrayTemplate<KZemVector2> vectors;
     EXPECT_TRUE(DaeReadVector2Source(Source("count='2' stride='3'", "1 2 9 3 4 9"), vectors));
@@ -160,7 +160,7 @@ TEST_F(DaeElements, VectorsTakeTheFirstTwoValuesOfAStride)
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='2147483647'", "1 2 3 4"), vectors));
 }
 
-TEST_F(DaeElements, AnAccessorMayTakeAPartOfTheArray)
+TEST_F(DaeElements, ReadingSourcesStartsAtOffsetOfAccessor)
 {
     const char* numbers = "9 1 2 3 0 4 5 6 0 7";
     KArrayTemplate<KZemVector4> vectors;
@@ -176,17 +176,19 @@ TEST_F(DaeElements, AnAccessorMayTakeAPartOfTheArray)
     EXPECT_STREQ(*names[0], "b");
 }
 
-TEST_F(DaeElements, ColorsHaveThreeOrFourValuesWithinOne)
+TEST_F(DaeElements, ReadColorSourceAcceptsThreeOrFourComponents)
 {
     KArrayTemplate<KZemColor> colors;
     EXPECT_TRUE(DaeReadColorSource(Source("count='1' stride='3'", "1.5 0.5 0"), colors));
+    // Components are limited to 1.
     EXPECT_THAT(Items(colors), ElementsAre(KZemColor(1, 0.5, 0, 1)));
+    // Without the attribute `count`, the array stays unchanged.
     EXPECT_TRUE(DaeReadColorSource(Source("", "1 1 1 1 1 1 1 1"), colors));
     EXPECT_EQ(colors.GetCount(), 1);
     EXPECT_FALSE(DaeReadColorSource(Source("count='1' stride='2'", "1 1"), colors));
 }
 
-TEST_F(DaeElements, NamesMayBeReferences)
+TEST_F(DaeElements, ReadNameSourceAcceptsNameArrayAndIDREFArray)
 {
     KDaeNames names;
     for (const char* kind : {"Name_array", "IDREF_array"}) {
@@ -197,7 +199,7 @@ TEST_F(DaeElements, NamesMayBeReferences)
     }
 }
 
-TEST_F(DaeElements, ChildrenAreFoundByExactNames)
+TEST_F(DaeElements, FindsChildrenByExactNameIdOrProfile)
 {
     xmlNode* parent = Parse(
         "<a url='x.dae#y#z'><!-- b --><B id='1'/><technique profile='P'/><b id=''/><b id='1' url='q'/></a>");
@@ -212,16 +214,17 @@ TEST_F(DaeElements, ChildrenAreFoundByExactNames)
     EXPECT_FALSE(DaeGetAccessor(nullptr));
 }
 
-TEST_F(DaeElements, TextsHoldAnything)
+TEST_F(DaeElements, TextsCanContainMarkupAndInvalidCharacters)
 {
     DaeAddAttribute(DaeAddElement(root, "a", "Fish & <Chips>\x01 \xE9 \xC3\xA9 \xF0\x9F"), "b",
                     "\"&\x02\xFF");
     xmlNode* copy = Parse(Print(root));
+    // Control characters are removed. Bytes that aren't valid UTF-8 are interpreted as Latin-1.
     EXPECT_EQ(DaeGetContent(copy), "Fish & <Chips> \xC3\xA9 \xC3\xA9 \xC3\xB0\xC2\x9F");
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(copy, "a"), "b"), "\"&\xC3\xBF");
 }
 
-TEST_F(DaeElements, SchemasKnowTheNumbersThatAreNotFinite)
+TEST_F(DaeElements, WritesInfinityAndNaNAsXMLSchemaRequires)
 {
     const double infinity = std::numeric_limits<double>::infinity();
     const KArrayTemplate<KZemVector2> vectors =
@@ -229,7 +232,7 @@ TEST_F(DaeElements, SchemasKnowTheNumbersThatAreNotFinite)
     EXPECT_EQ(DaeGetContent(DaeAddFloatArray2(root, "v", vectors)), "\nNaN INF\n-INF 1.000000\n");
 }
 
-TEST_F(DaeElements, ArraysHaveTheirLayout)
+TEST_F(DaeElements, WritesArraysWithLineBreaks)
 {
     KArrayTemplate<double> values;
     for (int i = 0; i < 17; ++i) values.Add(i == 16 ? 0.5 : 0);
@@ -252,7 +255,7 @@ TEST_F(DaeElements, ArraysHaveTheirLayout)
               "<Name_array id=\"n\" count=\"0\">\n</Name_array>");
 }
 
-TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
+TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
 {
     KZemXMatrix matrix;
     matrix.SetTRS(KZemVector4(1, 2, 3), KZemVector4(0, 0, 90), KZemVector4(1, 1, 1));
@@ -284,7 +287,7 @@ TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
     EXPECT_EQ(read.GetCount(), 1);
 }
 
-TEST_F(DaeElements, EachParameterHasAnAccessor)
+TEST_F(DaeElements, AddFloatSourceWritesAccessorForEachParameter)
 {
     KStringList names;
     names.Add("A");

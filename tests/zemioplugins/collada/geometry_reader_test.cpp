@@ -19,7 +19,7 @@ using Ints = std::vector<int>;
 
 class ColladaGeometry : public ColladaSteps {
 protected:
-    /// Six points: a unit square, 0 to 3, and two more to its right.
+    /// Six control points. Points 0 to 3 form a unit square, and 4 and 5 are to its right.
     const std::string vertices = Source("points", 6, 3, "0 0 0  1 0 0  1 1 0  0 1 0  2 0 0  2 1 0") +
                                  "<vertices id='vertices'>" + Input("POSITION", "points", 0) + "</vertices>";
     const std::string vertexInput = Input("VERTEX", "vertices", 0);
@@ -37,7 +37,7 @@ protected:
     }
 };
 
-TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
+TEST_F(ColladaGeometry, MeshCombinesPrimitivesWithDifferentInputs)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + Source("n", 1, 3, "1 0 0") + Source("uvA", 4, 2, "0 0  1 0  1 1  0 1") +
@@ -50,6 +50,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     ASSERT_TRUE(mesh);
     EXPECT_THAT(TakeMessages(), IsEmpty());
     EXPECT_EQ(mesh->GetControlPoints()[5], KZemVector4(2, 1, 0, 0));
+    // `polygons` elements come first, then `polylist`, then `triangles`.
     EXPECT_THAT(GetSizes(*mesh), ElementsAre(3, 4, 3));
     EXPECT_THAT(GetPoints(*mesh), ElementsAre(1, 5, 2, 0, 1, 2, 3, 1, 4, 5));
 
@@ -69,7 +70,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     EXPECT_EQ(uvs[1], KZemVector2(6, 5));
     EXPECT_EQ(uvs[6], KZemVector2(0, 1));
 
-    // The flat mesh faces Z; only the square says otherwise.
+    // Only the square has normals in the file, and they point along X. The calculated ones point along Z.
     EXPECT_EQ(layer.GetNormals()->GetMappingMode(), Element::eByPolygonVertex);
     Ints facesX;
     for (const KZemVector4& normal : Items(layer.GetNormals()->GetDirectArray())) {
@@ -79,24 +80,28 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     EXPECT_THAT(facesX, ElementsAre(0, 0, 0, 1, 1, 1, 1, 0, 0, 0));
 }
 
-TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
+TEST_F(ColladaGeometry, ReadsExistingPolygonsAndSkipsInvalidOnes)
 {
     const struct {
         const char* element;
-        /// After the inputs: points at offset 0, UVs at 1.
+        /// The polygons. Each corner consists of the indices of a control point and a UV.
         const char* content;
         Ints sizes;
         Ints points;
         Ints uvs;
         bool isWarned = false;
     } cases[] = {
+        // The last triangle has only one corner.
         {"triangles",
          "<p>0 0 1 1 2 2 2 2 3 3 0 0 4 1</p>",
          {3, 3, 1},
          {0, 1, 2, 2, 3, 0, 4},
          {0, 1, 2, 2, 3, 0, 1}},
+        // The last corner has no UV index.
         {"triangles", "<p>0 0 1 1 2 2 2 2 3 3 0</p>", {3}, {0, 1, 2}, {0, 1, 2}, true},
+        // The control points 6 and -1 don't exist.
         {"triangles", "<p>0 0 1 1 6 2  3 3 -1 1 0 0  1 1 2 2 3 3</p>", {3}, {1, 2, 3}, {1, 2, 3}, true},
+        // Invalid indices of UVs.
         {"triangles", "<p>0 4 1 -1 2 99999999999</p>", {3}, {0, 1, 2}, {-1, -1, -1}},
         {"triangles", "<p> </p><p/>", {}, {}, {}},
         {"polylist",
@@ -128,6 +133,7 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
         SCOPED_TRACE(c.content);
         steps.mWarnedElements.clear();
         steps.mAttributeList = {};
+        // The reader ignores the wrong `count`.
         KZemMesh* mesh = ReadMesh(vertices + Source("uv", 4, 2, "0 0 1 0 1 1 0 1") + "<" + c.element +
                                   " count='2000000000'>" + vertexInput + Input("TEXCOORD", "uv", 1) +
                                   c.content + "</" + c.element + ">");
@@ -142,20 +148,21 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
     }
 }
 
-TEST_F(ColladaGeometry, ASetIsALayer)
+TEST_F(ColladaGeometry, SetAttributeOfInputSelectsLayer)
 {
     KZemMesh* mesh = ReadMesh(
         vertices + Source("uv", 2, 2, "0 0 1 1") + Source("n", 1, 3, "1 0 0") + "<triangles>" + vertexInput +
         Input("TEXCOORD", "uv", 1, 0) + Input("TEXCOORD", "uv", 1, 2) + Input("NORMAL", "n", 0, 1) +
         Input("TEXCOORD", "uv", 1, 100) + Input("TEXCOORD", "uv", 1, -1) + "<p>0 0 1 1 2 0</p></triangles>");
     ASSERT_TRUE(mesh);
+    // A single warning for the invalid sets 100 and -1.
     EXPECT_EQ(TakeMessages().size(), 1u);
     ASSERT_EQ(mesh->GetLayerCount(), 3);
     for (const int i : {0, 2}) {
         EXPECT_EQ(mesh->GetLayer(i)->GetUVs()->GetDirectArray().GetCount(), 2);
         EXPECT_THAT(Items(mesh->GetLayer(i)->GetUVs()->GetIndexArray()), ElementsAre(0, 1, 0));
     }
-    // Layer 0 has computed normals, and those of layer 1 are completed with them.
+    // Layer 0 has calculated normals. In layer 1, they complete the single normal in the file.
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetCount(), 6);
     const std::vector<KZemVector4> normals = Items(mesh->GetLayer(1)->GetNormals()->GetDirectArray());
     ASSERT_EQ(normals.size(), 3u);
@@ -163,7 +170,7 @@ TEST_F(ColladaGeometry, ASetIsALayer)
     EXPECT_EQ(std::abs(normals[1].z), 1);
 }
 
-TEST_F(ColladaGeometry, ColorsOfVerticesServeCornersWithoutTheirOwn)
+TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
 {
     const std::string colored = Source("points", 3, 3, "0 0 0 1 0 0 1 1 0") +
                                 Source("c", 3, 3, "1 0 0 0 1 0 0 0 1") + Source("d", 1, 4, "1 1 1 0.5") +
@@ -186,7 +193,7 @@ TEST_F(ColladaGeometry, ColorsOfVerticesServeCornersWithoutTheirOwn)
     EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
 }
 
-TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
+TEST_F(ColladaGeometry, MaterialMappingOfSinglePrimitiveIsAllSame)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
@@ -195,6 +202,7 @@ TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
     EXPECT_THAT(Items(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()), ElementsAre(0));
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
 
+    // A mesh without polygons has no materials.
     mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
                         "</vertices>",
                     "empty");
@@ -204,7 +212,7 @@ TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
-TEST_F(ColladaGeometry, ProblemsAreNamed)
+TEST_F(ColladaGeometry, ReportsInvalidAndUnsupportedGeometry)
 {
     const std::string triangle = "<triangles>" + vertexInput;
     const struct {
@@ -253,9 +261,9 @@ TEST_F(ColladaGeometry, ProblemsAreNamed)
     }
 }
 
-TEST_F(ColladaGeometry, WhatVerticesHaveServesWhereverPrimitivesGiveNone)
+TEST_F(ColladaGeometry, PrimitivesWithoutNormalsAndUVsUseThoseOfVertices)
 {
-    // The X of each value tells the point, and that of a corner's own is 9.
+    // X of a normal or UV is the index of its control point, or 9 if the primitive contains the value.
     const std::string all = Source("points", 4, 3, "0 0 0 1 0 0 1 1 0 0 1 0") +
                             Source("n", 4, 3, "0 1 0 1 1 0 2 1 0 3 1 0") + Source("nine", 1, 3, "9 0 0") +
                             Source("uv", 4, 2, "0 5 1 5 2 5 3 5") +
@@ -287,14 +295,14 @@ TEST_F(ColladaGeometry, WhatVerticesHaveServesWhereverPrimitivesGiveNone)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
-TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
+TEST_F(ColladaGeometry, AddTexturesAssignsTexturesOfMaterialsToPolygons)
 {
     const auto makeTexture = [&](const char* name, const char* file) {
         KZemTexture* texture = KZemTexture::Create(manager, name);
         texture->SetFileName(file);
         return texture;
     };
-    // Two effects call their samplers the same.
+    // Equal textures of two effects. Only the first one is assigned to polygons.
     KZemTexture* wood = makeTexture("sampler", "wood.png");
     KZemTexture* oldWood = makeTexture("sampler", "wood.png");
     KZemTexture* glass = makeTexture("sampler", "glass.png");
@@ -322,7 +330,7 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
     EXPECT_EQ(diffuse->GetMappingMode(), Element::eByPolygon);
     EXPECT_THAT(Items(diffuse->GetDirectArray()), ElementsAre(glass, wood, spare));
     EXPECT_THAT(Items(diffuse->GetIndexArray()), ElementsAre(0, 1, -1, 1, 0));
-    // No polygon wears the spare one.
+    // The blend mode of `spare` doesn't count, because no polygon has this texture.
     EXPECT_EQ(diffuse->GetBlendMode(), KZemLayerElementTexture::eAdd);
     KZemLayerElementTexture* emissive = mesh->GetLayer(0)->GetEmissiveTextures();
     ASSERT_TRUE(emissive);
