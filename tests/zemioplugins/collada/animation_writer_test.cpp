@@ -114,6 +114,7 @@ TEST_F(ColladaAnimationWriter, WritesChannelsForAnimatedProperties)
     EXPECT_EQ(document.Find("//node[@id='arm']/translate"), "0.000000 0.000000 7.000000");
     // The node itself contains the value at time 0.
     EXPECT_EQ(document.Find("//node[@id='eye-Pivot']/rotate[@sid='roll']"), "1 0 0 50.000000");
+    // The focal length is written as a field of view.
     const std::vector<double> angles = Numbers(GetInput(document, "eye-lib/xfov", "OUTPUT"));
     ASSERT_EQ(angles.size(), 2U);
     EXPECT_NEAR(angles[1], camera->ComputeFieldOfView(100), 1e-4);
@@ -184,6 +185,7 @@ TEST_F(ColladaAnimationWriter, AppliesTimeWarpToWrittenAnimation)
         const std::vector<double> values = Numbers(GetInput(document, target, "OUTPUT"));
         const size_t stride = isSingleMatrix ? 16 : 1, place = isSingleMatrix ? 3 : 0;
         ASSERT_EQ(values.size(), times.size() * stride) << target;
+        // At 3 seconds, half of the animation is over.
         const size_t middle = size_t(std::find(times.begin(), times.end(), 3) - times.begin());
         ASSERT_LT(middle, times.size()) << target;
         EXPECT_NEAR(values[middle * stride + place], 5, 1e-3) << target;
@@ -219,6 +221,7 @@ TEST_F(ColladaAnimationWriter, SamplesAnglesOfNodeWithQuaternionInterpolation)
     int axis = 0;
     for (const char* target : {"arm/rotateX.ANGLE", "arm/rotateY.ANGLE", "arm/rotateZ.ANGLE"}) {
         const std::vector<double> angles = Numbers(GetInput(document, target, "OUTPUT"));
+        // A sample for each frame of one second, so the sample at 0.5 seconds has the index 15.
         ASSERT_EQ(angles.size(), 31U);
         EXPECT_NEAR(angles[15], middle[axis++], 1e-3) << target;
     }
@@ -244,6 +247,7 @@ TEST_F(ColladaAnimationWriter, MatrixSamplesCoverAnimationOfDescendants)
     ASSERT_EQ(matrices.size(), 61U * 16);
     // The X translation of the arm at 0.8 seconds.
     EXPECT_NEAR(matrices[24 * 16 + 3], 3, 1e-4);
+    // A single key results in a single sample.
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
 }
 
@@ -274,6 +278,7 @@ TEST_F(ColladaAnimationWriter, ConstantAnimationHasOnlyTwoSamples)
     for (const char* target : {"seat/matrix", "bone/matrix", "eye-lib/xfov"})
         EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
+    // Animation that isn't constant has a sample for each frame of the two seconds.
     for (const char* target : {"car/matrix", "door/matrix", "atom/matrix", "bell/matrix"})
         EXPECT_EQ(Numbers(GetInput(document, target, "INPUT")).size(), 61U) << target;
 }
@@ -391,6 +396,7 @@ TEST_F(ColladaAnimationWriter, SkinControllersReferToJointsByIndex)
 
     const ColladaDocument document = Write();
     ExpectValid();
+    // The mesh also has a shape, so the skin refers to the morph controller.
     EXPECT_EQ(document.Find("//skin/@source"), "#body-lib-morph");
     EXPECT_THAT(document.Find("//skin//Name_array"), HasSubstr("hip knee hip body-Children"));
     EXPECT_EQ(document.Find("//vertex_weights/@count"), "6");
@@ -406,6 +412,7 @@ TEST_F(ColladaAnimationWriter, SkinControllersReferToJointsByIndex)
     // The inverse matrix of the hip. For the second skin, this includes the other bind matrix.
     EXPECT_EQ(matrices[7], -2);
     EXPECT_EQ(matrices[32 + 3], 5);
+    // Warnings about the cluster without a link, and about the additive weights of the knee.
     EXPECT_THAT(ListMessages(),
                 testing::IsSupersetOf({HasSubstr("Not able to export all links for mesh body"),
                                        HasSubstr("link knee's mode is not supported")}));
@@ -481,6 +488,7 @@ TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
         const std::vector<double> points = Numbers(document.Find(
             "//geometry[@id='" + targets[size_t(i)] + "']//source[contains(@id,'Position')]/float_array"));
         ASSERT_EQ(points.size(), 12U) << targets[size_t(i)];
+        // The height of the first control point.
         EXPECT_EQ(points[2], i + 1);
     }
     EXPECT_THAT(Numbers(document.FindAll("//morph/source[contains(@id,'weights')]/float_array")[0]),
@@ -502,6 +510,7 @@ TEST_F(ColladaAnimationWriter, ExportLeavesAnimatedSceneUnchanged)
             }
             return text;
         };
+        // Exports the scene twice. Checks that the files are equal and that the scene hasn't changed.
         ExpectSceneStays("scene.dae", withoutTimes, KZemSceneRenamer::eToCollada);
     }
     ExpectValid();

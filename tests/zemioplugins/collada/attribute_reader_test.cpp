@@ -77,10 +77,12 @@ TEST_F(ColladaAttributes, ReadsCameraParametersAndWarnsAboutUnknownOnes)
     // 3.6 centimeters in inches.
     EXPECT_NEAR(camera->GetApertureWidth(), 1.41732, 1e-9);
     EXPECT_EQ(camera->GetSqueezeRatio(), 2);
+    // Not in the file: all cameras with a technique "TOVI" get this distance.
     EXPECT_EQ(camera->FocusDistance.Get(), 5);
     // Animation refers to the element by its `sid`.
     EXPECT_EQ(steps.mAnimationTargets.Find("1/zoom")->kind, "xmag");
 
+    // Two unknown parameters with the same name cause only one warning.
     EXPECT_TRUE(
         ReadCamera("<perspective><aspect_ratio>0</aspect_ratio><joke/></perspective><perspective><joke/>"
                    "</perspective>"));
@@ -129,6 +131,7 @@ TEST_F(ColladaAttributes, ApertureHasSameAspectRatioAsView)
         {"<orthographic><xmag>50</xmag><aspect_ratio>2</aspect_ratio></orthographic>", 2},
         // The default aspect ratio.
         {"<orthographic><ymag>50</ymag></orthographic>", 4 / 3.0},
+        // The two magnifications have priority over `aspect_ratio`.
         {"<orthographic><xmag>50</xmag><ymag>50</ymag><aspect_ratio>2</aspect_ratio></orthographic>", 1},
     };
     for (const auto& c : cases) {
@@ -168,8 +171,10 @@ TEST_F(ColladaAttributes, ReadsTypeColorAndIntensityOfLight)
         EXPECT_EQ(light->GetLightType(), c.type);
         EXPECT_EQ(light->Color.Get(), zemVectorTemplate3<double>(2, 0.5, 0));
         EXPECT_EQ(light->ConeAngle.Get(), 30);
+        // In percent.
         EXPECT_EQ(light->Intensity.Get(), 150);
     }
+    // A single warning for all three lights.
     EXPECT_THAT(TakeMessages(),
                 ElementsAre("Warning: light parameter not supported by ZEM: <constant_attenuation>"));
     // An ambient light only changes the ambient color of the scene.

@@ -59,7 +59,7 @@ protected:
     const std::string weightInputs = Input("JOINT", "j", 0) + Input("WEIGHT", "w", 1);
 };
 
-TEST_F(ColladaControllers, SkinHasClusterForEachJoint)
+TEST_F(ColladaControllers, ReadsSkinAsClustersAndBindPose)
 {
     ReadTriangle("mesh", "0");
     // Besides valid influences, the skin contains invalid joints, weights and control points, and a count
@@ -80,6 +80,7 @@ TEST_F(ColladaControllers, SkinHasClusterForEachJoint)
     EXPECT_STREQ(hip->GetLink()->GetName(), "hip");
     KZemXMatrix matrix;
     EXPECT_EQ(hip->GetTransformMatrix(matrix).GetT(), KZemVector4(7, 8, 9, 1));
+    // The file contains the inverse of this matrix.
     EXPECT_EQ(hip->GetTransformLinkMatrix(matrix).GetT(), KZemVector4(1, 2, 3, 1));
 
     ASSERT_EQ(controller->bindPose->GetCount(), 2);
@@ -213,6 +214,8 @@ TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
         int pointCount;
         Element::EMappingMode targetNormals;
     } cases[] = {
+        // `byCorner` adds normals for corners. If both the mesh and the target have them, the normals are
+        // assigned to control points.
         {"", "", 3, Element::eByControlPoint},
         {byCorner, "", 3, Element::eByControlPoint},
         {"", byCorner, 3, Element::eByPolygonVertex},
@@ -247,6 +250,7 @@ TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
         EXPECT_EQ(mesh->GetShape(0)->GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[c.pointCount - 1].z, 5);
         EXPECT_EQ(mesh->GetShape(0)->GetLayer(0)->GetNormals()->GetMappingMode(), c.targetNormals);
+        // Animation finds the shape by the source of its weight.
         const auto& channels = *steps.mShapeChannels.Find("w");
         ASSERT_EQ(channels.size(), 1u);
         EXPECT_EQ(channels[0].node, node);
@@ -262,6 +266,7 @@ TEST_F(ColladaControllers, MorphSplitsControlPointsOnlyIfNormalsOfCornersDiffer)
     const struct {
         const char* ofMesh;
         const char* ofTarget;
+        /// 4 if the triangles still share control points, or 6 if each corner has its own.
         int pointCount;
     } cases[] = {
         {"0 0 1", "-0 0 1", 4},
@@ -344,7 +349,7 @@ TEST_F(ColladaControllers, ShapesUseNameOrIdOfTheirGeometry)
     }
 }
 
-TEST_F(ColladaControllers, MorphTargetNormalsAreMatchedIfPolygonOrderDiffers)
+TEST_F(ColladaControllers, ShapeNormalsMatchMeshEvenIfMorphTargetHasOtherPolygonOrder)
 {
     const auto read = [&](const char* id, const std::string& corners) {
         return ReadMesh(Source("p", 4, 3, "0 0 0 1 0 0 0 1 0 1 1 0") + Source("n", 2, 3, "1 0 0 0 1 0") +
@@ -377,6 +382,7 @@ TEST_F(ColladaControllers, AddMorphShapesFailsIfTargetIsListedTwice)
     EXPECT_FALSE(steps.AddMorphShapes(mesh, node, *morph));
     EXPECT_THAT(TakeMessages(), ElementsAre("ERROR: could not add shape high to mesh head;\nError code is "
                                             "Shape name is already used."));
+    // The rejected second shape was destroyed.
     EXPECT_EQ(CountLiving<KZemShape>(), 1);
 }
 

@@ -97,12 +97,13 @@ TEST_F(DaeElements, ParseDoubleReturnsNumberAndMovesToNextToken)
         EXPECT_EQ(DaeParseDouble(cursor), c.value) << c.text;
         EXPECT_STREQ(cursor, c.rest) << c.text;
     }
+    // Numbers can have more digits than a `double` can store.
     const std::string longest = "0." + std::string(400, '3');
     const char* cursor = longest.c_str();
     EXPECT_EQ(DaeParseDouble(cursor), 1 / 3.0);
 }
 
-TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndLimitsResult)
+TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndClampsToIntRange)
 {
     const struct {
         const char* text;
@@ -123,7 +124,7 @@ TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndLimitsResult)
     }
 }
 
-TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValues)
+TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValuesOrFails)
 {
     const struct {
         const char* accessor;
@@ -134,6 +135,7 @@ TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValues)
         {"count='3' stride='2'", "1 2 3 4 5 6", true, 6},
         {"count='3' stride='2'", "1 2 3 4 5", false, 5},
         {"count='2' stride='2'", "1 2 3 4 5", true, 4},
+        // The accessor declares no number.
         {"", "1", false, 1},
         {"count='0'", " \n ", true, 0},
         {"count='2000000000' stride='2000000000'", "1 2", false, 2},
@@ -156,16 +158,18 @@ TEST_F(DaeElements, ReadVector2SourceReadsFirstTwoNumbersOfEachItem)
     KArrayTemplate<KZemVector2> vectors;
     EXPECT_TRUE(DaeReadVector2Source(Source("count='2' stride='3'", "1 2 9 3 4 9"), vectors));
     EXPECT_THAT(Items(vectors), ElementsAre(KZemVector2(1, 2), KZemVector2(3, 4)));
+    // The items have only one number, or more numbers than the array.
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='1'", "1 2"), vectors));
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='2147483647'", "1 2 3 4"), vectors));
 }
 
-TEST_F(DaeElements, ReadingSourcesStartsAtOffsetOfAccessor)
+TEST_F(DaeElements, SourcesAreReadFromOffsetOfAccessor)
 {
     const char* numbers = "9 1 2 3 0 4 5 6 0 7";
     KArrayTemplate<KZemVector4> vectors;
     EXPECT_TRUE(DaeReadVector3Source(Source("count='2' stride='4' offset='1'", numbers), vectors));
     EXPECT_THAT(Items(vectors), ElementsAre(KZemVector4(1, 2, 3), KZemVector4(4, 5, 6)));
+    // There are too few numbers after this offset.
     EXPECT_FALSE(DaeReadVector3Source(Source("count='2' stride='4' offset='5'", "1 2 3 0 4 5 6"), vectors));
     KDaeNames names;
     EXPECT_TRUE(DaeReadNameSource(
@@ -208,13 +212,14 @@ TEST_F(DaeElements, FindsChildrenByExactNameIdOrProfile)
     EXPECT_FALSE(DaeFindChildById(parent, ""));
     EXPECT_TRUE(DaeGetTechniqueByProfile(parent, "P"));
     EXPECT_FALSE(DaeGetTechniqueByProfile(parent, "p"));
+    // The fragment of a URL starts after the first "#".
     EXPECT_EQ(DaeGetUrl(parent).url, "x.dae#y#z");
     EXPECT_EQ(DaeGetUrl(parent).fragment, "y#z");
     EXPECT_EQ(DaeGetUrl(DaeFindChild(parent, "B")).url, "");
     EXPECT_FALSE(DaeGetAccessor(nullptr));
 }
 
-TEST_F(DaeElements, TextsCanContainMarkupAndInvalidCharacters)
+TEST_F(DaeElements, WritesValidXMLForTextsWithMarkupAndInvalidCharacters)
 {
     DaeAddAttribute(DaeAddElement(root, "a", "Fish & <Chips>\x01 \xE9 \xC3\xA9 \xF0\x9F"), "b",
                     "\"&\x02\xFF");
@@ -234,6 +239,7 @@ TEST_F(DaeElements, WritesInfinityAndNaNAsXMLSchemaRequires)
 
 TEST_F(DaeElements, WritesArraysWithLineBreaks)
 {
+    // A line contains 16 numbers, one vector, or about 70 characters of names.
     KArrayTemplate<double> values;
     for (int i = 0; i < 17; ++i) values.Add(i == 16 ? 0.5 : 0);
     EXPECT_EQ(
@@ -264,6 +270,7 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
         DaeReadMatrixSource(DaeAddXMatrixSource(root, "m", Array({matrix, KZemXMatrix()})), matrices));
     ASSERT_EQ(matrices.GetCount(), 2);
     EXPECT_EQ(matrices[0], matrix);
+    // Some programs ignore parameters without a name.
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(DaeGetAccessor(DaeFindChild(root, "source")), "param"), "name"),
               "TRANSFORM");
     const KString text = DaeMatrixText(matrix);
@@ -274,6 +281,7 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
     KArrayTemplate<KZemVector2> uvs;
     EXPECT_TRUE(DaeReadVector2Source(DaeAddVector2Source(root, "u", Array({KZemVector2(0.5, 1)})), uvs));
     EXPECT_THAT(Items(uvs), ElementsAre(KZemVector2(0.5, 1)));
+    // An empty source.
     KArrayTemplate<KZemVector4> points;
     EXPECT_TRUE(DaeReadVector3Source(DaeAddVector3Source(root, "p", points), points));
     KArrayTemplate<KZemColor> colors;
@@ -287,8 +295,9 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
     EXPECT_EQ(read.GetCount(), 1);
 }
 
-TEST_F(DaeElements, AddFloatSourceWritesAccessorForEachParameter)
+TEST_F(DaeElements, WritesSourceAccessorsInputsAndColors)
 {
+    // Each parameter of a source has its own accessor.
     KStringList names;
     names.Add("A");
     names.Add("B");

@@ -62,6 +62,7 @@ TEST_F(ColladaGeometry, MeshCombinesPrimitivesWithDifferentInputs)
     EXPECT_STREQ(slots[0]->GetName(), "red");
     EXPECT_STREQ(slots[1]->GetName(), "blue");
 
+    // The UVs of "uvB" come first. The last triangle has no UVs.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "uvA name");
     EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
     EXPECT_THAT(Items(layer.GetUVs()->GetIndexArray()), ElementsAre(0, 1, 2, 6, 5, 4, 3, -1, -1, -1));
@@ -80,7 +81,7 @@ TEST_F(ColladaGeometry, MeshCombinesPrimitivesWithDifferentInputs)
     EXPECT_THAT(facesX, ElementsAre(0, 0, 0, 1, 1, 1, 1, 0, 0, 0));
 }
 
-TEST_F(ColladaGeometry, ReadsExistingPolygonsAndSkipsInvalidOnes)
+TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
 {
     const struct {
         const char* element;
@@ -89,6 +90,7 @@ TEST_F(ColladaGeometry, ReadsExistingPolygonsAndSkipsInvalidOnes)
         Ints sizes;
         Ints points;
         Ints uvs;
+        /// Whether a warning says that polygons were ignored.
         bool isWarned = false;
     } cases[] = {
         // The last triangle has only one corner.
@@ -109,19 +111,23 @@ TEST_F(ColladaGeometry, ReadsExistingPolygonsAndSkipsInvalidOnes)
          {4, 3},
          {0, 1, 2, 3, 1, 4, 5},
          {0, 1, 2, 3, 1, 0, 2}},
+        // Polygons without corners, or with more corners than the file contains.
         {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}},
         {"polylist",
          "<vcount>3 2000000000 3</vcount><p>0 0 1 1 2 2 3 3 4 1</p>",
          {3, 2},
          {0, 1, 2, 3, 4},
          {0, 1, 2, 3, 1}},
+        // The numbers of corners are missing.
         {"polylist", "<p>0 0 1 1 2 2</p>", {}, {}, {}},
+        // The control point 7 doesn't exist.
         {"polygons",
          "<p>0 0 1 1 2 2</p><p/><p>3 3 7 0 1 1</p><p>2 1 3 0 4 0 5 0</p>",
          {3, 4},
          {0, 1, 2, 2, 3, 4, 5},
          {0, 1, 2, 1, 0, 0, 0},
          true},
+        // Because of the offset, each corner would need billions of indices.
         {"polygons",
          "<input semantic='TANGENT' source='#uv' offset='2147483647'/><p>0 0 1 1 2 2</p>",
          {},
@@ -189,11 +195,13 @@ TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
     ASSERT_TRUE(mesh);
     colors = mesh->GetLayer(0)->GetVertexColors();
     EXPECT_EQ(colors->GetMappingMode(), Element::eByPolygonVertex);
+    // The colors 0 to 2 belong to the control points, and color 3 to the corners in `polygons`. The last of
+    // these corners has an invalid index, so the color of its control point is used.
     EXPECT_EQ(colors->GetDirectArray().GetAt(3), KZemColor(1, 1, 1, 0.5));
     EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
 }
 
-TEST_F(ColladaGeometry, MaterialMappingOfSinglePrimitiveIsAllSame)
+TEST_F(ColladaGeometry, MeshWithOnePrimitiveHasSameMaterialForAllPolygons)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
@@ -324,6 +332,7 @@ TEST_F(ColladaGeometry, AddTexturesAssignsTexturesOfMaterialsToPolygons)
     }
     KZemMesh* mesh = ReadMesh(vertices + primitives);
     ASSERT_TRUE(mesh);
+    // The materials for "a", "b", "c" and "d". No polygon uses the last one.
     steps.AddTextures(mesh, {"glass", "wood", "none", "old", "spare"});
     KZemLayerElementTexture* diffuse = mesh->GetLayer(0)->GetDiffuseTextures();
     ASSERT_TRUE(diffuse);

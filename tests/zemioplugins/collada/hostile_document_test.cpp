@@ -1,4 +1,5 @@
-// Imports damaged copies of a document. `--gtest_random_seed=N` damages it in other ways.
+// Imports damaged copies of a document with many kinds of elements. `--gtest_random_seed=N` damages the
+// document in other ways.
 
 #include <gmock/gmock.h>
 

@@ -2,7 +2,7 @@
 
 First, prints a line for each polygon: its material, the image of its diffuse texture, and the global position
 and the UV of each corner. Then prints a line for each camera and light with its position and direction, and a
-line for each skin with the points as its joints have deformed them.
+line for each skin with the positions of its deformed points.
 """
 
 import sys

@@ -77,7 +77,7 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
     const struct {
         std::string path;
         std::string fileName;
-        /// Not checked if it is empty.
+        /// Empty if the test doesn't check the relative file name.
         std::string relativeName;
     } cases[] = {
         {"file:///C|/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
@@ -225,6 +225,7 @@ TEST_F(ColladaMaterials, FindsImageOfTextureThroughSamplerAndSurface)
     const std::vector<ColladaTextureBinding> textures = GetTextures();
     ASSERT_EQ(textures.size(), 1u);
     EXPECT_EQ(textures[0].channel, Element::eDiffuseTextures);
+    // The texture also has the settings from `extra`, where only "false" means clamping.
     const KZemTexture& texture = *textures[0].texture;
     EXPECT_EQ(texture.GetFileName(), "wood.png");
     EXPECT_EQ(texture.GetWrapModeU(), KZemTexture::eWrapClamp);
@@ -251,6 +252,7 @@ TEST_F(ColladaMaterials, MaterialsWithSameEffectShareTextures)
     ReadMaterial("<phong><ambient><texture texture='image1'/></ambient></phong>");
     EXPECT_TRUE(steps.ImportLibrary(Parse("<library_materials><material id='m3'><instance_effect "
                                           "url='#m2-fx'/></material></library_materials>")));
+    // `GetTextures` returns the textures of the material "m2", and then those of "m3".
     const ColladaTextureBinding first = GetTextures().at(0);
     ++count;
     EXPECT_EQ(GetTextures().at(0).texture, first.texture);
@@ -281,12 +283,14 @@ TEST_F(ColladaMaterials, WarnsAboutImagesWithoutFileAndEffectsWithShaderPrograms
             steps.ImportLibrary(Parse(std::string("<library_images>") + image + "</library_images>")));
         EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Image i has no input file."));
     }
+    // An effect can use an image without a file.
     EXPECT_TRUE(steps.ImportLibrary(Parse(
         "<library_effects><effect id='e'><profile_COMMON><technique><lambert><diffuse><texture texture='i'/>"
         "</diffuse></lambert></technique></profile_COMMON></effect><effect "
         "id='shader'><profile_GLSL/></effect>"
         "</library_effects>")));
     EXPECT_THAT(TakeMessages(), ElementsAre("Warning: no common profile found for library shader"));
+    // A material can use an effect that consists of shader programs.
     EXPECT_TRUE(
         steps.ImportLibrary(Parse("<library_materials><material id='m'><instance_effect url='#shader'/>"
                                   "</material></library_materials>")));

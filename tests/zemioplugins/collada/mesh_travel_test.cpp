@@ -218,6 +218,7 @@ TEST_F(ColladaMeshTravel, ExportAndImportKeepUVSetOfTexture)
             if (picture->mUVSet.Get() == layer->GetUVs()->GetName()) shown.push_back(all.back());
         }
         EXPECT_THAT(shown, testing::ElementsAre(c.u)) << c.asked;
+        // The first two layers still have their own UVs.
         all.resize(2);
         EXPECT_THAT(all, testing::ElementsAre(0.25, 0.5)) << c.asked;
     }

@@ -81,6 +81,7 @@ TEST_F(ColladaNodes, WritesOnlyTransformsThatHaveAnEffect)
                       z = "rotateZ 0 0 1 30.000000";
     const std::string translate = "translate 1.000000 0.000000 0.000000";
     const std::string scale = "scale 1.000000 2.000000 1.000000";
+    // The pre-rotation, the post-rotation and the rotation order have no effect before `SetRotationActive`.
     EXPECT_THAT(list(), ElementsAre(translate, before, z, y, x, after, scale));
     node->SetRotationActive(true);
     EXPECT_THAT(list(), ElementsAre(translate, before, "jointOrientX 1 0 0 5.000000", x, z, y,
@@ -102,6 +103,7 @@ TEST_F(ColladaNodes, MatrixIsWrittenOnlyIfInheritedScalingRequiresIt)
         /// How many nodes get a matrix: the rotating child, the grandchild, both or none.
         size_t matrixCount;
     } cases[] = {
+        // With `eInheritRrs`, the child doesn't inherit the scaling of its parent.
         {"next to 1", eInheritRrSs, {1 + 1e-7, 1, 1 - 1e-7}, {}, 0},
         {"keys that change nothing", eInheritRrSs, one, one, 0},
         {"keys that change nothing, skipped", eInheritRrs, one, one, 0},
@@ -172,8 +174,10 @@ TEST_F(ColladaNodes, RotatesCamerasAndLightsButNotTheirChildren)
         SetOption("SingleMatrix", singleMatrix);
         const ColladaDocument document = Write();
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+        // The axis and angle of the additional rotation, for cameras (`y`) and lights (`x`).
         const std::string y = "0.000000 -1.000000 0.000000 90.000000",
                           x = "-1.000000 0.000000 0.000000 90.000000";
+        // A camera with a child is in a separate node, so that the child isn't rotated.
         EXPECT_THAT(ListSteps(document, "parent-Pivot"), ElementsAre(y));
         EXPECT_EQ(document.Find("//node[@id='parent-Pivot']/instance_camera/@url"), "#parent-lib");
         EXPECT_EQ(document.FindAll("//node[@id='parent']/node/@id").size(), 2u);
@@ -209,6 +213,7 @@ TEST_F(ColladaNodes, ChildrenOfSkinnedMeshInheritItsTransform)
         steps.ExportNodeRecursive(parent, bone);
         return Take(parent);
     }();
+    // The node of the mesh has no transform. Its child is in an additional node that has the transform.
     EXPECT_THAT(ListSteps(document, "skin"), ElementsAre());
     EXPECT_EQ(document.Find("//node[@id='skin']/node[translate='0.000000 3.000000 0.000000']/node/@id"),
               "child");
@@ -233,6 +238,7 @@ TEST_F(ColladaNodes, GeometricRotationDoesNotAffectChildren)
     AddChild(node, "child");
     node->SetGeometricRotation(kSet, {0, 0, 90});
     SetOption("SingleMatrix", false);
+    // The rotation is in a separate node that doesn't contain the child.
     EXPECT_THAT(ListSteps(Write(), "node-Pivot"),
                 ElementsAre("0.000000 0.000000 0.000000", "0.000000 0.000000 1.000000 90.000000"));
     EXPECT_EQ(Write().Find("//node[@id='node']/node[@type='JOINT']/@id"), "node-Pivot");
@@ -306,6 +312,7 @@ TEST_F(ColladaNodes, ApertureModeDeterminesWrittenFieldsOfView)
     camera->SetApertureHeight(0.945);
     camera->FocalLength.Set(50);
     const struct {
+        /// 0 for perspective, 1 for orthographic.
         int projection;
         KZemCamera::ECameraApertureMode mode;
         std::vector<std::string> sids;
@@ -340,6 +347,7 @@ TEST_F(ColladaNodes, WritesLightTypeAndAmbientColorOfScene)
     EXPECT_EQ(spot.Find("/light[@id='lamp-lib']/technique_common/spot/falloff_angle[@sid='angle']"),
               "45.000000");
     EXPECT_EQ(spot.Find("//technique[@profile='TOVI']/intensity"), "1.000000");
+    // Lights of an unknown type aren't written.
     node->GetLight()->LightType.Set(7);
     EXPECT_EQ(steps.ExportLight(node), nullptr);
     EXPECT_THAT(ListMessages(), ElementsAre("ERROR: Unknown light type: 7"));
