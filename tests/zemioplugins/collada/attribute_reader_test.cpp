@@ -12,7 +12,7 @@ namespace {
 
 class ColladaAttributes : public ColladaSteps {
 protected:
-    /// Null when it is refused.
+    /// Imports a library with a single element. Returns its camera or light, or null if there is none.
     template <class T>
     T* Read(const std::string& library, const std::string& element, const std::string& content)
     {
@@ -38,11 +38,12 @@ protected:
     int count = 0;
 };
 
-TEST_F(ColladaAttributes, ACameraHasItsLens)
+TEST_F(ColladaAttributes, ReadsFieldOfViewAndApertureModeOfCamera)
 {
     const struct {
         const char* content;
         KZemCamera::ECameraApertureMode mode;
+        /// "FieldOfViewX", "FieldOfViewY" and "FieldOfView". Some keep their defaults.
         double x, y, one;
     } cases[] = {
         {"<xfov>30</xfov>", KZemCamera::eHorizontal, 40, 40, 30},
@@ -60,7 +61,7 @@ TEST_F(ColladaAttributes, ACameraHasItsLens)
     }
 }
 
-TEST_F(ColladaAttributes, ACameraHasItsFrameAndFilm)
+TEST_F(ColladaAttributes, ReadsCameraParametersAndWarnsAboutUnknownOnes)
 {
     const KZemCamera* camera =
         ReadCamera("<orthographic><xmag sid='zoom'>3</xmag><aspect_ratio>2</aspect_ratio><znear>0.5</znear>"
@@ -73,24 +74,30 @@ TEST_F(ColladaAttributes, ACameraHasItsFrameAndFilm)
     EXPECT_EQ(camera->AspectWidth.Get(), 2 * camera->AspectHeight.Get());
     EXPECT_EQ(camera->GetNearPlane(), 0.5);
     EXPECT_EQ(camera->GetFarPlane(), 70);
+    // 3.6 centimeters in inches.
     EXPECT_NEAR(camera->GetApertureWidth(), 1.41732, 1e-9);
     EXPECT_EQ(camera->GetSqueezeRatio(), 2);
+    // Not in the file: all cameras with a technique "TOVI" get this distance.
     EXPECT_EQ(camera->FocusDistance.Get(), 5);
+    // Animation refers to the element by its `sid`.
     EXPECT_EQ(steps.mAnimationTargets.Find("1/zoom")->kind, "xmag");
 
+    // Two unknown parameters with the same name cause only one warning.
     EXPECT_TRUE(
         ReadCamera("<perspective><aspect_ratio>0</aspect_ratio><joke/></perspective><perspective><joke/>"
                    "</perspective>"));
     EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Unrecognized camera parameter: joke"));
+    // Without `optics` or `technique_common`, there is no camera.
     EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", ""));
     EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", "<optics/>"));
 }
 
-TEST_F(ColladaAttributes, ProjectionsHaveTheAngleOfView)
+TEST_F(ColladaAttributes, ProjectionMatrixMatchesFieldOfViewOfFile)
 {
     const std::string film = "<technique profile='TOVI'><vertical_aperture>2</vertical_aperture>"
                              "<horizontal_aperture>4</horizontal_aperture></technique>";
-    // What spans 90 degrees, in a frame of twice its height.
+    // The image is twice as wide as it is high. Either its width or its height covers 90 degrees, so the
+    // projection matrix scales this direction by 1.
     const struct {
         const char* view;
         std::string film;
@@ -112,7 +119,7 @@ TEST_F(ColladaAttributes, ProjectionsHaveTheAngleOfView)
     }
 }
 
-TEST_F(ColladaAttributes, TheFilmHasTheShapeOfTheView)
+TEST_F(ColladaAttributes, ApertureHasSameAspectRatioAsView)
 {
     const struct {
         const char* view;
@@ -122,7 +129,9 @@ TEST_F(ColladaAttributes, TheFilmHasTheShapeOfTheView)
         {"<perspective><yfov>40</yfov><aspect_ratio>2</aspect_ratio></perspective>", 2},
         {"<perspective><xfov>90</xfov><yfov>53.130102</yfov></perspective>", 2},
         {"<orthographic><xmag>50</xmag><aspect_ratio>2</aspect_ratio></orthographic>", 2},
+        // The default aspect ratio.
         {"<orthographic><ymag>50</ymag></orthographic>", 4 / 3.0},
+        // The two magnifications have priority over `aspect_ratio`.
         {"<orthographic><xmag>50</xmag><ymag>50</ymag><aspect_ratio>2</aspect_ratio></orthographic>", 1},
     };
     for (const auto& c : cases) {
@@ -132,7 +141,7 @@ TEST_F(ColladaAttributes, TheFilmHasTheShapeOfTheView)
     }
 }
 
-TEST_F(ColladaAttributes, MagnificationsAreHalfOfWhatTheViewShows)
+TEST_F(ColladaAttributes, OrthographicMagnificationIsHalfOfVisibleSize)
 {
     const KZemCamera* camera =
         ReadCamera("<orthographic><xmag>50</xmag><ymag>40</ymag><znear>1</znear></orthographic>");
@@ -142,7 +151,7 @@ TEST_F(ColladaAttributes, MagnificationsAreHalfOfWhatTheViewShows)
     EXPECT_NEAR(projection.Get(1, 1), 1 / 40.0, 1e-9);
 }
 
-TEST_F(ColladaAttributes, ALightHasItsKindColourAndStrength)
+TEST_F(ColladaAttributes, ReadsTypeColorAndIntensityOfLight)
 {
     const struct {
         const char* kind;
@@ -162,10 +171,13 @@ TEST_F(ColladaAttributes, ALightHasItsKindColourAndStrength)
         EXPECT_EQ(light->GetLightType(), c.type);
         EXPECT_EQ(light->Color.Get(), zemVectorTemplate3<double>(2, 0.5, 0));
         EXPECT_EQ(light->ConeAngle.Get(), 30);
+        // In percent.
         EXPECT_EQ(light->Intensity.Get(), 150);
     }
+    // A single warning for all three lights.
     EXPECT_THAT(TakeMessages(),
                 ElementsAre("Warning: light parameter not supported by ZEM: <constant_attenuation>"));
+    // An ambient light only changes the ambient color of the scene.
     EXPECT_FALSE(ReadLight("<ambient/>"));
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }

@@ -34,7 +34,7 @@ protected:
                "</Name_array></source>";
     }
 
-    /// A mesh of one triangle at a height, with a source of normals for its corners when there is an input.
+    /// Reads a mesh of triangles with the height `z`. Their corners have normals if there is a `normalInput`.
     KZemMesh* ReadTriangle(const std::string& id, const std::string& z, const std::string& normalInput = "",
                            const std::string& corners = "0 1 2")
     {
@@ -59,10 +59,11 @@ protected:
     const std::string weightInputs = Input("JOINT", "j", 0) + Input("WEIGHT", "w", 1);
 };
 
-TEST_F(ColladaControllers, ASkinBecomesAClusterForEachJoint)
+TEST_F(ColladaControllers, ReadsSkinAsClustersAndBindPose)
 {
     ReadTriangle("mesh", "0");
-    // Beside sound influences: the mesh itself, joints, weights and points that aren't there, a cut end.
+    // Besides valid influences, the skin contains invalid joints, weights and control points, and a count
+    // that is too large. It also contains the joint -1, which means the mesh itself.
     const ColladaController* controller =
         Read("<skin source='#mesh'><bind_shape_matrix>1 0 0 7 0 1 0 8 0 0 1 9 0 0 0 1</bind_shape_matrix>" +
              twoJoints + Source("w", 2, 1, "0.25 0.75") + joints + "<vertex_weights>" + weightInputs +
@@ -79,6 +80,7 @@ TEST_F(ColladaControllers, ASkinBecomesAClusterForEachJoint)
     EXPECT_STREQ(hip->GetLink()->GetName(), "hip");
     KZemXMatrix matrix;
     EXPECT_EQ(hip->GetTransformMatrix(matrix).GetT(), KZemVector4(7, 8, 9, 1));
+    // The file contains the inverse of this matrix.
     EXPECT_EQ(hip->GetTransformLinkMatrix(matrix).GetT(), KZemVector4(1, 2, 3, 1));
 
     ASSERT_EQ(controller->bindPose->GetCount(), 2);
@@ -88,7 +90,7 @@ TEST_F(ColladaControllers, ASkinBecomesAClusterForEachJoint)
     EXPECT_EQ(KZemVector4(hip->GetLink()->GetLocalTFromDefaultTake()), KZemVector4(1, 2, 3, 1));
 }
 
-TEST_F(ColladaControllers, WithoutABindShapeMatrixItIsTheIdentity)
+TEST_F(ColladaControllers, MissingOrEmptyBindShapeMatrixIsIdentity)
 {
     const std::string rest = twoJoints + Source("w", 1, 1, "1") + joints + "<vertex_weights>" + weightInputs +
                              "</vertex_weights></skin>";
@@ -99,7 +101,7 @@ TEST_F(ColladaControllers, WithoutABindShapeMatrixItIsTheIdentity)
     }
 }
 
-TEST_F(ColladaControllers, ProblemsAreNamed)
+TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
 {
     const std::string skin = "<skin source='#x'>" + twoJoints + Source("w", 1, 1, "1");
     const std::string sound = "<vertex_weights>" + weightInputs + "</vertex_weights>";
@@ -144,17 +146,21 @@ TEST_F(ColladaControllers, ProblemsAreNamed)
     }
 }
 
-TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsTargetsCount)
+TEST_F(ColladaControllers, DetectsWhetherMorphTargetsAreOffsetsOrPositions)
 {
     const std::string warning =
         "Warning: Morph c has method relative, which is not supported. Morph will be read as RELATIVE.";
     const struct {
         const char* id;
         const char* method;
-        /// Of the first point, which the mesh has at 8. Another target moves only the second one, by 1.
+        /// X of the first control point in the first target. In the mesh, it is 8.
         double target;
+        /// X of the control points that a target doesn't move. The second target moves only the second point,
+        /// by 1.
         double other;
+        /// The weight of the first shape in percent.
         double weight;
+        /// X of the first control point in the first shape.
         double expected;
         std::vector<std::string> messages;
     } cases[] = {
@@ -162,11 +168,11 @@ TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsTargetsCount)
         {"c", "method='NORMALIZED'", 1, 8, 50, 1, {}},
         {"c", "method='RELATIVE'", 1, 0, 50, 9, {}},
         {"c", "method='relative'", 1, 0, 50, 9, {warning}},
-        // Whole shapes of other programs.
+        // Some programs write positions although the method is relative.
         {"c", "method='RELATIVE'", 9, 8, 50, 9, {}},
-        // Twice as large: only the other target shows that it isn't a whole shape.
+        // The offset equals the position in the mesh. Only the second target shows that these are offsets.
         {"c", "method='RELATIVE'", 8, 0, 50, 16, {}},
-        // Of earlier versions of the library.
+        // Earlier versions of the library wrote positions, and weights in percent.
         {"a-lib-morph", "method='RELATIVE'", 1, 8, 0.5, 1, {}},
     };
     for (const auto& c : cases) {
@@ -199,7 +205,7 @@ TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsTargetsCount)
     }
 }
 
-TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
+TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
 {
     const std::string byCorner = Input("NORMAL", "n", 1);
     const struct {
@@ -208,6 +214,8 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         int pointCount;
         Element::EMappingMode targetNormals;
     } cases[] = {
+        // `byCorner` adds normals for corners. If both the mesh and the target have them, the normals are
+        // assigned to control points.
         {"", "", 3, Element::eByControlPoint},
         {byCorner, "", 3, Element::eByControlPoint},
         {"", byCorner, 3, Element::eByPolygonVertex},
@@ -222,6 +230,7 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         KZemMesh* base = read("base", "0", c.baseInput);
         read("high", "5", c.targetInput);
         steps.mAttributeList.Add("camera", KZemCamera::Create(manager, ""));
+        // The targets "none" and "camera" are ignored, because they aren't meshes.
         const ColladaController* morph =
             Read("<morph source='#base'>" + Names("t", 3, "none camera high") +
                  Source("w", 3, 1, "0.1 0.2 0.5") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
@@ -241,6 +250,7 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         EXPECT_EQ(mesh->GetShape(0)->GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[c.pointCount - 1].z, 5);
         EXPECT_EQ(mesh->GetShape(0)->GetLayer(0)->GetNormals()->GetMappingMode(), c.targetNormals);
+        // Animation finds the shape by the source of its weight.
         const auto& channels = *steps.mShapeChannels.Find("w");
         ASSERT_EQ(channels.size(), 1u);
         EXPECT_EQ(channels[0].node, node);
@@ -249,17 +259,19 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
     }
 }
 
-TEST_F(ColladaControllers, PointsStayWholeWhereTheirCornersHaveOneNormal)
+TEST_F(ColladaControllers, MorphSplitsControlPointsOnlyIfNormalsOfCornersDiffer)
 {
-    // Of the second of two triangles; the first has 0 0 1.
+    // The normal of the second triangle, in the mesh and in the morph target. The normal of the first one is
+    // always (0, 0, 1). The triangles share two control points.
     const struct {
         const char* ofMesh;
         const char* ofTarget;
+        /// 4 if the triangles still share control points, or 6 if each corner has its own.
         int pointCount;
     } cases[] = {
         {"0 0 1", "-0 0 1", 4},
         {"0.001 0 1", "0 0 0.999", 4},
-        // As polygons without an area have it.
+        // Polygons without an area have the normal (0, 0, 0).
         {"0 0 0", "0 0 1", 4},
         {"0 1 0", "0 0 1", 6},
         {"0 0 1", "0 1 0", 6},
@@ -293,7 +305,7 @@ TEST_F(ColladaControllers, PointsStayWholeWhereTheirCornersHaveOneNormal)
     }
 }
 
-TEST_F(ColladaControllers, ShapesAreCalledAsTheirGeometries)
+TEST_F(ColladaControllers, ShapesUseNameOrIdOfTheirGeometry)
 {
     const struct {
         const char* id;
@@ -303,10 +315,10 @@ TEST_F(ColladaControllers, ShapesAreCalledAsTheirGeometries)
         {"face_morph_smile", "smile", "smile"},
         {"face_morph_left", "Smile Left", "Smile Left"},
         {"face_morph_mesh", "smileMesh", "smileMesh"},
-        // Of earlier versions of the library.
+        // Earlier versions of the library used "pout-lib" and "poutMesh" as id and name of the shape "pout".
         {"pout-lib", "poutMesh", "pout"},
         {"x-library-lib", "xMesh", "x-library"},
-        // Names that say too little, or mean something else in a mesh.
+        // The id is used if the name is missing, not unique, the name of another property, or contains "|".
         {"none", "", "none"},
         {"first", "face", "first"},
         {"second", "face", "second"},
@@ -337,7 +349,7 @@ TEST_F(ColladaControllers, ShapesAreCalledAsTheirGeometries)
     }
 }
 
-TEST_F(ColladaControllers, NormalsOfATargetFindTheirPolygonsInAnotherOrder)
+TEST_F(ColladaControllers, ShapeNormalsMatchMeshEvenIfMorphTargetHasOtherPolygonOrder)
 {
     const auto read = [&](const char* id, const std::string& corners) {
         return ReadMesh(Source("p", 4, 3, "0 0 0 1 0 0 0 1 0 1 1 0") + Source("n", 2, 3, "1 0 0 0 1 0") +
@@ -358,7 +370,7 @@ TEST_F(ColladaControllers, NormalsOfATargetFindTheirPolygonsInAnotherOrder)
               Items(mesh->GetLayer(0)->GetNormals()->GetDirectArray()));
 }
 
-TEST_F(ColladaControllers, ARefusedShapeIsNamed)
+TEST_F(ColladaControllers, AddMorphShapesFailsIfTargetIsListedTwice)
 {
     ReadTriangle("high", "5");
     const ColladaController* morph =
@@ -370,10 +382,11 @@ TEST_F(ColladaControllers, ARefusedShapeIsNamed)
     EXPECT_FALSE(steps.AddMorphShapes(mesh, node, *morph));
     EXPECT_THAT(TakeMessages(), ElementsAre("ERROR: could not add shape high to mesh head;\nError code is "
                                             "Shape name is already used."));
+    // The rejected second shape was destroyed.
     EXPECT_EQ(CountLiving<KZemShape>(), 1);
 }
 
-TEST_F(ColladaControllers, CopiesOfAMeshHaveTheirOwnMaterialSlots)
+TEST_F(ColladaControllers, CopiedMeshHasItsOwnMaterialSlots)
 {
     KZemMesh* mesh = ReadMesh(Source("p", 3, 3, "0 0 0 1 0 0 0 1 0") + "<vertices id='v'>" +
                               Input("POSITION", "p", 0) + "</vertices><triangles material='m'>" +

@@ -1,4 +1,4 @@
-// Elements of a Collada document: taken apart, and put together.
+// Functions that read and create the XML elements of Collada files.
 
 #include <gmock/gmock.h>
 
@@ -29,7 +29,7 @@ protected:
         return xmlDocGetRootElement(documents.back());
     }
 
-    /// A source whose accessor has these attributes.
+    /// Parses a source. `accessor` contains the attributes of its accessor.
     xmlNode* Source(const std::string& accessor, const std::string& values)
     {
         return Parse("<source><float_array count='2'>" + values +
@@ -47,7 +47,7 @@ protected:
     }
 
     std::vector<xmlDoc*> documents;
-    /// An element to build in.
+    /// An element to which tests add others.
     xmlNode* root = Parse("<r/>");
 };
 
@@ -65,7 +65,7 @@ std::vector<T> Items(const KArrayTemplate<T>& array)
     return {array.GetArray(), array.GetArray() + array.GetCount()};
 }
 
-TEST_F(DaeElements, RealNumbersEndWithTheirToken)
+TEST_F(DaeElements, ParseDoubleReturnsNumberAndMovesToNextToken)
 {
     const struct {
         const char* text;
@@ -97,12 +97,13 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
         EXPECT_EQ(DaeParseDouble(cursor), c.value) << c.text;
         EXPECT_STREQ(cursor, c.rest) << c.text;
     }
+    // Numbers can have more digits than a `double` can store.
     const std::string longest = "0." + std::string(400, '3');
     const char* cursor = longest.c_str();
     EXPECT_EQ(DaeParseDouble(cursor), 1 / 3.0);
 }
 
-TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
+TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndClampsToIntRange)
 {
     const struct {
         const char* text;
@@ -123,7 +124,7 @@ TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
     }
 }
 
-TEST_F(DaeElements, SourcesHoldWhatTheyCount)
+TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValuesOrFails)
 {
     const struct {
         const char* accessor;
@@ -134,6 +135,7 @@ TEST_F(DaeElements, SourcesHoldWhatTheyCount)
         {"count='3' stride='2'", "1 2 3 4 5 6", true, 6},
         {"count='3' stride='2'", "1 2 3 4 5", false, 5},
         {"count='2' stride='2'", "1 2 3 4 5", true, 4},
+        // The accessor declares no number.
         {"", "1", false, 1},
         {"count='0'", " \n ", true, 0},
         {"count='2000000000' stride='2000000000'", "1 2", false, 2},
@@ -144,28 +146,30 @@ TEST_F(DaeElements, SourcesHoldWhatTheyCount)
         EXPECT_EQ(DaeReadFloatSource(Source(c.accessor, c.values), values), c.isRead) << c.accessor;
         EXPECT_EQ(Items(values).size(), c.count) << c.accessor;
     }
-    // Without an accessor the array itself counts.
+    // Without an accessor, the `count` of the array applies.
     KArrayTemplate<double> values;
     EXPECT_TRUE(
         DaeReadFloatSource(Parse("<source><float_array count='2'>1 2</float_array></source>"), values));
     EXPECT_FALSE(DaeReadFloatSource(nullptr, values));
 }
 
-TEST_F(DaeElements, VectorsTakeTheFirstTwoValuesOfAStride)
+TEST_F(DaeElements, ReadVector2SourceReadsFirstTwoNumbersOfEachItem)
 {
     KArrayTemplate<KZemVector2> vectors;
     EXPECT_TRUE(DaeReadVector2Source(Source("count='2' stride='3'", "1 2 9 3 4 9"), vectors));
     EXPECT_THAT(Items(vectors), ElementsAre(KZemVector2(1, 2), KZemVector2(3, 4)));
+    // The items have only one number, or more numbers than the array.
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='1'", "1 2"), vectors));
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='2147483647'", "1 2 3 4"), vectors));
 }
 
-TEST_F(DaeElements, AnAccessorMayTakeAPartOfTheArray)
+TEST_F(DaeElements, SourcesAreReadFromOffsetOfAccessor)
 {
     const char* numbers = "9 1 2 3 0 4 5 6 0 7";
     KArrayTemplate<KZemVector4> vectors;
     EXPECT_TRUE(DaeReadVector3Source(Source("count='2' stride='4' offset='1'", numbers), vectors));
     EXPECT_THAT(Items(vectors), ElementsAre(KZemVector4(1, 2, 3), KZemVector4(4, 5, 6)));
+    // There are too few numbers after this offset.
     EXPECT_FALSE(DaeReadVector3Source(Source("count='2' stride='4' offset='5'", "1 2 3 0 4 5 6"), vectors));
     KDaeNames names;
     EXPECT_TRUE(DaeReadNameSource(
@@ -176,17 +180,19 @@ TEST_F(DaeElements, AnAccessorMayTakeAPartOfTheArray)
     EXPECT_STREQ(*names[0], "b");
 }
 
-TEST_F(DaeElements, ColorsHaveThreeOrFourValuesWithinOne)
+TEST_F(DaeElements, ReadColorSourceAcceptsThreeOrFourComponents)
 {
     KArrayTemplate<KZemColor> colors;
     EXPECT_TRUE(DaeReadColorSource(Source("count='1' stride='3'", "1.5 0.5 0"), colors));
+    // Components are limited to 1.
     EXPECT_THAT(Items(colors), ElementsAre(KZemColor(1, 0.5, 0, 1)));
+    // Without the attribute `count`, the array stays unchanged.
     EXPECT_TRUE(DaeReadColorSource(Source("", "1 1 1 1 1 1 1 1"), colors));
     EXPECT_EQ(colors.GetCount(), 1);
     EXPECT_FALSE(DaeReadColorSource(Source("count='1' stride='2'", "1 1"), colors));
 }
 
-TEST_F(DaeElements, NamesMayBeReferences)
+TEST_F(DaeElements, ReadNameSourceAcceptsNameArrayAndIDREFArray)
 {
     KDaeNames names;
     for (const char* kind : {"Name_array", "IDREF_array"}) {
@@ -197,7 +203,7 @@ TEST_F(DaeElements, NamesMayBeReferences)
     }
 }
 
-TEST_F(DaeElements, ChildrenAreFoundByExactNames)
+TEST_F(DaeElements, FindsChildrenByExactNameIdOrProfile)
 {
     xmlNode* parent = Parse(
         "<a url='x.dae#y#z'><!-- b --><B id='1'/><technique profile='P'/><b id=''/><b id='1' url='q'/></a>");
@@ -206,22 +212,24 @@ TEST_F(DaeElements, ChildrenAreFoundByExactNames)
     EXPECT_FALSE(DaeFindChildById(parent, ""));
     EXPECT_TRUE(DaeGetTechniqueByProfile(parent, "P"));
     EXPECT_FALSE(DaeGetTechniqueByProfile(parent, "p"));
+    // The fragment of a URL starts after the first "#".
     EXPECT_EQ(DaeGetUrl(parent).url, "x.dae#y#z");
     EXPECT_EQ(DaeGetUrl(parent).fragment, "y#z");
     EXPECT_EQ(DaeGetUrl(DaeFindChild(parent, "B")).url, "");
     EXPECT_FALSE(DaeGetAccessor(nullptr));
 }
 
-TEST_F(DaeElements, TextsHoldAnything)
+TEST_F(DaeElements, WritesValidXMLForTextsWithMarkupAndInvalidCharacters)
 {
     DaeAddAttribute(DaeAddElement(root, "a", "Fish & <Chips>\x01 \xE9 \xC3\xA9 \xF0\x9F"), "b",
                     "\"&\x02\xFF");
     xmlNode* copy = Parse(Print(root));
+    // Control characters are removed. Bytes that aren't valid UTF-8 are interpreted as Latin-1.
     EXPECT_EQ(DaeGetContent(copy), "Fish & <Chips> \xC3\xA9 \xC3\xA9 \xC3\xB0\xC2\x9F");
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(copy, "a"), "b"), "\"&\xC3\xBF");
 }
 
-TEST_F(DaeElements, SchemasKnowTheNumbersThatAreNotFinite)
+TEST_F(DaeElements, WritesInfinityAndNaNAsXMLSchemaRequires)
 {
     const double infinity = std::numeric_limits<double>::infinity();
     const KArrayTemplate<KZemVector2> vectors =
@@ -229,8 +237,9 @@ TEST_F(DaeElements, SchemasKnowTheNumbersThatAreNotFinite)
     EXPECT_EQ(DaeGetContent(DaeAddFloatArray2(root, "v", vectors)), "\nNaN INF\n-INF 1.000000\n");
 }
 
-TEST_F(DaeElements, ArraysHaveTheirLayout)
+TEST_F(DaeElements, WritesArraysWithLineBreaks)
 {
+    // A line contains 16 numbers, one vector, or about 70 characters of names.
     KArrayTemplate<double> values;
     for (int i = 0; i < 17; ++i) values.Add(i == 16 ? 0.5 : 0);
     EXPECT_EQ(
@@ -252,7 +261,7 @@ TEST_F(DaeElements, ArraysHaveTheirLayout)
               "<Name_array id=\"n\" count=\"0\">\n</Name_array>");
 }
 
-TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
+TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
 {
     KZemXMatrix matrix;
     matrix.SetTRS(KZemVector4(1, 2, 3), KZemVector4(0, 0, 90), KZemVector4(1, 1, 1));
@@ -261,6 +270,7 @@ TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
         DaeReadMatrixSource(DaeAddXMatrixSource(root, "m", Array({matrix, KZemXMatrix()})), matrices));
     ASSERT_EQ(matrices.GetCount(), 2);
     EXPECT_EQ(matrices[0], matrix);
+    // Some programs ignore parameters without a name.
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(DaeGetAccessor(DaeFindChild(root, "source")), "param"), "name"),
               "TRANSFORM");
     const KString text = DaeMatrixText(matrix);
@@ -271,6 +281,7 @@ TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
     KArrayTemplate<KZemVector2> uvs;
     EXPECT_TRUE(DaeReadVector2Source(DaeAddVector2Source(root, "u", Array({KZemVector2(0.5, 1)})), uvs));
     EXPECT_THAT(Items(uvs), ElementsAre(KZemVector2(0.5, 1)));
+    // An empty source.
     KArrayTemplate<KZemVector4> points;
     EXPECT_TRUE(DaeReadVector3Source(DaeAddVector3Source(root, "p", points), points));
     KArrayTemplate<KZemColor> colors;
@@ -284,8 +295,9 @@ TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
     EXPECT_EQ(read.GetCount(), 1);
 }
 
-TEST_F(DaeElements, EachParameterHasAnAccessor)
+TEST_F(DaeElements, WritesSourceAccessorsInputsAndColors)
 {
+    // Each parameter of a source has its own accessor.
     KStringList names;
     names.Add("A");
     names.Add("B");

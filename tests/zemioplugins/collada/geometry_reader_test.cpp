@@ -19,7 +19,7 @@ using Ints = std::vector<int>;
 
 class ColladaGeometry : public ColladaSteps {
 protected:
-    /// Six points: a unit square, 0 to 3, and two more to its right.
+    /// Six control points. Points 0 to 3 form a unit square, and 4 and 5 are to its right.
     const std::string vertices = Source("points", 6, 3, "0 0 0  1 0 0  1 1 0  0 1 0  2 0 0  2 1 0") +
                                  "<vertices id='vertices'>" + Input("POSITION", "points", 0) + "</vertices>";
     const std::string vertexInput = Input("VERTEX", "vertices", 0);
@@ -37,7 +37,7 @@ protected:
     }
 };
 
-TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
+TEST_F(ColladaGeometry, MeshCombinesPrimitivesWithDifferentInputs)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + Source("n", 1, 3, "1 0 0") + Source("uvA", 4, 2, "0 0  1 0  1 1  0 1") +
@@ -50,6 +50,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     ASSERT_TRUE(mesh);
     EXPECT_THAT(TakeMessages(), IsEmpty());
     EXPECT_EQ(mesh->GetControlPoints()[5], KZemVector4(2, 1, 0, 0));
+    // `polygons` elements come first, then `polylist`, then `triangles`.
     EXPECT_THAT(GetSizes(*mesh), ElementsAre(3, 4, 3));
     EXPECT_THAT(GetPoints(*mesh), ElementsAre(1, 5, 2, 0, 1, 2, 3, 1, 4, 5));
 
@@ -61,6 +62,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     EXPECT_STREQ(slots[0]->GetName(), "red");
     EXPECT_STREQ(slots[1]->GetName(), "blue");
 
+    // The UVs of "uvB" come first. The last triangle has no UVs.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "uvA name");
     EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
     EXPECT_THAT(Items(layer.GetUVs()->GetIndexArray()), ElementsAre(0, 1, 2, 6, 5, 4, 3, -1, -1, -1));
@@ -69,7 +71,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     EXPECT_EQ(uvs[1], KZemVector2(6, 5));
     EXPECT_EQ(uvs[6], KZemVector2(0, 1));
 
-    // The flat mesh faces Z; only the square says otherwise.
+    // Only the square has normals in the file, and they point along X. The calculated ones point along Z.
     EXPECT_EQ(layer.GetNormals()->GetMappingMode(), Element::eByPolygonVertex);
     Ints facesX;
     for (const KZemVector4& normal : Items(layer.GetNormals()->GetDirectArray())) {
@@ -79,24 +81,29 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     EXPECT_THAT(facesX, ElementsAre(0, 0, 0, 1, 1, 1, 1, 0, 0, 0));
 }
 
-TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
+TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
 {
     const struct {
         const char* element;
-        /// After the inputs: points at offset 0, UVs at 1.
+        /// The polygons. Each corner consists of the indices of a control point and a UV.
         const char* content;
         Ints sizes;
         Ints points;
         Ints uvs;
+        /// Whether a warning says that polygons were ignored.
         bool isWarned = false;
     } cases[] = {
+        // The last triangle has only one corner.
         {"triangles",
          "<p>0 0 1 1 2 2 2 2 3 3 0 0 4 1</p>",
          {3, 3, 1},
          {0, 1, 2, 2, 3, 0, 4},
          {0, 1, 2, 2, 3, 0, 1}},
+        // The last corner has no UV index.
         {"triangles", "<p>0 0 1 1 2 2 2 2 3 3 0</p>", {3}, {0, 1, 2}, {0, 1, 2}, true},
+        // The control points 6 and -1 don't exist.
         {"triangles", "<p>0 0 1 1 6 2  3 3 -1 1 0 0  1 1 2 2 3 3</p>", {3}, {1, 2, 3}, {1, 2, 3}, true},
+        // Invalid indices of UVs.
         {"triangles", "<p>0 4 1 -1 2 99999999999</p>", {3}, {0, 1, 2}, {-1, -1, -1}},
         {"triangles", "<p> </p><p/>", {}, {}, {}},
         {"polylist",
@@ -104,19 +111,23 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
          {4, 3},
          {0, 1, 2, 3, 1, 4, 5},
          {0, 1, 2, 3, 1, 0, 2}},
+        // Polygons without corners, or with more corners than the file contains.
         {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}},
         {"polylist",
          "<vcount>3 2000000000 3</vcount><p>0 0 1 1 2 2 3 3 4 1</p>",
          {3, 2},
          {0, 1, 2, 3, 4},
          {0, 1, 2, 3, 1}},
+        // The numbers of corners are missing.
         {"polylist", "<p>0 0 1 1 2 2</p>", {}, {}, {}},
+        // The control point 7 doesn't exist.
         {"polygons",
          "<p>0 0 1 1 2 2</p><p/><p>3 3 7 0 1 1</p><p>2 1 3 0 4 0 5 0</p>",
          {3, 4},
          {0, 1, 2, 2, 3, 4, 5},
          {0, 1, 2, 1, 0, 0, 0},
          true},
+        // Because of the offset, each corner would need billions of indices.
         {"polygons",
          "<input semantic='TANGENT' source='#uv' offset='2147483647'/><p>0 0 1 1 2 2</p>",
          {},
@@ -128,6 +139,7 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
         SCOPED_TRACE(c.content);
         steps.mWarnedElements.clear();
         steps.mAttributeList = {};
+        // The reader ignores the wrong `count`.
         KZemMesh* mesh = ReadMesh(vertices + Source("uv", 4, 2, "0 0 1 0 1 1 0 1") + "<" + c.element +
                                   " count='2000000000'>" + vertexInput + Input("TEXCOORD", "uv", 1) +
                                   c.content + "</" + c.element + ">");
@@ -142,20 +154,21 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
     }
 }
 
-TEST_F(ColladaGeometry, ASetIsALayer)
+TEST_F(ColladaGeometry, SetAttributeOfInputSelectsLayer)
 {
     KZemMesh* mesh = ReadMesh(
         vertices + Source("uv", 2, 2, "0 0 1 1") + Source("n", 1, 3, "1 0 0") + "<triangles>" + vertexInput +
         Input("TEXCOORD", "uv", 1, 0) + Input("TEXCOORD", "uv", 1, 2) + Input("NORMAL", "n", 0, 1) +
         Input("TEXCOORD", "uv", 1, 100) + Input("TEXCOORD", "uv", 1, -1) + "<p>0 0 1 1 2 0</p></triangles>");
     ASSERT_TRUE(mesh);
+    // A single warning for the invalid sets 100 and -1.
     EXPECT_EQ(TakeMessages().size(), 1u);
     ASSERT_EQ(mesh->GetLayerCount(), 3);
     for (const int i : {0, 2}) {
         EXPECT_EQ(mesh->GetLayer(i)->GetUVs()->GetDirectArray().GetCount(), 2);
         EXPECT_THAT(Items(mesh->GetLayer(i)->GetUVs()->GetIndexArray()), ElementsAre(0, 1, 0));
     }
-    // Layer 0 has computed normals, and those of layer 1 are completed with them.
+    // Layer 0 has calculated normals. In layer 1, they complete the single normal in the file.
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetCount(), 6);
     const std::vector<KZemVector4> normals = Items(mesh->GetLayer(1)->GetNormals()->GetDirectArray());
     ASSERT_EQ(normals.size(), 3u);
@@ -163,7 +176,7 @@ TEST_F(ColladaGeometry, ASetIsALayer)
     EXPECT_EQ(std::abs(normals[1].z), 1);
 }
 
-TEST_F(ColladaGeometry, ColorsOfVerticesServeCornersWithoutTheirOwn)
+TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
 {
     const std::string colored = Source("points", 3, 3, "0 0 0 1 0 0 1 1 0") +
                                 Source("c", 3, 3, "1 0 0 0 1 0 0 0 1") + Source("d", 1, 4, "1 1 1 0.5") +
@@ -182,11 +195,13 @@ TEST_F(ColladaGeometry, ColorsOfVerticesServeCornersWithoutTheirOwn)
     ASSERT_TRUE(mesh);
     colors = mesh->GetLayer(0)->GetVertexColors();
     EXPECT_EQ(colors->GetMappingMode(), Element::eByPolygonVertex);
+    // The colors 0 to 2 belong to the control points, and color 3 to the corners in `polygons`. The last of
+    // these corners has an invalid index, so the color of its control point is used.
     EXPECT_EQ(colors->GetDirectArray().GetAt(3), KZemColor(1, 1, 1, 0.5));
     EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
 }
 
-TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
+TEST_F(ColladaGeometry, MeshWithOnePrimitiveHasSameMaterialForAllPolygons)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
@@ -195,6 +210,7 @@ TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
     EXPECT_THAT(Items(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()), ElementsAre(0));
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
 
+    // A mesh without polygons has no materials.
     mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
                         "</vertices>",
                     "empty");
@@ -204,7 +220,7 @@ TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
-TEST_F(ColladaGeometry, ProblemsAreNamed)
+TEST_F(ColladaGeometry, ReportsInvalidAndUnsupportedGeometry)
 {
     const std::string triangle = "<triangles>" + vertexInput;
     const struct {
@@ -253,9 +269,9 @@ TEST_F(ColladaGeometry, ProblemsAreNamed)
     }
 }
 
-TEST_F(ColladaGeometry, WhatVerticesHaveServesWhereverPrimitivesGiveNone)
+TEST_F(ColladaGeometry, PrimitivesWithoutNormalsAndUVsUseThoseOfVertices)
 {
-    // The X of each value tells the point, and that of a corner's own is 9.
+    // X of a normal or UV is the index of its control point, or 9 if the primitive contains the value.
     const std::string all = Source("points", 4, 3, "0 0 0 1 0 0 1 1 0 0 1 0") +
                             Source("n", 4, 3, "0 1 0 1 1 0 2 1 0 3 1 0") + Source("nine", 1, 3, "9 0 0") +
                             Source("uv", 4, 2, "0 5 1 5 2 5 3 5") +
@@ -287,14 +303,14 @@ TEST_F(ColladaGeometry, WhatVerticesHaveServesWhereverPrimitivesGiveNone)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
-TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
+TEST_F(ColladaGeometry, AddTexturesAssignsTexturesOfMaterialsToPolygons)
 {
     const auto makeTexture = [&](const char* name, const char* file) {
         KZemTexture* texture = KZemTexture::Create(manager, name);
         texture->SetFileName(file);
         return texture;
     };
-    // Two effects call their samplers the same.
+    // Equal textures of two effects. Only the first one is assigned to polygons.
     KZemTexture* wood = makeTexture("sampler", "wood.png");
     KZemTexture* oldWood = makeTexture("sampler", "wood.png");
     KZemTexture* glass = makeTexture("sampler", "glass.png");
@@ -316,13 +332,14 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
     }
     KZemMesh* mesh = ReadMesh(vertices + primitives);
     ASSERT_TRUE(mesh);
+    // The materials for "a", "b", "c" and "d". No polygon uses the last one.
     steps.AddTextures(mesh, {"glass", "wood", "none", "old", "spare"});
     KZemLayerElementTexture* diffuse = mesh->GetLayer(0)->GetDiffuseTextures();
     ASSERT_TRUE(diffuse);
     EXPECT_EQ(diffuse->GetMappingMode(), Element::eByPolygon);
     EXPECT_THAT(Items(diffuse->GetDirectArray()), ElementsAre(glass, wood, spare));
     EXPECT_THAT(Items(diffuse->GetIndexArray()), ElementsAre(0, 1, -1, 1, 0));
-    // No polygon wears the spare one.
+    // The blend mode of `spare` doesn't count, because no polygon has this texture.
     EXPECT_EQ(diffuse->GetBlendMode(), KZemLayerElementTexture::eAdd);
     KZemLayerElementTexture* emissive = mesh->GetLayer(0)->GetEmissiveTextures();
     ASSERT_TRUE(emissive);

@@ -1,8 +1,8 @@
-"""Lists what another program sees in a Collada document.
+"""Prints the content of a Collada file as another library reads it.
 
-A line for each polygon: the material, the image of its diffuse texture, and for each corner the point in the
-world and the UV. Then one for each camera and light, with its place and direction, and for each skin, with the
-points where its joints have moved them.
+First, prints a line for each polygon: its material, the image of its diffuse texture, and the global position
+and the UV of each corner. Then prints a line for each camera and light with its position and direction, and a
+line for each skin with the positions of its deformed points.
 """
 
 import sys
@@ -16,7 +16,7 @@ def numbers(values):
 
 
 def find_uv_set(primitive, channel):
-    """The material says which of its channels is which set of the mesh."""
+    """Returns the index of the UV set for a texture, which refers to it by the name `channel`."""
     semantic, number = primitive.inputmap[channel]
     return [source[3] for source in primitive.original.sources[semantic]].index(number)
 
