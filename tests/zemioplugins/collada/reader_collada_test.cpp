@@ -323,7 +323,7 @@ TEST_F(ColladaDocument, ReadRejectsDocumentsThatDefineXmlEntities)
     EXPECT_TRUE(Read("<!DOCTYPE COLLADA SYSTEM 'http://localhost/collada.dtd'>" + Wrap("")));
 }
 
-TEST_F(ColladaDocument, ReadAcceptsLongTextsAndDeeplyNestedElements)
+TEST_F(ColladaDocument, ReadAcceptsLongTextsAndSurvivesDeeplyNestedElements)
 {
     EXPECT_TRUE(Read(Wrap("<extra>" + std::string(11'000'000, '1') + "</extra>")));
     std::string deep;
