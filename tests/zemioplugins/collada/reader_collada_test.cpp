@@ -101,12 +101,13 @@ TEST_F(ColladaDocument, ReadRejectsInvalidDocumentsAndReportsTheReason)
     }
 }
 
-TEST_F(ColladaDocument, ReadWarnsOnceAboutUnsupportedElements)
+TEST_F(ColladaDocument, ReadWarnsOnceAboutSkippedElements)
 {
     EXPECT_TRUE(
         Read(Wrap("<library_force_fields/><library_force_fields/><library_effects/><library_images/><other/>"
                   "<scene><extra/></scene><extra/>")));
-    // There is no warning about the images, because only the effects would use them.
+    // The `extra` elements cause no warning. The images don't either, because only the effects would use
+    // them.
     EXPECT_THAT(
         TakeMessages(),
         ElementsAre("Warning: library_effects exists but there is no library_materials using it. This "
@@ -125,7 +126,7 @@ TEST_F(ColladaDocument, AssetElementSetsDocumentInfoUnitAndAxes)
     EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::Inch);
     EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::ToviZUp);
 
-    // Invalid units are replaced with meters.
+    // Missing and invalid units are replaced with meters.
     for (const char* factor : {"", " meter='0'", " meter='nan'", " meter='1e999'"}) {
         EXPECT_TRUE(
             Read(std::string("<COLLADA version='1.4.1'><asset><unit") + factor + "/></asset></COLLADA>"));
@@ -134,7 +135,7 @@ TEST_F(ColladaDocument, AssetElementSetsDocumentInfoUnitAndAxes)
     }
 }
 
-TEST_F(ColladaDocument, ReadUsesMetersAndYUpIfFileSpecifiesNoUnitAndAxes)
+TEST_F(ColladaDocument, ReadUsesMetersAndYUpIfFileSpecifiesNoUnitOrAxes)
 {
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
@@ -206,9 +207,11 @@ TEST_F(ColladaDocument, ReadIntoSceneWithContentKeepsSettingsAndConvertsNewNodes
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::dm);
         scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0, 1, 0, 1));
         scene->GetGlobalTimeSettings().SetTimeMode(KTime::eRate25);
+        // The file uses meters, with Z up. Its node "n" moves from a height of 2 m to 3 m, between 2 and 3
+        // seconds.
         ASSERT_TRUE(Read(kMoving));
 
-        // The settings of the scene.
+        // The scene keeps its settings.
         EXPECT_EQ(scene->GetSceneInfo()->mAuthor, "Ann");
         EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::dm);
         EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::ToviYUp);
@@ -225,7 +228,8 @@ TEST_F(ColladaDocument, ReadIntoSceneWithContentKeepsSettingsAndConvertsNewNodes
         time.SetSecondDouble(2);
         KZemNode* added = scene->GetRootNode()->FindChild("n", false);
         ASSERT_TRUE(added);
-        // In the file, the heights are 3 and 2 meters. The scene uses decimeters.
+        // In the file, the static height is 3 m, and the height at 2 seconds is 2 m. The scene uses
+        // decimeters.
         EXPECT_NEAR(added->GetGlobalFromDefaultTake().GetT().y, 30, 1e-4);
         EXPECT_NEAR(added->GetGlobalFromCurrentTake(time).GetT().y, 20, 1e-4);
         if (KZemNode* house = scene->GetRootNode()->FindChild("house", false)) {
@@ -243,6 +247,7 @@ TEST_F(ColladaDocument, ReadMakesNewTakeCurrentUnlessExistingNodesHaveTakes)
         for (KZemNode* node : {scene->GetRootNode(), house}) {
             if (node != house || isUsed) node->CreateTakeNode("Fly");
         }
+        // The file contains an animated node, so the import creates a take.
         ASSERT_TRUE(Read(kMoving));
         KZemNode* added = scene->GetRootNode()->FindChild("n", false);
         ASSERT_TRUE(added);
@@ -268,7 +273,7 @@ TEST_F(ColladaDocument, ReadIntoLeftHandedSceneMirrorsNewNodes)
     EXPECT_LT((matrix.MultT({1, 0, 1}) - KZemVector4(-2, 4, -2)).Length(), 1e-6);
 }
 
-TEST_F(ColladaDocument, ReadIntoSceneWithContentConvertsCameraPositionAndInterest)
+TEST_F(ColladaDocument, ReadIntoSceneWithContentConvertsUnitAndAxesOfCameras)
 {
     KZemNode::Create(scene->GetRootNode(), "house");
     ASSERT_TRUE(Read(
@@ -285,7 +290,7 @@ TEST_F(ColladaDocument, ReadIntoSceneWithContentConvertsCameraPositionAndInteres
     EXPECT_THAT(points, testing::Pointwise(testing::DoubleNear(1e-9), {300, 500, -400, 0, 100, 0}));
 }
 
-TEST_F(ColladaDocument, ReadKeepsNamesOfExistingNodes)
+TEST_F(ColladaDocument, ExistingNodeKeepsItsNameIfNewNodeHasTheSameName)
 {
     const KZemNode* bone = KZemNode::Create(scene->GetRootNode(), "left arm:1");
     ASSERT_TRUE(Read(Wrap("<library_visual_scenes><visual_scene id='s'><node id='n' name='left arm:1'/>"

@@ -474,7 +474,7 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationFillsTimelineIfTakeHasNoTimeSpan)
     }
 }
 
-TEST_F(ColladaRoundTrip, RepeatingAnimationLastsAsLongAsNewerColorAnimation)
+TEST_F(ColladaRoundTrip, RepeatingAnimationLastsUntilEndOfLongerColorAnimation)
 {
     const auto animate = [](KFCurve& curve, int seconds) {
         curve.ResizeKeyBuffer(2);
@@ -529,7 +529,7 @@ TEST_F(ColladaRoundTrip, MeshKeepsItsShapesAfterTwoRoundTrips)
     }
 }
 
-TEST_F(ColladaRoundTrip, ShapesOfDifferentMeshesKeepTheSameNames)
+TEST_F(ColladaRoundTrip, ShapesKeepNamesThatOtherShapesAndMeshesAlsoHave)
 {
     const std::vector<std::string> parts = {"head", "teeth", "jawOpen"};
     const std::vector<std::string> shapes = {"jawOpen", "眨眼", "Mesh", "pout-lib", "pout.L"};
@@ -579,8 +579,8 @@ TEST_F(ColladaRoundTrip, JointsKeepTheirAttributeTypes)
     bone->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
     group->AddChild(bone);
     bone->AddChild(box);
-    // The weights of the bones add up to less than 1. For the rest, the file contains the mesh as another
-    // joint.
+    // The weights of the bones add up to less than 1. For the rest, the writer adds another joint for the
+    // mesh itself. After the import, this joint is called "body_Children".
     for (KZemNode* joint : {group, bone, box}) Bind(body, joint, {0.1, 0.1, 0.2, 0.2}, KZemCluster::eTotal1);
     ASSERT_TRUE(Export("scene.dae")) << message;
     KZemScene* target = KZemScene::Create(manager, "");
@@ -612,6 +612,7 @@ TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
         camera->Roll.Set(40);
         const std::string kind = name;
         if (kind.find("parent") != kind.npos) node->AddChild(AddNode("child"));
+        // Cameras from Collada files have this post-rotation.
         if (kind == "imported") node->SetPostRotation(kSet, {0, -90, 0});
         node->SetRotationActive(kind == "imported");
         nodes.push_back(node);
@@ -638,6 +639,7 @@ TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
                 const auto place = [frame](KZemNode* node) {
                     return node->GetGlobalFromCurrentTake(Frame(frame));
                 };
+                // After the import, the roll is part of the rotation of the node.
                 ExpectNear(place(copy).MultT({0, 1, 0}), place(nodes[i]).MultT(up),
                            nodes[i]->GetName() + std::string(singleMatrix ? ", matrix" : ""));
             }

@@ -119,10 +119,11 @@ TEST_F(ColladaExport, WriteFailsIfDiskIsFullWithoutChangingTheScene)
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    // The material still has its texture.
     EXPECT_EQ(scene->GetMaterial("wood")->FindProperty(KZemSurfaceMaterial::sDiffuse).GetSrcObjectCount(), 1);
 }
 
-TEST_F(ColladaExport, SecondWriteReplacesContentOfTheFirst)
+TEST_F(ColladaExport, SecondWriteReplacesContentOfFirstWrite)
 {
     KZemNode* node = AddNode("node");
     KZemWriterCollada writer(*manager, 0);
@@ -130,6 +131,7 @@ TEST_F(ColladaExport, SecondWriteReplacesContentOfTheFirst)
     ASSERT_TRUE(writer.Write(scene, nullptr));
     node->Destroy();
     ASSERT_TRUE(writer.Write(scene, nullptr) && writer.FileClose());
+    // There is only the visual scene of the second write, which is empty.
     EXPECT_THAT(ColladaDocument(folder.Read("new/scene.dae")).FindAll("//visual_scene"), ElementsAre(""));
     // The file is closed now.
     EXPECT_FALSE(writer.Write(scene, nullptr));

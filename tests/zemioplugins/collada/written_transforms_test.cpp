@@ -136,7 +136,8 @@ TEST_F(ColladaTransforms, MatchTheGlobalTransformsInTheScene)
                 ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
             }
             // In the file, cameras and lights look along -Z. In the scene, cameras look along X, and lights
-            // along -Y. Point lights have no direction.
+            // along -Y. Point lights have no direction. The nodes of skinned meshes are written without a
+            // transform.
             const auto turn = [&](double angle, const Vector3d& axis) {
                 return global * Eigen::AngleAxisd(angle * kRadians, axis);
             };

@@ -31,7 +31,7 @@ std::string Everything()
                    "0|LAYER|2|A|62|-5|");
 }
 
-TEST_F(HrlReader, ObjectDerivationCreatesNodesByLayerEntityOrBlock)
+TEST_F(HrlReader, ObjectDerivationOptionCreatesNodesByLayerEntityOrBlock)
 {
     // The drawing has entities on the layers "a" and "b". It also inserts the block "D" twice, which contains
     // the block "K". Each node is described as "name:control points/polygons(children)".
@@ -43,14 +43,15 @@ TEST_F(HrlReader, ObjectDerivationCreatesNodesByLayerEntityOrBlock)
     for (const auto& [mode, tree] : cases) {
         ASSERT_TRUE(Read(Everything(), mode));
         EXPECT_EQ(Tree(), tree);
+        // The drawing contains two LINE entities, which are reported only once, and two colors.
         EXPECT_EQ(message, "Object not supported : LINE\n");
         EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2);
     }
 }
 
-TEST_F(HrlReader, UnusualEntitiesAreReadOrReported)
+TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
 {
-    // `tree` contains the name, the number of control points and the number of polygons of each node.
+    // `tree` describes each node as "name:control points/polygons".
     const struct {
         std::string entities;
         const char* tree;
@@ -69,7 +70,8 @@ TEST_F(HrlReader, UnusualEntitiesAreReadOrReported)
         // value.
         {Square("999|b|8||x|c|"), "c:4/1", ""},
         {Square("999|b|8||"), "b:4/1", ""},
-        // Negative indices mark invisible edges. The second face is skipped, because two corners are equal.
+        // Negative indices mark invisible edges. The second face is skipped, because two indices are equal.
+        // In the third face, 1 and -1 count as different.
         {Polyface("8|a|", {"71|-1|72|2|73|3|", "71|1|72|1|73|3|", "71|1|72|-1|73|3|"}), "a:4/2", ""},
         // Faces with a missing corner or a wrong point index are reported.
         {Polyface("8|a|", {"71|1|72|2|73|5|", "71|1|72|2|", "71|1|72|2|73|-2147483648|"}) + Polyface("", {}),
@@ -124,7 +126,7 @@ TEST_F(HrlReader, PolygonColorsComeFromFaceEntityOrLayer)
     EXPECT_EQ(error, "");
 }
 
-TEST_F(HrlReader, ReferenceNodeRestoresTheAxesOfTheDrawing)
+TEST_F(HrlReader, ReferenceNodeOptionKeepsCoordinatesOfTheDrawing)
 {
     SetImportOption("ReferenceNode", true);
     ASSERT_TRUE(Read(Drawing(Square("8|a|30|3|"))));
@@ -154,6 +156,7 @@ TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
 {
     ASSERT_TRUE(Read(
         Drawing(Insert("Wall", "41|2|"), Block("Door", Square()) + Block("Wall", Insert("Door", "50|90|")))));
+    // The door is rotated by 90 degrees, but it is still stretched along the X axis of the wall.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{-2, 0, 0}, {-2, 0, -1}, {0, 0, -1}, {0, 0, 0}}}));
 }
 
@@ -191,7 +194,7 @@ TEST_F(HrlReader, WeldVerticesMergesTheSamePointsAsALinearSearch)
     EXPECT_EQ(Tree(), ":800/200");
 }
 
-TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreRejected)
+TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreReported)
 {
     ASSERT_TRUE(Read(Drawing(Insert("a"), Block("a", Insert("b")) + Block("b", Insert("a") + Square()))));
     EXPECT_EQ(Tree(), "a(b:4/1)");
@@ -219,9 +222,11 @@ TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreRejected)
 TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
 {
     const std::pair<std::string, const char*> cases[] = {
+        // Complete files. The reader stops after the section "ENTITIES", so EOF can be missing there.
         {"0|EOF", ""},
         {"0\rEOF\r", ""},
         {"  0\r|SECTION\r|  2\r|ENTITIES\r|  0\r|ENDSEC", ""},
+        // Incomplete files.
         {"", "Unexpected end of file at line 0"},
         {Section("HEADER", ""), "Unexpected end of file at line 6"},
         {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},

@@ -89,7 +89,7 @@ TEST_F(HrlWriter, ExportWritesExpectedTextForEmptySceneAndSingleMesh)
                   end);
 }
 
-TEST_F(HrlWriter, HiddenNodesWithoutMaterialStayHidden)
+TEST_F(HrlWriter, HiddenNodesWithoutMaterialStayHiddenAfterExportAndImport)
 {
     AddMesh("a", quad)->SetVisibility(false);
     AddMesh("b", quad);
@@ -128,6 +128,7 @@ TEST_F(HrlWriter, GeometricTranslationIsAppliedToWrittenPoints)
     node->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 5});
     node->SetDefaultS({2, 2, 2});
     ASSERT_TRUE(Read(Export()));
+    // The node has a scaling of 2, which also applies to the geometric translation.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 0, 10}, {2, 0, 10}, {0, 2, 10}}}));
 }
 
@@ -158,9 +159,11 @@ TEST_F(HrlWriter, ExportWritesShapesAndPatchesWithoutChangingTheScene)
     EXPECT_EQ(Lines(text), folder.Read("direct.hrl"));
     EXPECT_THAT(text, HasSubstr(" 10|5.000000| 20|-3.000000|"));
     EXPECT_THAT(text, testing::Not(HasSubstr("empty")));
+    // Without the option "Deformation", shapes are ignored.
     Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Deformation", false);
     EXPECT_THAT(Export(true), testing::Not(HasSubstr(" 10|5.000000|")));
     ASSERT_TRUE(Read(text));
+    // Both nodes have 4 control points and 2 triangles.
     EXPECT_EQ(Tree(), "a:4/2,patch:4/2");
 }
 
@@ -207,10 +210,12 @@ TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
     }
 }
 
-TEST_F(HrlWriter, MaterialMappingModeDeterminesWhichRecordsHaveColors)
+TEST_F(HrlWriter, MaterialColorsAreWrittenForMeshPolygonsOrControlPoints)
 {
     // Material 0 is red, which is color 1. Material 1 is green, which is color 3.
     // Material 7 doesn't exist: a whole mesh then gets the last material, but a single polygon gets no color.
+    // In the text, the color follows "62|". A VERTEX with "10|0.0|" is a polygon, and one with "10|1.000000|"
+    // is a control point.
     const struct {
         KZemLayerElement::EMappingMode mapping;
         int index;
@@ -221,6 +226,7 @@ TEST_F(HrlWriter, MaterialMappingModeDeterminesWhichRecordsHaveColors)
         {KZemLayerElement::eAllSame, 7, "VERTEX|  8|a| 62|   3| 10|0.0|"},
         {KZemLayerElement::eByPolygon, 7, "VERTEX|  8|a| 10|0.0|"},
         {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   1| 10|1.000000|"},
+        // If only the control points have materials, the polygons get the last material.
         {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   3| 10|0.0|"},
     };
     KZemNode* node = AddMesh("a", quad);

@@ -46,7 +46,7 @@ TEST_F(BinaryData, FilesOfDifferentLengthsAreUnchangedAfterWriteAndRead)
     }
 }
 
-TEST_F(BinaryData, ReadBinaryDataHandlesWrongLengthsAndDamagedChunks)
+TEST_F(BinaryData, ReadBinaryDataToleratesWrongLengthsButNotDamagedChunks)
 {
     // `content` is the length, followed by chunks in Base64: "YWJj" is "abc", and "ZGVm" is "def". The error
     // -1 means success.
@@ -56,8 +56,10 @@ TEST_F(BinaryData, ReadBinaryDataHandlesWrongLengthsAndDamagedChunks)
         int fileError, readerError;
     } cases[] = {
         {"2000000000 {\nBinaryData: \"YWJj\"\n}", "abc", -1, -1},
+        // After 5 bytes, the rest is ignored, including the damaged chunk "".
         {"5 {\nBinaryData: \"YWJj\"\nBinaryData: \"ZGVm\",\"\"\n}", "abcde", -1, -1},
         {"3", "", -1, -1},
+        // Negative lengths are an error.
         {"-1 {\n}", "", KZem::eOutOfDiskSpace, KZemReader::eFileNotCreated},
         {"6 {\nBinaryData: \"YWJj\",\"\"\n}", "abc", KZem::eFileCorrupted, KZemReader::eFileCorrupted},
     };

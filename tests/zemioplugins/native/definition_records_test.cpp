@@ -48,8 +48,9 @@ TEST_F(Definitions, ListSavedObjectTypesWithCountsInOrderOfObjects)
     Add(document, "KZemEnvironment")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     KZemAnimLayer::Create(document, "");
 
-    // The root node and the object that isn't saved don't count. "Deformer" is the name of the records for
-    // clusters, so it is listed too.
+    // The number of all objects, then for each type its name, its number of objects and the class of its
+    // template. The root node and the object that isn't saved don't count. "Deformer" is the name of the
+    // records for clusters, so it is listed too.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
                     "KZemEnvironment 1 -", "Deformer 0 -");
@@ -67,6 +68,7 @@ TEST_F(Definitions, IsGenericDependsOnClassOfObjectAndNotOnTypeName)
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     // Both classes have the type name "Deformer". The third object isn't saved.
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
+    // The record of a generic object contains only properties.
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
     EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));

@@ -182,6 +182,7 @@ TEST_F(DeformerRecords, OnlyRestPosesStoreWhetherMatricesAreLocal)
             ASSERT_EQ(read->GetCount(), 1);
             EXPECT_EQ(read->GetNode(0), node);
             EXPECT_TRUE(read->GetMatrix(0) == matrix);
+            // The matrices of bind poses are always global.
             EXPECT_EQ(read->IsLocalMatrix(0), !isBindPose);
         }
     }
