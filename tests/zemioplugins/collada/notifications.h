@@ -9,7 +9,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The errors and warnings of readers and writers so far.
+/// Returns the errors and warnings that readers and writers have reported so far.
 inline std::vector<std::string> ListNotifications(KZemSdkManager& manager)
 {
     std::vector<std::string> messages;

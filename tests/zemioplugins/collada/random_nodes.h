@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Trees of nodes that stand by chance.
+/// Creates trees of nodes with random transforms.
 class ColladaRandomNodes : public ColladaExport {
 protected:
     static constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
@@ -23,8 +23,10 @@ protected:
         return {x, y, z};
     }
 
-    /// Below the root or one of `nodes`, which it doesn't join yet. Scales are even, since uneven ones are
-    /// inherited in ways that the format doesn't know.
+    /// Creates a node with a random transform, as a child of the root node or of one of `nodes`. Doesn't add
+    /// the new node to `nodes`.
+    ///
+    /// The scaling is uniform. Otherwise children could inherit it in ways that Collada doesn't support.
     KZemNode* PlaceNode(int number)
     {
         KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(number)).c_str());
@@ -57,7 +59,7 @@ protected:
         node->SetNodeAttribute(light);
     }
 
-    /// The same trees each time, unless `--gtest_random_seed` asks for others.
+    /// Creates the same trees in each run, unless `--gtest_random_seed` sets another seed.
     std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
     std::vector<KZemNode*> nodes;
 };

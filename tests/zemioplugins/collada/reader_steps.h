@@ -14,7 +14,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A reader in the middle of a document, whose steps a test calls itself.
+/// Lets tests call the internal functions of the Collada reader.
 struct KColladaReaderSteps : KZemReaderColladaPrivate {
     explicit KColladaReaderSteps(KZemSdkManager& manager)
         : KZemReaderColladaPrivate(reader, manager, ""), reader(manager, 0)
@@ -28,7 +28,7 @@ struct KColladaReaderSteps : KZemReaderColladaPrivate {
 
 }  // namespace zemsdk_vq_infra
 
-/// Reads single elements with the steps of the Collada reader.
+/// Reads single elements with the internal functions of the Collada reader.
 class ColladaSteps : public ManagerFixture {
 protected:
     using KZemMesh = zemsdk_vq_infra::KZemMesh;
@@ -48,7 +48,7 @@ protected:
         return xmlDocGetRootElement(document);
     }
 
-    /// A source of numbers, `stride` for each value.
+    /// Returns a `source` element with `count` values. Each value consists of `stride` numbers.
     static std::string Source(const std::string& id, int count, int stride, const std::string& numbers)
     {
         return "<source id='" + id + "' name='" + id + " name'><float_array>" + numbers +
@@ -62,7 +62,7 @@ protected:
                std::to_string(offset) + "' set='" + std::to_string(set) + "'/>";
     }
 
-    /// Null when the geometry is refused.
+    /// Reads a `geometry` element with a mesh. Returns null if the reader rejects the element.
     KZemMesh* ReadMesh(const std::string& content, const std::string& id = "mesh")
     {
         const std::string text = "<geometry id='" + id + "'><mesh>" + content + "</mesh></geometry>";
@@ -70,7 +70,7 @@ protected:
         return static_cast<KZemMesh*>(*steps.mAttributeList.Find(id.c_str()));
     }
 
-    /// The errors and warnings so far, which are then forgotten.
+    /// Returns the errors and warnings since the last call.
     std::vector<std::string> TakeMessages()
     {
         std::vector<std::string> messages = zemsdk_vq_infra::ListNotifications(*manager);
@@ -83,7 +83,7 @@ protected:
     std::vector<xmlDoc*> documents;
 };
 
-/// The items of an array of a layer element.
+/// Returns the items in an array of a layer element.
 template <class T>
 std::vector<T> Items(zemsdk_vq_infra::KZemLayerElementArrayTemplate<T>& array)
 {

@@ -14,23 +14,25 @@
 
 namespace zemsdk_vq_infra {
 
-/// A written document, to be asked with XPath: `FindAll("//geometry/@id")`.
+/// Finds elements and attributes of a Collada document with XPath, for example with
+/// `FindAll("//geometry/@id")`.
 class ColladaDocument {
 public:
-    /// Not parsed when it is no XML: it then has no elements.
+    /// Parses the document. If `text` isn't valid XML, the document has no elements.
     explicit ColladaDocument(std::string text)
     {
-        // XPath would want a prefix before each name.
+        // Rename the attribute `xmlns`, so that the elements have no namespace. Otherwise, XPath expressions
+        // would need a prefix before each name.
         const size_t place = text.find(" xmlns=");
         if (place != std::string::npos) text.replace(place, 7, " space=");
         mDocument.reset(
             xmlReadMemory(text.data(), int(text.size()), "", nullptr, XML_PARSE_NONET | XML_PARSE_HUGE));
     }
 
-    /// Null without a document.
+    /// Returns null if the document has no elements.
     xmlNode* GetRoot() const { return xmlDocGetRootElement(mDocument.get()); }
 
-    /// The texts of the elements and attributes that the expression names.
+    /// Returns the contents of the elements and attributes that match the expression.
     std::vector<std::string> FindAll(const std::string& path) const
     {
         std::vector<std::string> texts;
@@ -48,7 +50,7 @@ public:
         return texts;
     }
 
-    /// The one text of that kind; empty when there is none or another.
+    /// Returns the content of the only match. Returns an empty string if there is no match, or more than one.
     std::string Find(const std::string& path) const
     {
         const std::vector<std::string> texts = FindAll(path);
@@ -59,8 +61,8 @@ private:
     std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> mDocument{nullptr, &xmlFreeDoc};
 };
 
-/// What is wrong with a document by the schema of Collada 1.4.1, which also wants ids to be distinct, and
-/// references that lead nowhere. Empty when all is well.
+/// Checks a file against the schema of Collada 1.4.1, which also requires unique ids, and searches for
+/// references to missing ids. Returns the errors, or an empty string if there are none.
 ///
 ///     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
 inline std::string CheckCollada(const std::string& file)

@@ -23,7 +23,7 @@ std::string DropTimes(std::string text)
 
 }  // namespace
 
-TEST(ColladaIds, AreDistinctNamesOfXml)
+TEST(ColladaIds, AreUniqueAndValidInXml)
 {
     KDocumentIds ids;
     const struct {
@@ -42,13 +42,14 @@ TEST(ColladaIds, AreDistinctNamesOfXml)
         {"", "", "_"},
         {"", "", "_1"},
         {"caf\xC3\xA9", "", "caf\xC3\xA9"},
-        {"caf\xE9", "", "caf_"},
+        {"caf\xE9", "", "caf_"},  // Invalid UTF-8.
     };
     for (const auto& c : cases) EXPECT_EQ(ids.Get(&c, c.name, c.suffix), c.id);
+    // An object always gets the same id.
     EXPECT_EQ(ids.Get(&cases[1], "red", ""), "red1");
 }
 
-TEST_F(ColladaExport, TheAssetTellsOfTheScene)
+TEST_F(ColladaExport, AssetElementContainsDocumentInfoUnitAndAxes)
 {
     KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
     info->mAuthor = "Fish & Chips";
@@ -65,13 +66,14 @@ TEST_F(ColladaExport, TheAssetTellsOfTheScene)
     EXPECT_EQ(document.Find("//up_axis"), "Z_UP");
     EXPECT_THAT(ListMessages(), ElementsAre());
 
+    // Collada has no left-handed axes.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(Write().Find("//up_axis"), "Y_UP");
     EXPECT_THAT(ListMessages(),
                 ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
 }
 
-TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
+TEST_F(ColladaExport, GeometriesWithoutMaterialLayerElementUseMaterialOfTheirNode)
 {
     AddNode("surface", MakeSurface(), {builder.Material("plain")});
     const ColladaDocument document = Write();
@@ -83,8 +85,9 @@ TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
     EXPECT_THAT(Write().FindAll("//triangles/@material"), ElementsAre("plain", "red"));
 }
 
-TEST_F(ColladaExport, TheMessageNamesEachKindThatIsLeftOutOnce)
+TEST_F(ColladaExport, ExportMessageNamesEachUnsupportedAttributeTypeOnce)
 {
+    // Markers are unsupported. Nulls are supported, so the message doesn't mention them.
     for (const char* name : {"a", "b"}) {
         AddNode(name)->SetNodeAttribute(KZemMarker::Create(scene, ""));
         AddNode((std::string(name) + "-null").c_str())->SetNodeAttribute(KZemNull::Create(scene, ""));
@@ -94,7 +97,7 @@ TEST_F(ColladaExport, TheMessageNamesEachKindThatIsLeftOutOnce)
                        "node transforms will be saved.\n");
 }
 
-TEST_F(ColladaExport, TheSceneStays)
+TEST_F(ColladaExport, ExportDoesNotChangeTheScene)
 {
     BuildEverything();
     KZemNode* camera = AddNode("camera");
@@ -106,7 +109,7 @@ TEST_F(ColladaExport, TheSceneStays)
     }
 }
 
-TEST_F(ColladaExport, AFullDiskIsAFailureAndTheSceneStays)
+TEST_F(ColladaExport, WriteFailsIfDiskIsFullWithoutChangingTheScene)
 {
     BuildEverything();
     KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eToCollada);
@@ -116,10 +119,11 @@ TEST_F(ColladaExport, AFullDiskIsAFailureAndTheSceneStays)
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    // The material still has its texture.
     EXPECT_EQ(scene->GetMaterial("wood")->FindProperty(KZemSurfaceMaterial::sDiffuse).GetSrcObjectCount(), 1);
 }
 
-TEST_F(ColladaExport, ASecondWriteTakesThePlaceOfTheFirst)
+TEST_F(ColladaExport, SecondWriteReplacesContentOfFirstWrite)
 {
     KZemNode* node = AddNode("node");
     KZemWriterCollada writer(*manager, 0);
@@ -127,12 +131,14 @@ TEST_F(ColladaExport, ASecondWriteTakesThePlaceOfTheFirst)
     ASSERT_TRUE(writer.Write(scene, nullptr));
     node->Destroy();
     ASSERT_TRUE(writer.Write(scene, nullptr) && writer.FileClose());
+    // There is only the visual scene of the second write, which is empty.
     EXPECT_THAT(ColladaDocument(folder.Read("new/scene.dae")).FindAll("//visual_scene"), ElementsAre(""));
+    // The file is closed now.
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotOpened);
 }
 
-TEST_F(ColladaExport, NodesNestAsDeepAsTheyLike)
+TEST_F(ColladaExport, DeeplyNestedNodesAreWritten)
 {
     KZemNode* parent = scene->GetRootNode();
     for (int i = 0; i < 100000; ++i) {

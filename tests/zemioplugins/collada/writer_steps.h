@@ -12,7 +12,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A writer in the middle of a document, whose steps a test calls itself.
+/// Lets tests call the internal functions of the Collada writer.
 struct KColladaWriterSteps : KZemWriterColladaPrivate {
     KColladaWriterSteps(KZemSdkManager& manager, KZemScene* scene)
         : KZemWriterColladaPrivate(writer, manager), writer(manager, 0)
@@ -23,19 +23,20 @@ struct KColladaWriterSteps : KZemWriterColladaPrivate {
     KZemWriterCollada writer;
 };
 
-/// Writes scenes, and single elements with the steps of the Collada writer.
+/// Exports scenes to Collada files, and writes single elements with the internal functions of the writer.
 class ColladaExport : public ExportFixture {
 protected:
     ColladaExport() { KZemUserNotification::Create(manager, "", ""); }
 
-    /// The document as it is saved, by its elements and attributes.
+    /// Exports the scene, and returns the written document.
     ColladaDocument Write(const std::string& name = "scene.dae")
     {
         EXPECT_TRUE(Export(name)) << message;
         return ColladaDocument(folder.Read(name));
     }
 
-    /// Of an element that stands in no document. It is freed.
+    /// Returns a document that contains only this element. Frees the element, which must not be part of a
+    /// document.
     static ColladaDocument Take(xmlNode* element)
     {
         if (!element) return ColladaDocument("");
@@ -53,7 +54,7 @@ protected:
                                                     value);
     }
 
-    /// The errors and warnings so far.
+    /// Returns the errors and warnings so far.
     std::vector<std::string> ListMessages() { return ListNotifications(*manager); }
 };
 

@@ -1,4 +1,4 @@
-// What another program makes of the transforms in a written document.
+// Evaluates the transforms in written Collada files without the library, as other programs do.
 
 #include <Eigen/Geometry>
 
@@ -47,8 +47,10 @@ Affine3d ReadStep(xmlNode* element)
     return step;
 }
 
-/// By the rules of the format, but for the post-rotations, which stand there as this library has them and
-/// act the other way round.
+/// Calculates the global transforms of the elements in a Collada document.
+///
+/// Follows the rules of the format, except for post-rotations: the file contains them as they are in the
+/// scene, where their inverse is applied.
 struct KWorld {
     void Read(xmlNode* parent, const Affine3d& above)
     {
@@ -75,7 +77,7 @@ struct KWorld {
     }
 
     std::map<std::string, Affine3d> nodes, instances;
-    /// The elements that the nodes stand in.
+    /// The global transform of the parent element, for the id of each node.
     std::map<std::string, Affine3d> parents;
 };
 
@@ -100,7 +102,7 @@ protected:
         return node;
     }
 
-    /// Where the middle angle is next to 90 degrees, the scene's own evaluation is that rough.
+    /// The tolerance is large, because the library evaluates nodes less precisely near a gimbal lock.
     static void ExpectNear(const Affine3d& found, const Affine3d& wanted, const std::string& what)
     {
         const double size = 1 + wanted.matrix().cwiseAbs().maxCoeff();
@@ -110,7 +112,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
+TEST_F(ColladaTransforms, MatchTheGlobalTransformsInTheScene)
 {
     for (int i = 0; i < 60; ++i) AddRandomNode(i);
     for (const auto& [singleMatrix, isRootMoved] :
@@ -133,7 +135,9 @@ TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
             if (KZemNode* parent = node->GetParent(); parent->GetParent()) {
                 ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
             }
-            // The format's -Z is the X of a camera and the -Y of a light that points somewhere.
+            // In the file, cameras and lights look along -Z. In the scene, cameras look along X, and lights
+            // along -Y. Point lights have no direction. The nodes of skinned meshes are written without a
+            // transform.
             const auto turn = [&](double angle, const Vector3d& axis) {
                 return global * Eigen::AngleAxisd(angle * kRadians, axis);
             };
@@ -152,7 +156,7 @@ TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
     }
 }
 
-TEST_F(ColladaTransforms, ComeBackIntoASceneWithTheSameNames)
+TEST_F(ColladaTransforms, AreKeptByImportIntoSceneWithTheSameNodeNames)
 {
     for (int i = 0; i < 40; ++i) AddRandomNode(i);
     for (const bool singleMatrix : {true, false}) {
@@ -165,7 +169,8 @@ TEST_F(ColladaTransforms, ComeBackIntoASceneWithTheSameNames)
         KZemReaderCollada reader(*manager, 0);
         ASSERT_TRUE(reader.FileOpen((folder / "scene.dae").data()) && reader.Read(target, nullptr));
 
-        // Names that are taken get an ending. What a node holds may be in a child, which is the last.
+        // The imported nodes have a suffix, because their names already existed. If the reader has added a
+        // child for the attribute of a node, return this child, which is the last match.
         const auto find = [&](const std::string& start) {
             KZemNode* found = nullptr;
             for (int i = 0; i < target->GetNodeCount(); ++i) {

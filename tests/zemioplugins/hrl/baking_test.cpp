@@ -10,7 +10,7 @@ protected:
         KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", on);
     }
 
-    /// The coordinate records of the file, taken without the library's reader.
+    /// Reads the points from the file without the library's reader.
     std::vector<RigCorner> ReadPoints()
     {
         std::vector<RigCorner> points;
@@ -25,20 +25,22 @@ protected:
     }
 };
 
-TEST_F(HrlBaking, SceneStays)
+TEST_F(HrlBaking, ExportDoesNotChangeTheScene)
 {
     BuildEverything();
     for (const bool triangulate : {true, false}) {
         SetTriangulate(triangulate);
         ExpectSceneStays("out.hrl");
+        // The control points of two meshes and a NURBS surface.
         EXPECT_EQ(ReadPoints().size(), 6u + 6u + 9u);
     }
 }
 
-TEST_F(HrlBaking, RigAgreesWithEigen)
+TEST_F(HrlBaking, ExportWritesPointsAsDeformedBySkin)
 {
     for (const bool triangulate : {true, false}) {
         SetTriangulate(triangulate);
+        // Compares the written points with the expected positions, which Eigen calculates.
         ExpectRigAgrees([&] {
             EXPECT_TRUE(Export("out.hrl")) << message;
             return ReadPoints();

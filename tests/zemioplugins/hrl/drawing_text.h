@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-/// Drawings are typed with '|' for the end of a line.
+/// Replaces each `|` with a line break. The drawings in tests contain `|`, which makes them shorter.
 inline std::string Lines(std::string text)
 {
     std::replace(text.begin(), text.end(), '|', '\n');
@@ -32,7 +32,8 @@ inline std::string Insert(const std::string& name, const std::string& groups = "
     return "0|INSERT|2|" + name + "|" + groups;
 }
 
-/// The unit square at (x, y, 0). The groups come last, and may move corners.
+/// Returns a 3DFACE entity with the unit square at (x, y, 0). `groups` is added at the end, so it can replace
+/// coordinates of the corners.
 inline std::string Square(const std::string& groups = "", int x = 0, int y = 0)
 {
     const std::string x0 = std::to_string(x), x1 = std::to_string(x + 1);

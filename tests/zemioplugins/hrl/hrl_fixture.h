@@ -36,13 +36,14 @@ protected:
         Settings().SetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", int(mode));
     }
 
-    /// Into a new `scene`.
+    /// Reads a drawing into a new `scene`.
     bool Read(const std::string& text, EMode mode = eByLayer)
     {
         SetMode(mode);
         scene->Destroy();
         scene = KZemScene::Create(manager, "");
-        // Emptying a file that exists makes some file systems wait for the disk.
+        // Delete the old file first. Overwriting a file is slow on some file systems, which then wait for the
+        // disk.
         std::filesystem::remove(folder / "in.hrl");
         KZemReaderHrl reader(*manager, 0);
         const bool isRead =
@@ -52,7 +53,7 @@ protected:
         return isRead;
     }
 
-    /// "name:points/faces(children)" for each child.
+    /// Returns "name:control points/polygons(children)" for each child of a node, separated by commas.
     static std::string Tree(KZemNode* parent)
     {
         std::string text;
@@ -69,7 +70,7 @@ protected:
     std::string Tree() const { return Tree(scene->GetRootNode()); }
     KZemNode* Child(int index) const { return scene->GetRootNode()->GetChild(index); }
 
-    /// Of the whole scene, rounded to four decimals.
+    /// Returns the polygons of the whole scene in world space, rounded to four decimals.
     std::vector<Face> WorldFaces() const
     {
         std::vector<Face> faces;
@@ -93,7 +94,7 @@ protected:
         return faces;
     }
 
-    /// The diffuse colour of each polygon; -1 for one without a material.
+    /// Returns the diffuse color of each polygon, or (-1, -1, -1) if the polygon has no material.
     static std::vector<Point> Colors(KZemNode* node)
     {
         KZemLayerElementArrayTemplate<int>* indices = nullptr;

@@ -12,7 +12,7 @@ namespace {
 
 using HrlReader = HrlFixture;
 
-/// Four points, and face records with these groups.
+/// Returns a POLYLINE entity with the corners of the unit square, and a face for each item of `faces`.
 std::string Polyface(const std::string& header, const std::vector<std::string>& faces)
 {
     std::string text = "0|POLYLINE|" + header;
@@ -31,8 +31,10 @@ std::string Everything()
                    "0|LAYER|2|A|62|-5|");
 }
 
-TEST_F(HrlReader, TheModeDecidesWhatBecomesANode)
+TEST_F(HrlReader, ObjectDerivationOptionCreatesNodesByLayerEntityOrBlock)
 {
+    // The drawing has entities on the layers "a" and "b". It also inserts the block "D" twice, which contains
+    // the block "K". Each node is described as "name:control points/polygons(children)".
     const std::pair<EMode, const char*> cases[] = {
         {eByLayer, "D:4/1(K:4/1),D1:4/1(K1:4/1),a:4/1,b:6/2"},
         {eByEntity, "3DFACE:4/1,3DFACE1:4/1,D:4/1(K:4/1),POLYLINE:4/1,D1:4/1(K1:4/1)"},
@@ -41,32 +43,46 @@ TEST_F(HrlReader, TheModeDecidesWhatBecomesANode)
     for (const auto& [mode, tree] : cases) {
         ASSERT_TRUE(Read(Everything(), mode));
         EXPECT_EQ(Tree(), tree);
+        // The drawing contains two LINE entities, which are reported only once, and two colors.
         EXPECT_EQ(message, "Object not supported : LINE\n");
         EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2);
     }
 }
 
-TEST_F(HrlReader, OddEntities)
+TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
 {
+    // `tree` describes each node as "name:control points/polygons".
     const struct {
         std::string entities;
         const char* tree;
         const char* message;
     } cases[] = {
+        // If the last two corners are equal, the polygon is a triangle.
         {Square("8|a|13|1|"), "a:3/1", ""},
+        // Polygons with other equal corners are skipped.
         {Square("8|a|11|0|"), "", ""},
+        // An entity without a layer belongs to the layer of the previous entity.
         {Square("8| Door 1 |") + Square("", 1) + Square("8|Door 2|"), "Door 1:6/2,Door 2:4/1", ""},
         {Square("8|EOF|"), "EOF:4/1", ""},
+        // Group 999 is a comment.
         {Square("8|a|999|" + std::string(5000, 'x') + "|"), "a:4/1", ""},
+        // An invalid group code is replaced with the previous code, and an empty value with the previous
+        // value.
         {Square("999|b|8||x|c|"), "c:4/1", ""},
         {Square("999|b|8||"), "b:4/1", ""},
+        // Negative indices mark invisible edges. The second face is skipped, because two indices are equal.
+        // In the third face, 1 and -1 count as different.
         {Polyface("8|a|", {"71|-1|72|2|73|3|", "71|1|72|1|73|3|", "71|1|72|-1|73|3|"}), "a:4/2", ""},
+        // Faces with a missing corner or a wrong point index are reported.
         {Polyface("8|a|", {"71|1|72|2|73|5|", "71|1|72|2|", "71|1|72|2|73|-2147483648|"}) + Polyface("", {}),
          "a:8/0", "Unable to read a face of a POLYLINE\n"},
+        // The face comes before its points.
         {"0|POLYLINE|8|a|0|VERTEX|70|128|71|1|72|2|73|3|0|VERTEX|70|192|0|VERTEX|70|192|0|VERTEX|70|192|0|"
          "SEQEND|",
          "a:3/1", ""},
+        // A vertex that is neither a point nor a face.
         {"0|POLYLINE|8|a|0|VERTEX|10|1|0|SEQEND|", "a:0/0", "Object not supported : POLYLINE\n"},
+        // The entity after the last vertex is skipped, because it should be SEQEND.
         {"0|POLYLINE|8|a|0|VERTEX|70|192|" + Square(), "a:1/0", ""},
         {Insert("gone") + Insert("gone") + Square("8|a|"), "a:4/1", "Unable to read block \"gone\"\n"},
     };
@@ -77,27 +93,32 @@ TEST_F(HrlReader, OddEntities)
     }
 }
 
-TEST_F(HrlReader, OnlyARecordEndsTheDrawing)
+TEST_F(HrlReader, TextWithTheWordEofDoesNotEndTheDrawing)
 {
     ASSERT_TRUE(Read(Drawing(Square("8|a|"), Block("note", "0|TEXT|1|EOF|"))));
     EXPECT_EQ(Tree(), "a:4/1");
-    // One that is cut short keeps what it has.
+    // If the file ends too early, reading fails, but the scene gets the entities before the end.
     EXPECT_FALSE(Read("0|SECTION|2|ENTITIES|" + Square("8|a|") + "0|LINE|"));
     EXPECT_EQ(Tree(), "a:4/1");
 }
 
-TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
+TEST_F(HrlReader, PolygonColorsComeFromFaceEntityOrLayer)
 {
     ASSERT_TRUE(
         Read(Drawing(Square("8|A|") + Square("62|1|") +
                          Polyface("62|3|", {"71|1|72|2|73|3|", "62|1|71|1|72|2|73|4|"}) + Square("8|b|"),
                      "", "0|LAYER|2|a|62|-5|0|LAYER|2|b|")));
+    // Blue comes from the layer (color 5), red from the 3DFACE (1), green from the POLYLINE (3), and the last
+    // red from a face of the POLYLINE (1).
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}}));
+    // There is one material for each color, which the nodes share.
     EXPECT_EQ(Child(1)->GetMaterial(0), Child(0)->GetMaterial(0));
     EXPECT_STREQ(Child(0)->GetMaterial(2)->GetName(), "Material2");
+    // The negative color in the layer table hides the layer.
     EXPECT_FALSE(Child(0)->GetVisibility());
     EXPECT_EQ(error, "");
 
+    // Polygons without a valid color get no material.
     ASSERT_TRUE(Read(Drawing(Square() + Square("62|256|") + Square("62|2|") + Square("62|-1|"))));
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{-1, -1, -1}, {-1, -1, -1}, {1, 1, 0}, {-1, -1, -1}}));
     EXPECT_TRUE(Child(0)->GetVisibility());
@@ -105,22 +126,24 @@ TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
     EXPECT_EQ(error, "");
 }
 
-TEST_F(HrlReader, TheReferenceNodeTurnsTheDrawingBackIntoItsAxes)
+TEST_F(HrlReader, ReferenceNodeOptionKeepsCoordinatesOfTheDrawing)
 {
     SetImportOption("ReferenceNode", true);
     ASSERT_TRUE(Read(Drawing(Square("8|a|30|3|"))));
     EXPECT_EQ(Tree(), "Zem_Root(a:4/1)");
+    // The same coordinates as in the drawing, although scenes have other axes.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 1, 0}, {1, 1, 0}, {1, 0, 0}, {0, 0, 3}}}));
 }
 
-TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
+TEST_F(HrlReader, BasePointsOfNestedBlocksAreMovedToInsertionPoints)
 {
     const std::string blocks = Block("Door 1", Square("", 50)) +
                                Block("Door 2", "10|1|20|1|30|1|" + Square()) +
                                Block("Wall", "10|10|" + Insert("Door 2", "10|10|20|5|41|2|42|3|43|4|50|90|"));
-    // Scales that aren't finite are none.
+    // Scaling factors that aren't finite are ignored.
     const std::string entities = Insert("Wall", "10|100|30|7|50|180|41|1.#QNAN|42|nan|");
     const std::vector<Face> faces = {{{100, 3, 3}, {100, 3, 5}, {97, 3, 5}, {97, 3, 3}}};
+    // The blocks can come before or after the entities.
     for (const std::string& text :
          {Drawing(entities, blocks), Section("ENTITIES", entities) + Section("BLOCKS", blocks)}) {
         ASSERT_TRUE(Read(text));
@@ -129,16 +152,18 @@ TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
     }
 }
 
-TEST_F(HrlReader, ATurnedBlockIsStretchedWithTheOneAroundIt)
+TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
 {
     ASSERT_TRUE(Read(
         Drawing(Insert("Wall", "41|2|"), Block("Door", Square()) + Block("Wall", Insert("Door", "50|90|")))));
+    // The door is rotated by 90 degrees, but it is still stretched along the X axis of the wall.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{-2, 0, 0}, {-2, 0, -1}, {0, 0, -1}, {0, 0, 0}}}));
 }
 
-TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
+TEST_F(HrlReader, WeldVerticesMergesTheSamePointsAsALinearSearch)
 {
-    // Points crowd around a border between cells, closer to each other than the tolerance.
+    // The first corners of all squares are close together. They are in different cells of the grid for the
+    // search, but some are closer to each other than the tolerance.
     std::mt19937 random(1);
     std::string entities;
     std::vector<KZemVector4> points;
@@ -151,6 +176,7 @@ TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
             entities += std::to_string(10 + 10 * axis) + "|" + number + "|";
             corners[0][axis] = std::stod(number);
         }
+        // Polygons have the reverse winding order of the drawing.
         for (int i = 4; i-- > 0;) {
             expected.push_back(int(std::find(points.begin(), points.end(), corners[i]) - points.begin()));
             if (size_t(expected.back()) == points.size()) points.push_back(corners[i]);
@@ -162,17 +188,19 @@ TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
         std::vector<int>(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount()),
         expected);
 
+    // Without the option, each of the 200 squares has its own 4 points.
     SetImportOption("WeldVertices", false);
     ASSERT_TRUE(Read(Drawing(entities)));
     EXPECT_EQ(Tree(), ":800/200");
 }
 
-TEST_F(HrlReader, BlocksCannotGoOnForEver)
+TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreReported)
 {
     ASSERT_TRUE(Read(Drawing(Insert("a"), Block("a", Insert("b")) + Block("b", Insert("a") + Square()))));
     EXPECT_EQ(Tree(), "a(b:4/1)");
     EXPECT_EQ(message, "Unable to insert block \"a\" into itself\n");
 
+    // Returns a drawing in which each block inserts the next block once or twice.
     const auto chain = [](int length, int copies) {
         std::string blocks = Block(std::to_string(length), Square());
         for (int i = 0; i < length; ++i) {
@@ -185,17 +213,20 @@ TEST_F(HrlReader, BlocksCannotGoOnForEver)
     EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 100);
     EXPECT_EQ(message, "Unable to insert blocks more than 100 deep\n");
 
+    // This would create 2^30 nodes.
     EXPECT_FALSE(Read(chain(30, 2)));
     EXPECT_THAT(error, testing::StartsWith("Too many INSERT entities inside blocks at line "));
     EXPECT_EQ(Tree(), "");
 }
 
-TEST_F(HrlReader, TheEndOfTheFile)
+TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
 {
     const std::pair<std::string, const char*> cases[] = {
+        // Complete files. The reader stops after the section "ENTITIES", so EOF can be missing there.
         {"0|EOF", ""},
         {"0\rEOF\r", ""},
         {"  0\r|SECTION\r|  2\r|ENTITIES\r|  0\r|ENDSEC", ""},
+        // Incomplete files.
         {"", "Unexpected end of file at line 0"},
         {Section("HEADER", ""), "Unexpected end of file at line 6"},
         {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},
@@ -208,7 +239,7 @@ TEST_F(HrlReader, TheEndOfTheFile)
     }
 }
 
-TEST_F(HrlReader, AnImporterTellsTheLineOfAFailure)
+TEST_F(HrlReader, ImporterMessageContainsLineNumberOfTheError)
 {
     KZemImporter* importer = KZemImporter::Create(manager, "");
     importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("hrl"));
@@ -219,7 +250,7 @@ TEST_F(HrlReader, AnImporterTellsTheLineOfAFailure)
     EXPECT_STREQ(text.Buffer(), "Object not supported : LINE\nUnexpected end of file at line 6\n");
 }
 
-TEST_F(HrlReader, RefusesWhatItCannotWorkWith)
+TEST_F(HrlReader, ReadFailsWithoutASceneOrAnOpenFile)
 {
     KZemReaderHrl reader(*manager, 0);
     EXPECT_FALSE(reader.FileOpen((folder / "none.hrl").c_str()));
@@ -234,7 +265,7 @@ TEST_F(HrlReader, RefusesWhatItCannotWorkWith)
     }
 }
 
-TEST_F(HrlReader, DamagedFilesGiveSoundMeshesOrAnErrorAndLeaveNothingBehind)
+TEST_F(HrlReader, DamagedFilesCauseNeitherInvalidPolygonsNorMemoryLeaks)
 {
     const std::string file = Lines(Everything());
     const int objectCount = CountLiving<KZemObject>();
@@ -243,8 +274,10 @@ TEST_F(HrlReader, DamagedFilesGiveSoundMeshesOrAnErrorAndLeaveNothingBehind)
         if (!Read(text, EMode(round++ % 3))) {
             EXPECT_THAT(error, testing::HasSubstr(" at line "));
         }
+        // Fails if a polygon refers to a missing control point.
         WorldFaces();
     };
+    // Truncated files, files with a wrong character, and files with an extreme number.
     for (size_t size = 0; size < file.size(); ++size) use(file.substr(0, size));
     ForEachWrongCharacter(file, use, 0, 3);
     for (size_t end = file.find('\n'); end != std::string::npos; end = file.find('\n', end + 1)) {
@@ -255,7 +288,7 @@ TEST_F(HrlReader, DamagedFilesGiveSoundMeshesOrAnErrorAndLeaveNothingBehind)
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
 }
 
-TEST(HrlColors, KnownColoursGoBothWays)
+TEST(HrlColors, ConvertIndicesToColorsAndBack)
 {
     const std::pair<int, zemVectorTemplate3<double>> cases[] = {
         {8, {0.502, 0.502, 0.502}}, {11, {1, 0.5, 0.5}}, {30, {1, 0.5, 0}},         {52, {0.65, 0.65, 0}},
@@ -267,6 +300,7 @@ TEST(HrlColors, KnownColoursGoBothWays)
         for (int i = 0; i < 3; ++i) EXPECT_DOUBLE_EQ(translated[i], color[i]) << index;
         EXPECT_EQ(GetACIFromColor(color), index);
     }
+    // These colors have no index of their own, so they get the index of a similar gray.
     EXPECT_EQ(GetACIFromColor({0, 0, 0}), 250);
     EXPECT_EQ(GetACIFromColor({0.95, 0.95, 0.95}), 255);
 }

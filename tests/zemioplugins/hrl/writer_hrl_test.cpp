@@ -17,7 +17,8 @@ using testing::HasSubstr;
 
 class HrlWriter : public HrlFixture {
 protected:
-    /// The file, typed as drawings are; empty when the export fails.
+    /// Exports the scene, and returns the text of the file with `|` instead of line breaks. Returns an empty
+    /// string if the export fails.
     std::string Export(bool triangulate = false)
     {
         Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", triangulate);
@@ -30,7 +31,7 @@ protected:
         return text;
     }
 
-    /// With one polygon through the points.
+    /// Adds a node with a mesh that has a single polygon with these corners.
     KZemNode* AddMesh(const char* name, const Face& points, KZemNode* parent = nullptr)
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -56,7 +57,7 @@ protected:
     const Face quad = {{1, 2, 3}, {2, 2, 3}, {2, 3, 3}, {1, 3, 4}};
 };
 
-TEST_F(HrlWriter, TheTextOfASmallScene)
+TEST_F(HrlWriter, ExportWritesExpectedTextForEmptySceneAndSingleMesh)
 {
     const std::string header =
         "999|Morvena Hrl writer for ZEM|  0|SECTION|  2|HEADER|  9|$PNDWVER|  1|PW1008|"
@@ -71,6 +72,7 @@ TEST_F(HrlWriter, TheTextOfASmallScene)
     KZemNode* node = AddMesh("a", quad, group);
     AddMaterial(node, {1, 1, 0}, 0.65);
     node->SetVisibility(false);
+    // Color 52 is a yellow with 65% brightness. It is negative in the layer, because the node is hidden.
     EXPECT_EQ(Export(),
               header +
                   "  0|TABLE|  2|LTYPE| 70|   1|  0|LTYPE|  2|CONTINUOUS| 70|   64|  3|Solid line| 72|   65|"
@@ -87,7 +89,7 @@ TEST_F(HrlWriter, TheTextOfASmallScene)
                   end);
 }
 
-TEST_F(HrlWriter, AHiddenNodeStaysHiddenWithoutAMaterial)
+TEST_F(HrlWriter, HiddenNodesWithoutMaterialStayHiddenAfterExportAndImport)
 {
     AddMesh("a", quad)->SetVisibility(false);
     AddMesh("b", quad);
@@ -96,20 +98,22 @@ TEST_F(HrlWriter, AHiddenNodeStaysHiddenWithoutAMaterial)
     EXPECT_TRUE(scene->GetRootNode()->FindChild("b")->GetVisibility());
 }
 
-TEST_F(HrlWriter, SmallPartsKeepTheirSize)
+TEST_F(HrlWriter, SmallCoordinatesKeepTheirDigits)
 {
     AddMesh("grain", {{0, 0, 0}, {1.234567e-5, 0, 0}, {0, 1, 2}});
     EXPECT_THAT(Export(), testing::HasSubstr(" 10|0.00001234567|"));
 }
 
-TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
+TEST_F(HrlWriter, PolygonsKeepWorldPositionsAndFrontSideInEveryImportMode)
 {
     KZemNode* parent = AddMesh("a", quad);
     parent->SetDefaultT({5, 6, 7});
     parent->SetDefaultR({0, 90, 0});
+    // The line break in this name must not end the drawing.
     AddMesh("b\nEOF", {{0, 0, 0}, {1, 0, 0}, {0, 1, 2}}, parent)->SetDefaultS({2, -3, 4});
     std::vector<Face> faces = WorldFaces();
-    // The one below the mirror goes on facing the same way.
+    // The second node has negative scaling, so its polygon is visible from the other side. The file contains
+    // no scaling. Instead, the winding order of this polygon is reversed.
     std::reverse(faces[1].begin() + 1, faces[1].end());
     const std::string text = Export();
     for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
@@ -118,16 +122,17 @@ TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
     }
 }
 
-TEST_F(HrlWriter, TheGeometricOffsetGoesIntoThePoints)
+TEST_F(HrlWriter, GeometricTranslationIsAppliedToWrittenPoints)
 {
     KZemNode* node = AddMesh("a", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
     node->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 5});
     node->SetDefaultS({2, 2, 2});
     ASSERT_TRUE(Read(Export()));
+    // The node has a scaling of 2, which also applies to the geometric translation.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 0, 10}, {2, 0, 10}, {0, 2, 10}}}));
 }
 
-TEST_F(HrlWriter, ShapesAndSurfacesAreWrittenWithoutChangingTheScene)
+TEST_F(HrlWriter, ExportWritesShapesAndPatchesWithoutChangingTheScene)
 {
     KZemMesh* mesh = AddMesh("a", quad)->GetMesh();
     KZemShape* shape = KZemShape::Create(scene, "");
@@ -144,21 +149,25 @@ TEST_F(HrlWriter, ShapesAndSurfacesAreWrittenWithoutChangingTheScene)
     const int objectCount = CountLiving<KZemObject>();
     KZemWriterHrl writer(*manager, 0);
     ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()) && writer.Write(scene, nullptr));
+    // The empty patch and the curve can't be written.
     EXPECT_THAT(writer.GetMessage().Buffer(), testing::MatchesRegex("(Object not supported : [^\n]+\n){2}"));
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
 
+    // The shape moves a point from X = 1 to X = 9. Its weight is 50%, so the file contains X = 5.
     const std::string text = Export(true);
     EXPECT_EQ(Lines(text), folder.Read("direct.hrl"));
     EXPECT_THAT(text, HasSubstr(" 10|5.000000| 20|-3.000000|"));
     EXPECT_THAT(text, testing::Not(HasSubstr("empty")));
+    // Without the option "Deformation", shapes are ignored.
     Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Deformation", false);
     EXPECT_THAT(Export(true), testing::Not(HasSubstr(" 10|5.000000|")));
     ASSERT_TRUE(Read(text));
+    // Both nodes have 4 control points and 2 triangles.
     EXPECT_EQ(Tree(), "a:4/2,patch:4/2");
 }
 
-TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
+TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
 {
     for (const bool triangulate : {false, true}) {
         ASSERT_TRUE(Read("0|EOF"));
@@ -170,6 +179,7 @@ TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
         indices.SetCount(1);
         indices.SetAt(0, 0);
         const std::string text = Export(triangulate);
+        // The file has 6 points and 4 triangles. The scene still has a single polygon.
         EXPECT_THAT(text, HasSubstr(" 71|   6| 72|   4|"));
         EXPECT_EQ(Tree(), "a:6/1");
 
@@ -178,12 +188,13 @@ TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
         for (const Face& f : WorldFaces())
             area +=
                 ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
+        // The area of the hexagon.
         EXPECT_EQ(area, 4);
         EXPECT_EQ(Colors(Child(0)), std::vector<Point>(4, {1, 0, 0}));
     }
 }
 
-TEST_F(HrlWriter, ANotchStaysOpen)
+TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
 {
     for (const bool triangulate : {false, true}) {
         ASSERT_TRUE(Read("0|EOF"));
@@ -194,12 +205,17 @@ TEST_F(HrlWriter, ANotchStaysOpen)
             area += std::fabs((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) -
                               (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) /
                     2;
+        // Three quarters of a square with sides of 2.
         EXPECT_EQ(area, 3);
     }
 }
 
-TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
+TEST_F(HrlWriter, MaterialColorsAreWrittenForMeshPolygonsOrControlPoints)
 {
+    // Material 0 is red, which is color 1. Material 1 is green, which is color 3.
+    // Material 7 doesn't exist: a whole mesh then gets the last material, but a single polygon gets no color.
+    // In the text, the color follows "62|". A VERTEX with "10|0.0|" is a polygon, and one with "10|1.000000|"
+    // is a control point.
     const struct {
         KZemLayerElement::EMappingMode mapping;
         int index;
@@ -210,6 +226,7 @@ TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
         {KZemLayerElement::eAllSame, 7, "VERTEX|  8|a| 62|   3| 10|0.0|"},
         {KZemLayerElement::eByPolygon, 7, "VERTEX|  8|a| 10|0.0|"},
         {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   1| 10|1.000000|"},
+        // If only the control points have materials, the polygons get the last material.
         {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   3| 10|0.0|"},
     };
     KZemNode* node = AddMesh("a", quad);
@@ -224,7 +241,7 @@ TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
     }
 }
 
-TEST_F(HrlWriter, EveryColourComesBackThroughExporterAndImporter)
+TEST_F(HrlWriter, AllColorsAreKeptByExportAndImport)
 {
     std::string entities;
     for (int color = 1; color <= 255; ++color)
@@ -238,7 +255,7 @@ TEST_F(HrlWriter, EveryColourComesBackThroughExporterAndImporter)
     EXPECT_EQ(Colors(Child(0)), colors);
 }
 
-TEST_F(HrlWriter, AFullDiskFailsAndLeavesTheOldFile)
+TEST_F(HrlWriter, ExportFailsIfDiskIsFullAndKeepsTheOldFile)
 {
     AddMesh("a", quad);
     folder.Write("out.hrl", "old");
@@ -254,7 +271,7 @@ TEST_F(HrlWriter, AFullDiskFailsAndLeavesTheOldFile)
     EXPECT_EQ(folder.Read("out.hrl"), "old");
 }
 
-TEST_F(HrlWriter, RefusesWhatItCannotWorkWith)
+TEST_F(HrlWriter, WriteFailsWithoutASceneOrAnOpenFile)
 {
     KZemWriterHrl writer(*manager, 0);
     EXPECT_FALSE(writer.FileCreate((folder / "no/folder.hrl").c_str()));

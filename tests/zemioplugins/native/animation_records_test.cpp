@@ -7,7 +7,7 @@ namespace {
 
 using AnimationRecords = RecordFixture;
 
-TEST_F(AnimationRecords, ACurveGivesTheSameSamples)
+TEST_F(AnimationRecords, AnimCurveKeepsKeysAndValuesAfterWriteAndRead)
 {
     KZemAnimCurveKFCurve* curve = KZemAnimCurveKFCurve::Create(manager, "");
     curve->KeySet(0, KTime(0), 1, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 2, -1);
@@ -21,10 +21,11 @@ TEST_F(AnimationRecords, ACurveGivesTheSameSamples)
     }
 }
 
-TEST_F(AnimationRecords, DamagedKeysNeitherFailTheReadNorHideAnEarlierError)
+TEST_F(AnimationRecords, ReadAnimCurveIgnoresDamagedKeysAndKeepsEarlierError)
 {
     for (const int earlier : {KZem::eNoError, KZem::eFileCorrupted, KZem::eReadError}) {
         KZemAnimCurveKFCurve* curve = KZemAnimCurveKFCurve::Create(manager, "");
+        // According to "KeyCount", there should be a second key.
         const int error = LoadText("Default: 0\nKeyVer: 4005\nKeyCount: 2\nKey: 0,1,L", [&](KZem& file) {
             file.GetError().SetLastError(earlier, "earlier");
             native::ReadAnimCurve(file, *curve, reader);

@@ -31,8 +31,9 @@ protected:
     TemporaryFolder folder;
 };
 
-TEST_F(BinaryData, FilesOfAnyLengthComeBack)
+TEST_F(BinaryData, FilesOfDifferentLengthsAreUnchangedAfterWriteAndRead)
 {
+    // Files are copied in pieces of 0x80000 bytes.
     for (const size_t size : {0, 1, 0x80000, 0x100001}) {
         std::string content(size, 0);
         for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
@@ -45,16 +46,20 @@ TEST_F(BinaryData, FilesOfAnyLengthComeBack)
     }
 }
 
-TEST_F(BinaryData, EndsWithWhatIsThere)
+TEST_F(BinaryData, ReadBinaryDataToleratesWrongLengthsButNotDamagedChunks)
 {
+    // `content` is the length, followed by chunks in Base64: "YWJj" is "abc", and "ZGVm" is "def". The error
+    // -1 means success.
     const struct {
         const char* content;
         std::string bytes;
         int fileError, readerError;
     } cases[] = {
         {"2000000000 {\nBinaryData: \"YWJj\"\n}", "abc", -1, -1},
+        // After 5 bytes, the rest is ignored, including the damaged chunk "".
         {"5 {\nBinaryData: \"YWJj\"\nBinaryData: \"ZGVm\",\"\"\n}", "abcde", -1, -1},
         {"3", "", -1, -1},
+        // Negative lengths are an error.
         {"-1 {\n}", "", KZem::eOutOfDiskSpace, KZemReader::eFileNotCreated},
         {"6 {\nBinaryData: \"YWJj\",\"\"\n}", "abc", KZem::eFileCorrupted, KZemReader::eFileCorrupted},
     };
@@ -63,6 +68,7 @@ TEST_F(BinaryData, EndsWithWhatIsThere)
         KZemBinaryBlobTarget target;
         const int error = LoadText(std::string("Content: ") + c.content + "\nNext: 7", [&](KZem& file) {
             EXPECT_EQ(ReadContent(file, target), c.fileError < 0) << c.content;
+            // The next record can be read even after an error.
             EXPECT_EQ(file.FieldReadI("Next", 0), 7) << c.content;
         });
         EXPECT_EQ(error, c.fileError) << c.content;
@@ -71,7 +77,7 @@ TEST_F(BinaryData, EndsWithWhatIsThere)
     }
 }
 
-TEST_F(BinaryData, AFullDiskIsNoSuccess)
+TEST_F(BinaryData, ReadBinaryDataFailsIfDiskIsFull)
 {
     const std::string bytes = StoreFile(true, std::string(100, 'x'));
     KZemBinaryFileTarget target((folder / "copy").c_str());
@@ -84,7 +90,7 @@ TEST_F(BinaryData, AFullDiskIsNoSuccess)
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileNotCreated);
 }
 
-TEST_F(BinaryData, AFileThatShrankIsNoSuccess)
+TEST_F(BinaryData, WriteBinaryDataFailsIfSourceFileShrinks)
 {
     KZemFile source;
     ASSERT_TRUE(source.Open(folder.Write("source", std::string(100000, 'x')).c_str(), "rb"));
@@ -98,12 +104,14 @@ TEST_F(BinaryData, AFileThatShrankIsNoSuccess)
 
 using Numbers = RecordFixture;
 
-TEST_F(Numbers, ArraysAndSingleValuesReadAlike)
+TEST_F(Numbers, ReadFixedArrayAcceptsArraysAndSeparateValues)
 {
     const double points[] = {1, 2, 9, 3.5, 4, 9};
     for (const bool binary : {true, false}) {
         const std::string bytes = Store(binary, [&](KZem& file) {
+            // An array without every third number.
             native::WriteNumberRecord(file, writer, "Points", points, 2, 2, 3 * sizeof(double));
+            // Writes nothing, because the array is empty.
             native::WriteNumberRecord(file, writer, "Points", points, 0);
             const double singles[] = {1, 2, 3.5, 4};
             file.FieldWriteDn("Points", singles, 4);
@@ -113,6 +121,7 @@ TEST_F(Numbers, ArraysAndSingleValuesReadAlike)
             while (const native::KReadRecord record{file, "Points"}) {
                 std::vector<double> read(5, -1);
                 native::ReadFixedArray(file, 5, read.data());
+                // The file contains only four numbers. The fifth becomes 0.
                 EXPECT_THAT(read, testing::ElementsAre(1, 2, 3.5, 4, 0)) << binary;
             }
         });

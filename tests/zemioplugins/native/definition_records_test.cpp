@@ -17,7 +17,8 @@ protected:
         return object;
     }
 
-    /// The total, then for each type its word, its count and the class of its template.
+    /// Writes and reads the section "Definitions". Returns the number of all objects, then a string for each
+    /// type with its name, its number of objects and the class of its template.
     std::vector<std::string> Describe()
     {
         std::vector<std::string> lines;
@@ -37,7 +38,7 @@ protected:
     KZemDocument* document = KZemDocument::Create(manager, "");
 };
 
-TEST_F(Definitions, CountByTypeWordInTheOrderOfTheObjects)
+TEST_F(Definitions, ListSavedObjectTypesWithCountsInOrderOfObjects)
 {
     writer.mRootNode = Add(document, "KZemCache");
     Add(document, "KZemCluster");
@@ -47,27 +48,33 @@ TEST_F(Definitions, CountByTypeWordInTheOrderOfTheObjects)
     Add(document, "KZemEnvironment")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     KZemAnimLayer::Create(document, "");
 
+    // The number of all objects, then for each type its name, its number of objects and the class of its
+    // template. The root node and the object that isn't saved don't count. "Deformer" is the name of the
+    // records for clusters, so it is listed too.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
                     "KZemEnvironment 1 -", "Deformer 0 -");
     EXPECT_THAT(Describe(), expected);
+    // Writing again doesn't add to the previous counts.
     EXPECT_THAT(Describe(), expected);
 }
 
-TEST_F(Definitions, TheOwnClassDecidesWhatIsGeneric)
+TEST_F(Definitions, IsGenericDependsOnClassOfObjectAndNotOnTypeName)
 {
     manager->Internal_RegisterZemClass("Deformer_Odd", KZemObject::ClassId, nullptr, "Deformer", "Odd");
     KZemObject* skin = Add(document, "KZemSkin");
     KZemObject* odd = Add(document, "Deformer_Odd");
     KZemObject* hidden = Add(document, "Deformer_Odd");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    // Both classes have the type name "Deformer". The third object isn't saved.
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
+    // The record of a generic object contains only properties.
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
     EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 
-TEST_F(Definitions, TheFirstTemplateOfAClassGivesWhatAnObjectHasNotSet)
+TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatObjectHasNotSet)
 {
     const std::string text = R"(Definitions: {
         ObjectType: "AnimationLayer" {
@@ -96,25 +103,29 @@ TEST_F(Definitions, TheFirstTemplateOfAClassGivesWhatAnObjectHasNotSet)
     KZemReaderZem7Impl::KTypeNames names;
     LoadText(text, [&](KZem&) { EXPECT_TRUE(reader.ReadDefinitions(names)); });
     EXPECT_THAT(names, ElementsAre(KString("AnimationLayer"), KString("Bare")));
+    // A repeated type is ignored, together with its template for documents.
     EXPECT_FALSE(reader.mTemplates.ApplyTo(document));
 
     KZemAnimLayer* layer = KZemAnimLayer::Create(manager, "");
     layer->mWeight.Set(70);
     ASSERT_TRUE(reader.mTemplates.ApplyTo(layer));
     reader.mTemplates.Clear();
+    // `Clear` has destroyed the objects that contained the templates.
     EXPECT_EQ(KZemAnimLayer::ClassId.GetInstanceRef(), 1);
 
     EXPECT_EQ(layer->mWeight.Get(), 70);
     EXPECT_TRUE(layer->mMute.Get());
     EXPECT_TRUE(layer->mMute.GetFlag(ZemPropertyFlags::eFlagL));
+    // The second template of the class is ignored.
     EXPECT_FALSE(layer->mSolo.Get());
     int size = 0;
     layer->FindPropertyHierarchical("Group|Size").Get(&size, eZemInteger);
     EXPECT_EQ(size, 3);
+    // The template doesn't change the defaults of the class.
     EXPECT_FALSE(KZemAnimLayer::Create(manager, "")->mMute.Get());
 }
 
-TEST_F(Definitions, ACloneFollowsItsOriginalAndNotTheTemplate)
+TEST_F(Definitions, ReferenceCloneGetsValuesFromOriginalInsteadOfTemplate)
 {
     KZemAnimLayer* model = KZemAnimLayer::Create(manager, "");
     model->mMute.Set(true);
@@ -124,6 +135,7 @@ TEST_F(Definitions, ACloneFollowsItsOriginalAndNotTheTemplate)
     reader.ApplyTemplate(*original);
     ASSERT_TRUE(original->mMute.Get());
     original->mMute.Set(false);
+    // The original is in the same file as the clone.
     reader.mIdsByObject[original] = 1;
 
     KZemAnimLayer* clone = KZemAnimLayer::CreateForClone(manager, "", original);
@@ -131,7 +143,7 @@ TEST_F(Definitions, ACloneFollowsItsOriginalAndNotTheTemplate)
     EXPECT_FALSE(clone->mMute.Get());
 }
 
-TEST_F(Definitions, ATemplateMayNameAnyClassAndLeavesNothingBehind)
+TEST_F(Definitions, TemplatesOfEveryClassCanBeReadAndAreDestroyedByClear)
 {
     const auto countObjects = [&] {
         int count = 0;

@@ -36,7 +36,7 @@ protected:
     const KZemXMatrix transform{{4, 5, 6}, {30, 0, 0}, {1, 3, 1}};
 };
 
-TEST_F(DeformerRecords, SkinAndClusterComeBackWhole)
+TEST_F(DeformerRecords, SkinsAndClustersKeepTheirContentAfterWriteAndRead)
 {
     const KZemXMatrix model({0, 7, 0}, {0, 45, 0}, {1, 1, 1}), parent({8, 0, 0}, {10, 20, 30}, {1, 1, 1});
     KZemSkin* skin = KZemSkin::Create(manager, "");
@@ -74,7 +74,7 @@ TEST_F(DeformerRecords, SkinAndClusterComeBackWhole)
     }
 }
 
-TEST_F(DeformerRecords, AllOfThemKeepTheirMultiLayerFlag)
+TEST_F(DeformerRecords, AllDeformersKeepMultiLayerFlagAfterWriteAndRead)
 {
     const auto travel = [&](auto write, auto read, auto* deformer, auto* copy) {
         for (const bool flag : {true, false}) {
@@ -94,27 +94,29 @@ TEST_F(DeformerRecords, AllOfThemKeepTheirMultiLayerFlag)
            KZemVertexCacheDeformer::Create(manager, ""), KZemVertexCacheDeformer::Create(manager, ""));
 }
 
-TEST_F(DeformerRecords, TheFileHoldsTheTransformRelativeToTheLink)
+TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToLink)
 {
     KZemCluster* cluster = KZemCluster::Create(manager, "");
     cluster->SetLinkMode(KZemCluster::eNormalize);
     cluster->SetTransformLinkMatrix(link);
     cluster->SetTransformMatrix(KZemXMatrix({1, 6, 3}, {0, 0, 0}, {1, 1, 1}));
     Load(Store(true, [&](KZem& file) { native::WriteCluster(file, *cluster, writer); }), [](KZem& file) {
+        // Records with default or empty content are left out.
         for (const char* name : {"Mode", "Indexes", "Weights", "AssociateModel", "TransformParent"})
             EXPECT_EQ(file.FieldGetInstanceCount(name), 0) << name;
         ASSERT_TRUE(file.FieldReadBegin("Transform"));
         int count = 0;
         const double* values = file.FieldReadArrayD(count);
         ASSERT_EQ(count, 16);
-        // Four units along the world's Y are two along the link's X.
+        // The distance to the link is 4 along the global Y axis. This is the X axis of the link, which is
+        // scaled by 2, so the relative distance is 2.
         EXPECT_NEAR(values[12], 2, 1e-12);
         EXPECT_NEAR(values[13], 0, 1e-12);
         EXPECT_EQ(values[15], 1);
     });
 }
 
-TEST_F(DeformerRecords, WeightsFollowTheCountOfIndices)
+TEST_F(DeformerRecords, ReadClusterAdaptsWeightsToNumberOfIndices)
 {
     const struct {
         const char* records;
@@ -132,7 +134,7 @@ TEST_F(DeformerRecords, WeightsFollowTheCountOfIndices)
     }
 }
 
-TEST_F(DeformerRecords, LinkRecordsBecomeOneSkinWithItsBones)
+TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkin)
 {
     const char* records = "Link: \"Model::bone\" {\nMode: \"TOTAL1\"\nIndexes: 0,3,-1,2\nWeights: 1,2,3,4\n"
                           "AssociateModel: \"helper\" {\n}\n}\nLink: \"nobody\"";
@@ -150,16 +152,19 @@ TEST_F(DeformerRecords, LinkRecordsBecomeOneSkinWithItsBones)
     EXPECT_EQ(skin->GetCluster(0)->GetLink(), bone);
     EXPECT_EQ(skin->GetCluster(0)->GetAssociateModel(), helper);
     EXPECT_EQ(skin->GetCluster(0)->GetLinkMode(), KZemCluster::eTotal1);
+    // The mesh has only 3 control points, so the indices 3 and -1 are removed.
     EXPECT_EQ(GetEntries(*skin->GetCluster(0)), (KEntries{{0, 1}, {2, 4}}));
+    // There is no node called "nobody".
     EXPECT_EQ(skin->GetCluster(1)->GetLink(), nullptr);
 
+    // If the import option "Link" is off, these records are ignored.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Link", false);
     KZemMesh* bare = KZemMesh::Create(manager, "");
     LoadText(records, [&](KZem& file) { native::ReadLinks(file, *bare, reader, reader.mClusters); });
     EXPECT_EQ(bare->GetDeformerCount(), 0);
 }
 
-TEST_F(DeformerRecords, OnlyRestPosesKeepLocalMatrices)
+TEST_F(DeformerRecords, OnlyRestPosesStoreWhetherMatricesAreLocal)
 {
     KZemNode* node = AddNode("bone");
     reader.RegisterObjectId(writer.GetObjectId(node), node);
@@ -177,20 +182,23 @@ TEST_F(DeformerRecords, OnlyRestPosesKeepLocalMatrices)
             ASSERT_EQ(read->GetCount(), 1);
             EXPECT_EQ(read->GetNode(0), node);
             EXPECT_TRUE(read->GetMatrix(0) == matrix);
+            // The matrices of bind poses are always global.
             EXPECT_EQ(read->IsLocalMatrix(0), !isBindPose);
         }
     }
 }
 
-TEST_F(DeformerRecords, APoseHasTheEntriesThatAreReallyThere)
+TEST_F(DeformerRecords, ReadPoseIgnoresWrongCountAndEntriesWithoutNode)
 {
     reader.RegisterObjectId(1, AddNode("bone"));
     reader.RegisterObjectId(2, KZemSkin::Create(manager, ""));
     KZemPose* pose = KZemPose::Create(manager, "");
+    // The first entry is empty. Object 2 isn't a node, and object 9 doesn't exist.
     LoadText("NbPoseNodes: 2147483647\nPoseNode: \nPoseNode: {\nNode: 2\n}\nPoseNode: {\nNode: 9\n}\n"
              "PoseNode: {\nNode: 1\nMatrix: 2\nLocal: 1\n}",
              [&](KZem& file) { native::ReadPose(file, *pose, reader); });
     ASSERT_EQ(pose->GetCount(), 1);
+    // The matrix in the file has only one number. The others become 0.
     EXPECT_EQ(pose->GetMatrix(0).Get(0, 0), 2);
     EXPECT_EQ(pose->GetMatrix(0).Get(3, 3), 0);
     EXPECT_TRUE(pose->IsLocalMatrix(0));
