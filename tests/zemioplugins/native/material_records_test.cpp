@@ -67,7 +67,7 @@ TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
     }
 }
 
-TEST_F(MaterialRecords, WriteMaterialAddsCombinedPropertiesForOldReaders)
+TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
 {
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "");
     phong->GetDiffuseColor().Set({1, 0.5, 0});
@@ -85,12 +85,13 @@ TEST_F(MaterialRecords, WriteMaterialAddsCombinedPropertiesForOldReaders)
     ASSERT_TRUE(read);
     EXPECT_TRUE(*phong == *read);
     EXPECT_TRUE(ValueOf<KTriple>(*read, "Diffuse") == KTriple(0.5, 0.25, 0));
+    // 1 minus the transparency of 0.3.
     EXPECT_DOUBLE_EQ(ValueOf<double>(*read, "Opacity"), 0.7);
     // Files contain the reflectivity multiplied by its factor twice.
     EXPECT_EQ(ValueOf<double>(*read, "Reflectivity"), 0.25);
     EXPECT_EQ(ValueOf<double>(*read, "Shininess"), 7);
 
-    // The next save updates the combined properties that come from the file.
+    // `read` has these properties from the file. The next save updates them.
     read->GetDiffuseFactor().Set(2);
     EXPECT_TRUE(ValueOf<KTriple>(*Travel(*read), "Diffuse") == KTriple(2, 1, 0));
 }
@@ -98,7 +99,7 @@ TEST_F(MaterialRecords, WriteMaterialAddsCombinedPropertiesForOldReaders)
 TEST_F(MaterialRecords, TransparencyIsKeptIfOnlyItsColorOrFactorIsSet)
 {
     for (const char* model : {"blinn", "phong", "lambert", "constant"}) {
-        // Only the transparency factor: the missing color is read as white.
+        // Only the transparency factor: the color is read as white, or is still missing.
         KZemSurfaceMaterial* glass = KZemSurfaceMaterial::Create(manager, "");
         glass->GetShadingModel().Set(KString(model));
         const double factor = 0.6;
@@ -111,7 +112,7 @@ TEST_F(MaterialRecords, TransparencyIsKeptIfOnlyItsColorOrFactorIsSet)
         // Saving doesn't add the missing color to the scene.
         EXPECT_FALSE(glass->FindProperty(KZemSurfaceMaterial::sTransparentColor).IsValid()) << model;
 
-        // Only the transparent color: the missing factor is read as 1.
+        // Only the transparent color: the factor is read as 1, or is still missing.
         KZemSurfaceMaterial* veil = KZemSurfaceMaterial::Create(manager, "");
         veil->GetShadingModel().Set(KString(model));
         const KTriple grey(0.5, 0.5, 0.5);
@@ -132,7 +133,7 @@ TEST_F(MaterialRecords, MissingColorsAreReadAsBlack)
         KZemProperty::Create(glow, KZemSurfaceMaterial::sEmissive, DTColor3).Set(&green, eZemVector3);
         const KZemSurfaceMaterial* read = Travel(*glow);
         EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sEmissive) == green) << model;
-        // Not as the default colors of a Phong or Lambert material.
+        // Phong and Lambert materials have other default colors, which must not be used.
         for (const char* name : {KZemSurfaceMaterial::sAmbient, KZemSurfaceMaterial::sDiffuse})
             EXPECT_TRUE(ValueOf<KTriple>(*read, name) == KTriple(0, 0, 0)) << model << name;
         // Saving doesn't add the missing color to the scene.
@@ -152,14 +153,15 @@ TEST_F(MaterialRecords, UserPropertyCalledOpacityKeepsItsValue)
     EXPECT_EQ(ValueOf<double>(*lambert, "Opacity"), 42);
 }
 
-TEST_F(MaterialRecords, OpacityAndSpecularAreConvertedOnlyBeforeVersion102)
+TEST_F(MaterialRecords, OpacityAndSpecularPropertiesAreUsedOnlyBeforeVersion102)
 {
     for (const int version : {101, 102}) {
         const std::string records = "Version: " + std::to_string(version) +
                                     "\nProperties70: {\nP: \"Opacity\", \"double\", \"\", \"\",0.25\n"
                                     "P: \"Specular\", \"Vector3D\", \"\", \"\",1,2,3\n}";
         const auto* phong = KZemCheckedCast<KZemSurfacePhong>(FromText(records.c_str()));
-        // Since version 102, files have separate properties for colors and factors.
+        // Before version 102, "Opacity" and "Specular" were the only properties for these values. Newer files
+        // have separate properties for colors and factors.
         EXPECT_EQ(phong->GetTransparencyFactor().Get() == 0.75, version == 101);
         EXPECT_EQ(phong->GetSpecularColor().Get() == KTriple(1, 2, 3), version == 101);
     }
@@ -232,6 +234,7 @@ TEST_F(MaterialRecords, TextureCloneIsWrittenWithoutValuesOfItsOriginal)
     };
     for (const char* name : {"TextureName", "FileName", "Cropping", "ModelUV", "Texture_"})
         EXPECT_FALSE(holds(name)) << name;
+    // A value that differs from the original is written.
     clone->SetMappingType(KZemTexture::eMappingUV);
     EXPECT_TRUE(holds("Texture_Mapping_Type: \"UV\""));
     // If the file doesn't contain the original, the clone is written with all values.

@@ -80,6 +80,7 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotAndMarksEndsOfPolygons)
     pivot.SetT(KZemVector4(10, 0, 0));
     mesh->SetPivot(pivot);
     Load(Save(*mesh), [](KZem& file) {
+        // The mesh has no edges and isn't smoothed.
         EXPECT_FALSE(native::KReadRecord(file, "Edges"));
         EXPECT_FALSE(native::KReadRecord(file, "Smoothness"));
         EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 124);
@@ -156,6 +157,7 @@ TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
         EXPECT_EQ(read->GetControlPointsCount(), c.points) << c.records;
         EXPECT_EQ(PolygonsOf(*read), c.polygons);
         EXPECT_EQ(EdgesOf(*read), c.edges);
+        // Meshes with polygons always have a layer.
         EXPECT_EQ(read->GetLayerCount(), c.polygons.empty() ? 0 : 1);
     }
 }
@@ -193,7 +195,7 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
         EXPECT_EQ(PolygonsOf(*read), kCube);
         EXPECT_EQ(read->GetLayerCount(), 8);
         EXPECT_EQ(FirstDifference(ReadTags(*read, travels), tags), "");
-        // Index 4 belonged to the polygon without corners.
+        // The index 4 is missing: it belonged to the polygon without corners.
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetMaterials()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetPolygonGroups()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_STREQ(read->GetLayer(2)->GetUVs()->GetName(), "maps::first");
@@ -252,7 +254,7 @@ TEST_F(MeshRecords, WriteMeshDoesNotChangeReorderedPolygons)
     EXPECT_EQ(cube->GetPolygonVertices(), corners);
 }
 
-TEST_F(MeshRecords, LayerEntriesNeverReferToRecordsOfOtherElements)
+TEST_F(MeshRecords, LayerRecordsListElementsWithCorrectRecordIndex)
 {
     Add(1, Element::eMaterial, Element::eDirect);
     Add(1, Element::eDiffuseTextures, Element::eIndex, true);
@@ -299,6 +301,7 @@ TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesOfNode)
 
     for (const bool binary : {true, false}) {
         KZemLayer& layer = *Travel(*mesh, binary)->GetLayer(0);
+        // -1: the node doesn't have the texture, or the index is invalid.
         EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, -1, 0, -1, -1}));
         EXPECT_EQ(layer.GetEmissiveTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate2);
         EXPECT_EQ(layer.GetEmissiveTextures()->GetAlpha(), 3);
@@ -314,7 +317,7 @@ TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
     for (const auto& classId : {KZemTexture::ClassId, KZemSurfaceMaterial::ClassId}) {
         KZemObject* first = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
         KZemObject* second = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
-        // Readers connect each object only once. So `second` has the index 2 here, but 1 in the file.
+        // Readers connect each object only once. So the indices 0, 1 and 2 become 0, 0 and 1 in the file.
         for (KZemObject* source : {first, first, second}) node->ConnectSrcObject(source);
     }
     auto* found =
@@ -335,21 +338,22 @@ TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
     EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
 }
 
-TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersOfTheirEntries)
+TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersThatListThem)
 {
     const std::string normals = "LayerElementNormal: 7 {\nVersion: 101\nName: \"Set::a\"\n}\n"
                                 "LayerElementNormal: 7 {\nVersion: 101\nName: \"b\"\n}\n";
-    // `Entry(layer, type, index)` assigns an element to a layer. `names` are the normals of each layer.
+    // `Entry(layer, type, index)` lists an element in a layer. `names` are the names of the normals in each
+    // layer ("-": no normals).
     const struct {
         std::string layers;
         Texts names;
     } cases[] = {
-        // Elements without an entry are assigned to the first free layer.
+        // Elements that no layer lists are assigned to the first free layer.
         {"", {"a", "b"}},
         {Entry(0, "Normal", 1), {"b", "a"}},
         // Layers can share an element.
         {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "-", "a", "a"}},
-        // Entries for elements that don't exist only create their layer.
+        // If a layer lists only missing elements, it is created nevertheless.
         {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "-"}},
         // Layers out of range are ignored.
         {Entry(256, "Normal", 0) + Entry(-1, "Normal", 0), {"a", "b"}},
@@ -402,6 +406,7 @@ LayerElementColor: 0
     const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
     EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
               Ints(3));
+    // The file contains -0.5.
     EXPECT_EQ(textures.GetAlpha(), 0);
     // Without a version, the name is ignored. So is the third number, because UVs consist of two.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "");

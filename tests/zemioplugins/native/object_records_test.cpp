@@ -159,6 +159,7 @@ TEST_F(ObjectRecords, IncompleteAndUndeclaredObjectRecordsAreSkipped)
         }
     })";
     ASSERT_TRUE(ReadText(text, *scene));
+    // "bare" has no block, and the definitions don't contain the type of "undeclared".
     EXPECT_FALSE(scene->FindSrcObject("bare"));
     EXPECT_FALSE(scene->FindSrcObject("undeclared"));
     ASSERT_TRUE(scene->FindSrcObject("first") && scene->FindSrcObject("second"));
@@ -211,7 +212,7 @@ TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterSaves)
 TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
-    // "deep" is a clone of "clone".
+    // "deep" is a clone of "clone", and "clone" is a clone of "a". The scene gets "a" last.
     Clone(Clone(a, scene, "clone"), scene, "deep");
     scene->AddMember(a);
     KZemNode::Create(scene, "b");
@@ -299,6 +300,7 @@ TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
         // Only the default take.
         EXPECT_EQ(clone->GetTakeNodeCount(), 1);
         EXPECT_EQ(clone->GetSrcObjectCount(), 0);
+        // Even if the content of the original can't be loaded.
         EXPECT_TRUE(clone->ContentIsLoaded());
         if (auto* copy = KZemCheckedCast<KZemCluster>(clone)) {
             EXPECT_STREQ(copy->GetLinkName(), "");
@@ -359,6 +361,7 @@ TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
     const zemURI places("parts/shelf.zem|http://host/shelf.zem");
     shelf->GetDocumentInfo()->mSrcDocumentUrl.Set(&places, KZemTypeOf<zemURI>::value);
     KZemNode* original = KZemNode::Create(shelf, "chair");
+    // This object has the same name, but its document isn't in "store".
     KZemNode::Create(KZemDocument::Create(manager, "shelf"), "chair");
     Clone(original, scene, "clone");
     const std::string bytes = Save(*scene);
@@ -418,7 +421,7 @@ TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndDocumentInfo)
     EXPECT_TRUE(copy->GetRootNode()->FindSrcObject("child"));
 }
 
-TEST_F(ObjectRecords, DocumentOfUnknownTypeWithRootNodeIsScene)
+TEST_F(ObjectRecords, DocumentOfUnknownTypeIsReadAsSceneIfItHasRootNode)
 {
     ASSERT_TRUE(ReadText(R"(Documents: {
         Count: 3

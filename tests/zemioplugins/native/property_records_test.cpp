@@ -93,7 +93,7 @@ TEST_F(PropertyRecords, ContainNameTypeFlagsValueAndLimits)
     add("secret", DTInteger, Flags::eFlagNotSaved);
 
     // Each record: name, type, data type, flags and value. Animatable user properties (AU) also have a
-    // minimum and a maximum, and user-defined enumerations their texts.
+    // minimum and a maximum, and user-defined enumerations their texts. "secret" has no record.
     const std::string integer = DTInteger.GetName();
     EXPECT_THAT(Records(object),
                 ElementsAre("number,double,Number,L,0.5", "moved,Lcl Translation,,A+P,0,0,0",
@@ -137,7 +137,7 @@ TEST_F(PropertyRecords, PropertyIsWrittenIfOnlyItsFlagsDiffer)
     EXPECT_THAT(Records(clone), ElementsAre(testing::StartsWith("Mute,")));
 }
 
-TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedByItsFullName)
+TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedWithOriginalByFullName)
 {
     KZemObject* original = New();
     for (const char* group : {"A", "B"}) {
@@ -146,7 +146,7 @@ TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedByItsFullName)
         Set(size, eZemInteger, int(*group));
     }
     KZemObject* clone = CloneOf(original);
-    // The original has this value in "B|Size", but not in "A|Size".
+    // The original has this value in "B|Size", but not in "A|Size". So "A|Size" must be written.
     Set(clone->FindPropertyHierarchical("A|Size"), eZemInteger, int('B'));
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
@@ -183,7 +183,7 @@ TEST_F(PropertyRecords, CloneKeepsPropertyThatOriginalHasWithAnotherType)
     }
 }
 
-TEST_F(PropertyRecords, URIOfCloneIsWrittenIfOnlyUpperAndLowerCaseDiffer)
+TEST_F(PropertyRecords, URIOfCloneIsWrittenIfItDiffersFromOriginalOnlyInCase)
 {
     KZemObject* original = New();
     Set(KZemProperty::Create(original, "file", DTBaseURI), eZemURI, zemURI("Wood.png"));
@@ -193,13 +193,14 @@ TEST_F(PropertyRecords, URIOfCloneIsWrittenIfOnlyUpperAndLowerCaseDiffer)
     EXPECT_THAT(Records(clone), ElementsAre(testing::EndsWith(",wood.png")));
 }
 
-TEST_F(PropertyRecords, PropertiesKeepTheirTypeIfTwoTypesAreCalledVisibility)
+TEST_F(PropertyRecords, PropertiesKeepTheirTypeAlthoughTwoTypesAreCalledVisibility)
 {
     for (const KZemDataType& type : {DTVisibility, DTLayerElementVisibility}) {
         for (const bool animatable : {false, true}) {
             KZemObject* object = New();
             KZemProperty::Create(object, "seen", type).ModifyFlag(Flags::eFlagAnimatable, animatable);
-            // In ASCII files, an animatable bool looks like a number, so test only binary files.
+            // In ASCII files, an animatable bool looks like a number. So test animatable properties only in
+            // binary files.
             for (const bool binary : {true, animatable})
                 EXPECT_EQ(Travel(object, New(), binary)->FindProperty("seen").GetPropertyDataType(), type);
         }
@@ -439,7 +440,7 @@ void ExpectSameProperties(KZemObject* written, KZemObject* read)
     EXPECT_FALSE(b.IsValid());
 }
 
-TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomProperties)
+TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
 {
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);

@@ -7,7 +7,7 @@
 namespace zemsdk_vq_infra::native {
 namespace {
 
-/// Returns how many characters can still be created.
+/// Returns how many characters can still be created, and uses up the limit.
 int CountUntilRefused()
 {
     int count = 0;
@@ -18,14 +18,15 @@ int CountUntilRefused()
     }
 }
 
-TEST(RigBudget, LimitGrowsWithFileSizeButNotWithNestedScenes)
+TEST(RigBudget, CharacterLimitGrowsWithFileSizeButNotWithNestedScenes)
 {
     int inSmallFile = 0;
     {
         const KRigBudget file(100);
         {
+            // The size 0 means a nested scene in the same file.
             const KRigBudget pose(0);
-            // Creates characters until the limit is reached.
+            // Counts how many characters can be created before the limit is reached.
             inSmallFile = CountUntilRefused();
         }
         const KRigBudget pose(0);

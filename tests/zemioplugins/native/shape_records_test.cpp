@@ -107,6 +107,7 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
             for (const int point : moved) {
                 const int place =
                     byCorner ? int(std::find(corners, corners + kCorners, point) - corners) : point;
+                // No polygon uses this point.
                 if (place == places) continue;
                 const bool isKept = byCorner || mapping == Element::eByControlPoint;
                 ASSERT_EQ(NormalAt(found, place), isKept ? NormalAt(*shape, place) : NormalAt(*mesh, place));
@@ -115,7 +116,7 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
     }
 }
 
-TEST_F(ShapeRecords, NormalOffsetOfPointChangesAllItsCorners)
+TEST_F(ShapeRecords, NormalOffsetOfControlPointChangesNormalsOfAllItsCorners)
 {
     for (const bool areInLaterLayer : {false, true}) {
         mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
@@ -174,6 +175,7 @@ TEST_F(ShapeRecords, ShapeNormalsFollowFacesOnBothSidesOfHardEdge)
                 if (tilted & 1) shape->GetControlPoints()[0] = place(0, 25);
                 if (tilted & 2) shape->GetControlPoints()[3] = place(3, angle + 40);
                 ShadeFlat(*shape, *mesh, shape->GetControlPoints(), reference);
+                // Write and read the mesh twice.
                 const KZemMesh* read = Travel(*Travel(*mesh));
                 for (int corner = 0; corner < 6; ++corner) {
                     EXPECT_LT(NormalAt(*read->GetShape(0), corner).Distance(NormalAt(*shape, corner)), 1e-9)
@@ -234,7 +236,7 @@ TEST_F(ShapeRecords, ReadShapesSplitsSharedNormalIfOffsetsOfPointsDiffer)
     }
 }
 
-TEST_F(ShapeRecords, SharedNormalIsSplitIfShapeChangesPointsDifferently)
+TEST_F(ShapeRecords, WriteMeshSplitsSharedNormalIfShapeChangesPointsDifferently)
 {
     const KZemVector4 up(0, 0, 1), right(1, 0, 0), aslant(0.6, 0, 0.8);
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
@@ -305,6 +307,7 @@ Vertices: 1,1,1
     // The shape "too many" has more offsets than the mesh has points.
     EXPECT_EQ(readerError.GetLastErrorID(), 11);
     EXPECT_STREQ(readerError.GetLastErrorString(), "Invalid parameter while reading shape vertices");
+    // Shapes need a unique name, so the second "wild" and the shape without a name are skipped too.
     ASSERT_EQ(mesh->GetShapeCount(), 2);
     EXPECT_STREQ(mesh->GetShapeName(0), "wild");
     // Only point 2 exists. Its x changes from 2 to 7.
@@ -330,9 +333,10 @@ TEST_F(ShapeRecords, ReadShapesReplacesShapesOfCloneAndObeysOptionShape)
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true);
 }
 
-TEST_F(ShapeRecords, ReadWeightedMapSurvivesWrongCounts)
+TEST_F(ShapeRecords, ReadGeometryWeightedMapIgnoresOrReportsWrongCounts)
 {
-    // `relations`: expected number for source 1, or -1 if the map stays empty.
+    // `relations`: expected number of relations of source 1, or -1 if the map stays empty. `error`: id of the
+    // expected error, or -1.
     const struct {
         const char* records;
         int relations, error;

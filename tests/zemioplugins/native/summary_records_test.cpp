@@ -75,7 +75,7 @@ TEST_F(SummaryRecords, ListSelectedTakesAndCurrentTake)
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
 }
 
-TEST_F(SummaryRecords, DefaultTakeWithKeysIsListedLast)
+TEST_F(SummaryRecords, DefaultTakeIsListedLastIfItHasKeys)
 {
     AddTake("Walk", true);
     node->mLclTranslation.GetKFCurveNode(true, "Default");
@@ -100,7 +100,7 @@ TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
     }
 }
 
-TEST_F(SummaryRecords, TitleIsReadFromObjectsIfFileHasNoSummary)
+TEST_F(SummaryRecords, DocumentTitleIsReadFromObjectsSectionIfFileHasNoSummary)
 {
     const std::string text =
         "Objects: {\nSceneInfo: \"SceneInfo::GlobalInfo\", \"UserData\" {\nType: \"UserData\"\n"
@@ -115,6 +115,7 @@ TEST_F(SummaryRecords, OnlyRegularTakeFilesNextToSceneAreRead)
     const TemporaryFolder folder;
     folder.Write("outside.tak", "Comments: \"outside\"\n");
     folder.Write("scene/walk.tak", "Comments: \"beside\"\n");
+    // Reading this pipe would block forever.
     ASSERT_EQ(mkfifo((folder / "scene/pipe.tak").c_str(), 0600), 0);
     // The scene's own description of the take, "inline", is used only if the file is missing and the scene is
     // `embedded`.

@@ -58,14 +58,14 @@ std::vector<double> AskScipy(const KZemNurb& nurb)
     return answer;
 }
 
-TEST_F(SurfaceRecords, NurbMatchesScipyBeforeAndAfterSaves)
+TEST_F(SurfaceRecords, TriangulatedNurbMatchesScipyBeforeAndAfterSaves)
 {
     KZemNurb* nurb = MakeSurface<KZemNurb>();
     const std::vector<double> expected = AskScipy(*nurb);
     for (const bool binary : {true, false, true}) {
         const KZemMesh* mesh = KZemGeometryConverter(manager).TriangulateNurb(nurb);
         ASSERT_TRUE(mesh);
-        // For each point, scipy returns its position and its normal.
+        // For each point, scipy returns its position and its normal. Compare only the positions.
         ASSERT_EQ(size_t(mesh->GetControlPointsCount()) * 6, expected.size());
         for (int i = 0; i < mesh->GetControlPointsCount() * 3; ++i)
             ASSERT_NEAR(mesh->GetControlPoints()[i / 3][i % 3], expected[i / 3 * 6 + i % 3], 1e-9) << i;
@@ -139,13 +139,15 @@ TEST_F(SurfaceRecords, FormClosedMeansPeriodicBeforeNurbVersion101)
 
 TEST_F(SurfaceRecords, ReadNurbReportsInvalidRecordsAndReadsTheRest)
 {
-    // `id` and `text` are the expected error (-1: none), and `points` is the number of control points.
+    // `id` is the expected error of the file (-1: none), `text` is the start of its message, and `points` is
+    // the number of control points.
     const struct {
         const char* records;
         int id;
         const char* text;
         int points;
     } cases[] = {
+        // The fourth number is the weight. It must be greater than 0.00001.
         {"Points: 1,2,3,0.00002", -1, "", 1},
         {"Points: 1,2,3,0.00001", 10, "Weight of control", 1},
         {"Points: 1,2,3", 9, "Control point", 1},
@@ -171,6 +173,7 @@ TEST_F(SurfaceRecords, ReadNurbReportsInvalidRecordsAndReadsTheRest)
                                native::ReadShapes(file, *nurb, reader);
                            }),
                   c.id);
+        // The reader itself reports the same id for all of these errors.
         EXPECT_EQ(readerError.GetLastErrorID(), c.id < 0 ? -1 : 10);
         EXPECT_EQ(std::string(readerError.GetLastErrorString()).rfind(c.text, 0), 0u);
         EXPECT_EQ(nurb->GetControlPointsCount(), c.points);
@@ -200,7 +203,9 @@ TEST_F(SurfaceRecords, ReadNurbsCurveStopsAtFirstError)
         {"Form: \"Ajar\"", 10, 0, 0},
         {"Order: 65", 10, 0, 0},
         {"Points: 1,2,3", 9, 0, 0},
+        // The second point has the weight 0.
         {"Points: 0,0,0,1,1,1,1,0", 10, 2, 0},
+        // A closed curve needs another number of knots.
         {"Form: \"closed\"", 10, 2, 0},
     };
     for (const auto& c : cases) {

@@ -39,7 +39,8 @@ TEST_F(UniqueNames, MembersGetUniqueFullNamesTemporarily)
     for (const char* name : {"T", "T"}) KZemTexture::Create(scene, name);
     for (const char* name : {"arm::hand", "arm::hand"}) KZemGenericNode::Create(scene, name);
     const std::vector<std::string> before = GetNames();
-    // The names that readers get after they have removed the markers.
+    // The names that readers get after they have removed the markers. Files always call the root node
+    // "Scene". The "::" before "arm::hand" shows that "arm" isn't a prefix.
     std::vector<std::string> decoded = before;
     for (std::string& name : decoded) {
         if (name == "T_ncl1_1") name = "T";
@@ -69,6 +70,7 @@ TEST_F(UniqueNames, UnnamedNodesCanGetTemporaryNames)
     KZemTexture::Create(scene, "");
     const std::vector<std::string> before = GetNames();
     {
+        // The unnamed nodes get names, but the texture doesn't.
         const native::KUniqueNames names(*scene, native::KUniqueNames::eAreMarked);
         EXPECT_STREQ(scene->GetNode(1)->GetName(), "_ncl1_1");
         EXPECT_STREQ(scene->GetNode(2)->GetName(), "_ncl1_2");

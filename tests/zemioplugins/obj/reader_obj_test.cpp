@@ -239,7 +239,8 @@ TEST_F(ObjReader, FacesAreGroupedIntoMeshesAndProblemsAreReported)
     const std::string kMissing = "Some faces refer to vertices, UVs or normals that are missing or come "
                                  "later in the file, and are read "
                                  "without them (first at line ";
-    // `groups`: the name of each mesh, and the control points of its faces.
+    // `groups`: the name of each mesh, and the control points of its faces. Indices start at 1 in the file,
+    // but at 0 in the mesh.
     const struct {
         const char* text;
         const char* groups;
@@ -333,8 +334,8 @@ TEST_F(ObjReader, ErrorsReportLineAndKeepEarlierFaces)
         EXPECT_THAT(reader.GetLastErrorString(), HasSubstr("line 9"));
         ASSERT_EQ(scene->GetGeometryCount(), 1);
         EXPECT_EQ(scene->GetGeometry(0)->GetNode()->GetMesh()->GetPolygonCount(), 1);
+        // All created objects belong to the scene, so `Clear` destroys them.
         scene->Clear();
-        // Every object that was created belongs to the scene.
         EXPECT_EQ(CountLiving<KZemObject>(), objects);
     }
 }
@@ -359,6 +360,7 @@ TEST_F(ObjReader, MaterialsGetColorsShininessAndTransparencyFromLibrary)
         ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl m\nf 1 2 3\nusemtl M\nf 1 2 4"));
         KZemSurfaceLambert* material = AssignedMaterials(Node(), 0);
         ASSERT_TRUE(material);
+        // "usemtl M" selects the same material as "usemtl m".
         EXPECT_EQ(AssignedMaterials(Node(), 1), material);
         EXPECT_EQ(material->GetDiffuseColor().Get()[2], 0.5);
         EXPECT_EQ(material->GetAmbientColor().Get()[0], 0.25);
@@ -375,7 +377,7 @@ TEST_F(ObjReader, MaterialNamesCanContainSpaces)
 {
     folder.Write("a.mtl", "newmtl Mat 1\nKd 1 0 0\nnewmtl Mat 2 \nnewmtl plain");
     // The text after "usemtl", and the name of the material that it selects. The first word of a name is
-    // enough.
+    // enough, and "#" starts a comment.
     const std::pair<const char*, const char*> cases[] = {{"Mat 1", "Mat 1"},
                                                          {"Mat 2", "Mat 2"},
                                                          {"Mat", "Mat 1"},
@@ -393,7 +395,8 @@ TEST_F(ObjReader, MaterialsWithNamesThatDifferInCaseAreSeparate)
     folder.Write("a.mtl", "newmtl Wood\nnewmtl wood");
     ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints +
                      "usemtl Wood\nf 1 2 3\nusemtl wood\nf 1 2 3\nusemtl WOOD\nf 1 2 3"));
-    // No material is called "WOOD", so the first one that differs only in case is used.
+    // No material is called "WOOD". So this line selects the first used material whose name differs only in
+    // case.
     const char* names[] = {"Wood", "wood", "Wood"};
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(AssignedMaterials(Node(), i)) << i;
@@ -424,7 +427,7 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
         "Unable to load material library\nObject not supported : map_Ks\nObject not supported : bump\n"
         "Unable to read material \"Last\" in .mtl file\nUnable to read material \"Last\" in .mtl file\n");
     EXPECT_STREQ(AssignedMaterials(Node(), 0)->GetName(), "red");
-    // The library contains "last", but not "Last".
+    // "Last" doesn't select "last", because no earlier line has used that material.
     EXPECT_FALSE(AssignedMaterials(Node(), 1));
     EXPECT_STREQ(AssignedMaterials(Node(), 2)->GetName(), "last");
 }
