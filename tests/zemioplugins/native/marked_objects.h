@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A number that an object takes along when it travels.
+/// Adds a property of the type double to an object.
 inline KZemProperty AddNumber(KZemObject* object, const char* name, double value)
 {
     KZemProperty property = KZemProperty::Create(object, name, DTDouble);
@@ -16,18 +16,18 @@ inline KZemProperty AddNumber(KZemObject* object, const char* name, double value
     return property;
 }
 
-/// -1 for null.
+/// Returns the value of a property of the type double, or -1 if `object` is null.
 inline double Number(const KZemObject* object, const char* name)
 {
     return object ? KZemGet<double>(object->FindProperty(name)) : -1;
 }
 
-/// What documents that are no scenes may hold too.
+/// Classes whose objects can also belong to documents that aren't scenes.
 constexpr const char* kShelfClasses[] = {"KZemCache",       "KZemGenericNode",    "KZemConstraintParent",
                                          "KZemContainer",   "KZemControlSetPlug", "KZemMesh",
                                          "KZemSurfacePhong"};
 
-/// A document with a marked object of each of these classes.
+/// Creates a document with an object of each class in `kShelfClasses`. Each object has the property "mark".
 inline KZemDocument* MakeShelf(KZemSdkManager& manager)
 {
     KZemDocument* shelf = KZemDocument::Create(&manager, "shelf");
@@ -41,6 +41,7 @@ inline KZemDocument* MakeShelf(KZemSdkManager& manager)
     return shelf;
 }
 
+/// Checks that `copy` contains the objects of `MakeShelf` with their classes and properties.
 inline void ExpectShelf(const KZemDocument& copy)
 {
     for (const char* name : kShelfClasses) {

@@ -38,7 +38,8 @@ protected:
         return read;
     }
 
-    /// Each entry of each "Layer" record that the mesh gets, without the start that all types share.
+    /// Writes `mesh` and returns the entries of its "Layer" records, such as "0 Normal 1": the layer, the
+    /// type without "LayerElement", and the index of the element's record.
     Texts Entries()
     {
         Texts entries;
@@ -73,21 +74,25 @@ protected:
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {4, 5, 0}});
 };
 
-TEST_F(MeshRecords, PointsGoOutThroughThePivotAndPolygonsEndInAComplement)
+TEST_F(MeshRecords, WriteMeshAppliesPivotAndMarksEndsOfPolygons)
 {
     KZemXMatrix pivot;
     pivot.SetT(KZemVector4(10, 0, 0));
     mesh->SetPivot(pivot);
     Load(Save(*mesh), [](KZem& file) {
+        // The mesh has no edges and isn't smoothed.
         EXPECT_FALSE(native::KReadRecord(file, "Edges"));
         EXPECT_FALSE(native::KReadRecord(file, "Smoothness"));
         EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 124);
+        // The last index of each polygon is stored as its complement: ~3 is -4, and ~0 is -1.
         const native::KReadRecord record(file, "PolygonVertexIndex");
         const auto entries = native::ReadNumbers<int>(file);
         EXPECT_EQ(Ints(entries.begin(), entries.end()), (Ints{0, 1, 2, -4, 4, 5, -1}));
     });
+    // The pivot moves the point (2, 2, 4).
     EXPECT_EQ(Travel(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
 
+    // `WriteControlPoints` can also write weights. The pivot doesn't change them.
     const KZemVector4 point(1, 2, 3, 0.5);
     Load(Store(
              true,
@@ -99,11 +104,12 @@ TEST_F(MeshRecords, PointsGoOutThroughThePivotAndPolygonsEndInAComplement)
                        (std::vector<double>{11, 2, 3, 0.5}));
          });
 
+    // Nothing is written for a mesh without control points.
     mesh->InitControlPoints(0);
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
 }
 
-TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
+TEST_F(MeshRecords, WriteMeshAppliesPivotToNormalsAndTangents)
 {
     mesh = MakeMesh(manager, 3, {{0, 1, 2}});
     KZemShape* shape = KZemShape::Create(manager, "");
@@ -117,6 +123,7 @@ TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
     mesh->AddShape(shape, "Smile");
     Add(0, Type::eTangent, Element::eDirect, false, Element::eByControlPoint);
     mesh->GetLayer(0)->GetTangents()->GetDirectArray().Add({1, 0, 0});
+    // Rotates by 90 degrees around z: (1, 0, 0) becomes (0, 1, 0).
     mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
 
     KZemMesh* read = Travel(*mesh);
@@ -127,7 +134,7 @@ TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
     EXPECT_EQ(read->GetShape(0)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1), KZemVector4(-1, 0, 0));
 }
 
-TEST_F(MeshRecords, WhatIsReadIndexesNothingThatIsMissing)
+TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
 {
     const struct {
         const char* records;
@@ -135,23 +142,31 @@ TEST_F(MeshRecords, WhatIsReadIndexesNothingThatIsMissing)
         Polygons polygons;
         Ints edges;
     } cases[] = {
+        // Edges without polygons are dropped.
         {"Edges: 0,1", 2, {}, {}},
+        // The last polygon needs no end mark.
         {"PolygonVertexIndex: 0,1,1", 2, {{0, 1, 1}}, {}},
+        // Missing points are added. Invalid edges become 0.
         {"PolygonVertexIndex: 0,1,-3,3,4\nEdges: 4,5,-1,2", 5, {{0, 1, 2}, {3, 4}}, {4, 0, 0, 2}},
+        // Indices become 0 if the mesh would need more points than it has corners.
         {"PolygonVertexIndex: 2,4,2147483647,-2147483648", 3, {{2, 0, 0, 0}}, {}},
     };
     for (const auto& c : cases) {
+        // Seven numbers are two points.
         const KZemMesh* read = Parse(std::string("Vertices: 1,2,3,4,5,6,7\n") + c.records);
         EXPECT_EQ(read->GetControlPointsCount(), c.points) << c.records;
         EXPECT_EQ(PolygonsOf(*read), c.polygons);
         EXPECT_EQ(EdgesOf(*read), c.edges);
+        // Meshes with polygons always have a layer.
         EXPECT_EQ(read->GetLayerCount(), c.polygons.empty() ? 0 : 1);
     }
 }
 
-TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
+TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
 {
-    // Materials, textures and groups travel as indices alone, visibility as values alone.
+    // Returns whether files contain the values of an element. For materials, textures and polygon groups,
+    // they contain only indices. Smoothing is only written by polygon or edge, and visibility only without
+    // indices.
     const auto travels = [](int type, bool isUV, const Element& element) {
         if (type == Element::eSmoothing) return element.GetMappingMode() >= Element::eByPolygon;
         if (type == Element::eVisibility) return element.GetReferenceMode() == Element::eDirect;
@@ -159,6 +174,7 @@ TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
                         type < Element::eDiffuseTextures);
     };
     Polygons polygons = kCube;
+    // A polygon without corners, which isn't written.
     polygons.insert(polygons.begin() + 2, Ints());
     KZemMesh* cube = MakeMesh(manager, 8, polygons);
     Tag(*cube);
@@ -166,17 +182,20 @@ TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
     cube->SetMeshPreviewDivisionLevels(3);
     cube->GetLayer(2)->GetUVs()->SetName("maps::first");
     Tags tags = ReadTags(*cube, travels);
+    // Remove the values of the polygon without corners.
     for (auto tag = tags.begin(); tag != tags.end();) {
         const bool hasNoCorners = tag->first.substr(tag->first.rfind(' ')) == " polygon";
         tag = hasNoCorners ? tags.erase(tag) : std::next(tag);
     }
 
+    // Read into a new mesh, and into a clone of the written mesh.
     for (KZemMesh* to :
          {KZemMesh::Create(manager, ""), cube->TypedClone(nullptr, KZemObject::eReferenceClone)}) {
         KZemMesh* read = Travel(*cube, true, to);
         EXPECT_EQ(PolygonsOf(*read), kCube);
         EXPECT_EQ(read->GetLayerCount(), 8);
         EXPECT_EQ(FirstDifference(ReadTags(*read, travels), tags), "");
+        // The index 4 is missing: it belonged to the polygon without corners.
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetMaterials()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetPolygonGroups()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_STREQ(read->GetLayer(2)->GetUVs()->GetName(), "maps::first");
@@ -184,11 +203,12 @@ TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
     }
 }
 
-TEST_F(MeshRecords, PolygonsThatAHostReorderedKeepTheirCorners)
+TEST_F(MeshRecords, ReorderedPolygonsAreWrittenWithTheirNormals)
 {
     auto* normals = static_cast<KZemLayerElementNormal*>(
         Add(0, Element::eNormal, Element::eDirect, false, Element::eByPolygonVertex));
     for (int i = 0; i < 7; ++i) normals->GetDirectArray().Add(KZemVector4(i, 0, 0, 0));
+    // The corners keep their order in the mesh, but are written in the order of the polygons.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
     const KZemMesh* read = Travel(*mesh);
     EXPECT_EQ(PolygonsOf(*read), (Polygons{{4, 5, 0}, {0, 1, 2, 3}}));
@@ -198,12 +218,13 @@ TEST_F(MeshRecords, PolygonsThatAHostReorderedKeepTheirCorners)
     EXPECT_EQ(corners, (Ints{4, 5, 6, 0, 1, 2, 3}));
 }
 
-TEST_F(MeshRecords, AHostFindsItsReorderedPolygonsAsTheyWereBeforeTheSave)
+TEST_F(MeshRecords, WriteMeshDoesNotChangeReorderedPolygons)
 {
     KZemMesh* cube = MakeMesh(manager, 8, kCube);
     Tag(*cube);
     std::swap(cube->mPolygons[0], cube->mPolygons[4]);
     cube->mPolygons.RemoveAt(2);
+    // Returns all polygons, edges and layer elements as bytes.
     const auto describe = [cube] {
         std::string bytes;
         const auto add = [&bytes](const auto& array) {
@@ -226,13 +247,14 @@ TEST_F(MeshRecords, AHostFindsItsReorderedPolygonsAsTheyWereBeforeTheSave)
         return bytes;
     };
     const std::string before = describe();
+    // Pointers to the corners must stay valid too.
     const int* corners = cube->GetPolygonVertices();
     EXPECT_EQ(PolygonsOf(*Travel(*cube)), PolygonsOf(*cube));
     EXPECT_TRUE(describe() == before);
     EXPECT_EQ(cube->GetPolygonVertices(), corners);
 }
 
-TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
+TEST_F(MeshRecords, LayerRecordsListElementsWithCorrectRecordIndex)
 {
     Add(1, Element::eMaterial, Element::eDirect);
     Add(1, Element::eDiffuseTextures, Element::eIndex, true);
@@ -246,10 +268,13 @@ TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
     Add(2, Element::eTangent, Element::eDirect);
     Add(3, Element::eTangent, Element::eDirect);
     Add(4, Element::eEdgeCrease, Element::eDirect);
+    // Each entry: layer, type of the element, index of its record. Some elements have no record. They are
+    // left out if other elements of their type have records, and otherwise listed with the index 0.
     EXPECT_EQ(Entries(),
               (Texts{"0 Material 0", "0 BumpTextures 0", "0 NormalMapTextures 0", "1 Tangent 0", "1 UV 0",
                      "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
 
+    // Readers create the listed materials and textures that have no record.
     KZemLayer& layer = *Travel(*mesh, false)->GetLayer(0);
     for (const Element* made : {layer.GetLayerElementOfType(Element::eMaterial),
                                 layer.GetLayerElementOfType(Element::eBumpTextures)}) {
@@ -259,7 +284,7 @@ TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
     }
 }
 
-TEST_F(MeshRecords, TexturesAreCountedAmongThoseOfTheNode)
+TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesOfNode)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(mesh);
@@ -267,6 +292,7 @@ TEST_F(MeshRecords, TexturesAreCountedAmongThoseOfTheNode)
     textures->SetBlendMode(KZemLayerElementTexture::eModulate2);
     textures->SetAlpha(3);
     for (int i = 0; i < 3; ++i) textures->GetDirectArray().Add(KZemTexture::Create(manager, ""));
+    // The node has only two of the three textures, in another order.
     for (const int i : {2, 0}) node->ConnectSrcObject(textures->GetDirectArray().GetAt(i));
     for (const int index : {0, 1, 2, -1, 3}) textures->GetIndexArray().Add(index);
     auto* materials =
@@ -275,20 +301,23 @@ TEST_F(MeshRecords, TexturesAreCountedAmongThoseOfTheNode)
 
     for (const bool binary : {true, false}) {
         KZemLayer& layer = *Travel(*mesh, binary)->GetLayer(0);
+        // -1: the node doesn't have the texture, or the index is invalid.
         EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, -1, 0, -1, -1}));
         EXPECT_EQ(layer.GetEmissiveTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate2);
         EXPECT_EQ(layer.GetEmissiveTextures()->GetAlpha(), 3);
+        // Only one index is written for `eAllSame`.
         EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), Ints{4});
     }
 }
 
-TEST_F(MeshRecords, WhatANodeHasTwiceCountsOnceSinceReadersConnectItOnce)
+TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(mesh);
     for (const auto& classId : {KZemTexture::ClassId, KZemSurfaceMaterial::ClassId}) {
         KZemObject* first = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
         KZemObject* second = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        // Readers connect each object only once. So the indices 0, 1 and 2 become 0, 0 and 1 in the file.
         for (KZemObject* source : {first, first, second}) node->ConnectSrcObject(source);
     }
     auto* found =
@@ -309,18 +338,24 @@ TEST_F(MeshRecords, WhatANodeHasTwiceCountsOnceSinceReadersConnectItOnce)
     EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
 }
 
-TEST_F(MeshRecords, ElementsFindTheirLayers)
+TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersThatListThem)
 {
     const std::string normals = "LayerElementNormal: 7 {\nVersion: 101\nName: \"Set::a\"\n}\n"
                                 "LayerElementNormal: 7 {\nVersion: 101\nName: \"b\"\n}\n";
+    // `Entry(layer, type, index)` lists an element in a layer. `names` are the names of the normals in each
+    // layer ("-": no normals).
     const struct {
         std::string layers;
         Texts names;
     } cases[] = {
+        // Elements that no layer lists are assigned to the first free layer.
         {"", {"a", "b"}},
         {Entry(0, "Normal", 1), {"b", "a"}},
+        // Layers can share an element.
         {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "-", "a", "a"}},
+        // If a layer lists only missing elements, it is created nevertheless.
         {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "-"}},
+        // Layers out of range are ignored.
         {Entry(256, "Normal", 0) + Entry(-1, "Normal", 0), {"a", "b"}},
     };
     for (const auto& c : cases) {
@@ -334,7 +369,7 @@ TEST_F(MeshRecords, ElementsFindTheirLayers)
     }
 }
 
-TEST_F(MeshRecords, HoweverManyLayersComeBack)
+TEST_F(MeshRecords, ReadMeshRestoresAll300Layers)
 {
     constexpr int kCount = 300;
     for (int i = 0; i < kCount; ++i) Add(i, Element::eDiffuseTextures, Element::eDirect, true);
@@ -343,7 +378,7 @@ TEST_F(MeshRecords, HoweverManyLayersComeBack)
     EXPECT_TRUE(read->GetLayer(kCount - 1)->GetUVs());
 }
 
-TEST_F(MeshRecords, OlderAndOddElementsAreRead)
+TEST_F(MeshRecords, ReadMeshAcceptsOldAndIncompleteLayerElements)
 {
     KZemMesh* read = Parse(R"(LayerElementSmoothing: 0 {
 Version: 101
@@ -367,17 +402,21 @@ LayerElementColor: 0
     KZemLayer& layer = *read->GetLayer(0);
     EXPECT_EQ(ItemsOf(layer.GetSmoothing()->GetDirectArray()), (Ints{1, 0}));
     EXPECT_EQ(layer.GetSmoothing()->GetReferenceMode(), Element::eDirect);
+    // Unknown words are read as 0. The element is direct, so it has no indices.
     const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
     EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
               Ints(3));
+    // The file contains -0.5.
     EXPECT_EQ(textures.GetAlpha(), 0);
+    // Without a version, the name is ignored. So is the third number, because UVs consist of two.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "");
     EXPECT_EQ(ItemsOf(layer.GetUVs()->GetDirectArray()), std::vector{KZemVector2(1, 2)});
     EXPECT_EQ(layer.GetUVs()->GetIndexArray().GetCount(), 0);
+    // A record without content creates an empty element.
     EXPECT_TRUE(layer.GetVertexColors());
 }
 
-TEST_F(MeshRecords, UserDataKeepsItsLayerAndItsLongestField)
+TEST_F(MeshRecords, UserDataWithStringsIsSkippedAndShortFieldsArePadded)
 {
     const auto add = [&](int layer, std::vector<KZemDataType> fields) {
         KArrayTemplate<KZemDataType> types;
@@ -397,14 +436,16 @@ TEST_F(MeshRecords, UserDataKeepsItsLayerAndItsLongestField)
 
     for (const bool binary : {true, false}) {
         KZemMesh* read = Travel(*mesh, binary);
+        // Strings aren't supported in user data.
         EXPECT_EQ(read->GetLayer(0)->GetUserData(), nullptr);
         ASSERT_TRUE(data = read->GetLayer(1)->GetUserData());
+        // Only the third field had values. Now all fields have two.
         EXPECT_EQ((Ints{data->GetId(), data->GetArrayCount(0), data->GetArrayCount(3)}), (Ints{41, 2, 2}));
         EXPECT_EQ(ItemsOf(*floatsOf(data)), (std::vector{1.5f, 2.5f}));
     }
 }
 
-TEST_F(MeshRecords, AnArrayThatIsBeingWrittenFailsTheSave)
+TEST_F(MeshRecords, WriteMeshReportsErrorIfNormalsAreLocked)
 {
     mesh->InitNormals();
     Save(*mesh);
@@ -414,7 +455,7 @@ TEST_F(MeshRecords, AnArrayThatIsBeingWrittenFailsTheSave)
     EXPECT_STRNE(writerError.GetLastErrorString(), "");
 }
 
-TEST_F(MeshRecords, DamagedRecordsGiveMeshesThatCanBeWalkedClonedAndSaved)
+TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
 {
     KZemNode::Create(manager, "")->SetNodeAttribute(mesh);
     Tag(*mesh);
@@ -422,6 +463,7 @@ TEST_F(MeshRecords, DamagedRecordsGiveMeshesThatCanBeWalkedClonedAndSaved)
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
         std::string text = sound;
+        // Replace random digits. Some of them are near the control points.
         for (int i = 0; i < 2000; ++i) {
             const size_t at = text.find_first_of("0123456789", text.find("Vertices") +
                                                                    random() % (i % 200 ? text.size() : 200));

@@ -12,11 +12,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// A scene, the native file that it goes to, and a copy that the reader of one version makes of the file.
+/// Provides a scene, the path of a native file for it, and the empty scene `copy`, into which a `Reader`
+/// reads the file.
 template <class Reader>
 class NativeFileFixture : public ManagerFixture {
 protected:
-    /// The version as the first line of a text file tells it.
+    /// `version` is the version in the first line of ASCII files, such as "7.0.0".
     explicit NativeFileFixture(const char* version) : mVersion(version) {}
 
     bool Load()

@@ -1,4 +1,4 @@
-// The frame of a version-7 file: documents, references, the records of objects, and connections.
+// Documents, references, objects and connections in files of version 7.
 
 #include <map>
 
@@ -90,7 +90,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
 
-TEST_F(ObjectRecords, TypesAreReadInTheirOrder)
+TEST_F(ObjectRecords, OrderObjectTypesPutsModelsFirstAndFoldersLast)
 {
     KZemReaderZem7Impl::KTypeNames types = {"Folder",   "Pose",  "Video", "Constraint",
                                             "Geometry", "Model", "Clip"};
@@ -99,8 +99,9 @@ TEST_F(ObjectRecords, TypesAreReadInTheirOrder)
                          {"Model", "Video", "Pose", "Geometry", "Constraint", "Clip", "Folder"}));
 }
 
-TEST_F(ObjectRecords, TypeAndSubTypeChooseTheClass)
+TEST_F(ObjectRecords, TypeAndSubTypeOfRecordDetermineClassOfObject)
 {
+    // The last two columns are the expected classes in a scene and in another document. Empty: no object.
     const struct {
         const char* type;
         const char* subType;
@@ -118,7 +119,7 @@ TEST_F(ObjectRecords, TypeAndSubTypeChooseTheClass)
         {"Geometry", "Fur", "Geometry_Fur", "Geometry_Fur"},
         {"Geometry", "ProceduralGeometry", "KZemProceduralGeometry", "KZemProceduralGeometry"},
         {"Rock", "", "Rock_", "Rock_"},
-        // A plain object would pass for a curve.
+        // Classes that can't be instantiated are ignored.
         {"Rock", "KZemAnimCurve", "Rock_KZemAnimCurve", "Rock_KZemAnimCurve"},
         {"Rock", "AnimCurve", "Rock_AnimCurve", "Rock_AnimCurve"},
         {"KZemImageProcess", "", "KZemImageProcess_", "KZemImageProcess_"},
@@ -137,11 +138,12 @@ TEST_F(ObjectRecords, TypeAndSubTypeChooseTheClass)
             EXPECT_EQ(made->GetDocument(), document);
         }
     }
+    // The reader registers new classes for unknown records.
     EXPECT_EQ(manager->FindClass("Geometry_Fur").GetParent(), KZemGeometry::ClassId);
     EXPECT_EQ(manager->FindClass("Rock_").GetParent(), KZemTakeNodeContainer::ClassId);
 }
 
-TEST_F(ObjectRecords, OddHeadersDoNoHarm)
+TEST_F(ObjectRecords, IncompleteAndUndeclaredObjectRecordsAreSkipped)
 {
     const std::string text = R"(Definitions: {
         ObjectType: "Model" {
@@ -157,25 +159,30 @@ TEST_F(ObjectRecords, OddHeadersDoNoHarm)
         }
     })";
     ASSERT_TRUE(ReadText(text, *scene));
+    // "bare" has no block, and the definitions don't contain the type of "undeclared".
     EXPECT_FALSE(scene->FindSrcObject("bare"));
     EXPECT_FALSE(scene->FindSrcObject("undeclared"));
     ASSERT_TRUE(scene->FindSrcObject("first") && scene->FindSrcObject("second"));
+    // Both objects have the id -2. It belongs to the first one, even if the second one is removed.
     reader.UnregisterObject(scene->FindSrcObject("second"));
     EXPECT_EQ(reader.GetObjectFromId(-2), scene->FindSrcObject("first"));
 
+    // A file with a document count of 0 is corrupted. After this error, reading ends at the first record
+    // without a block.
     EXPECT_FALSE(ReadText("Documents: {\nCount: 0\n}", *scene));
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileCorrupted);
     EXPECT_FALSE(ReadText(text, *scene));
 }
 
-TEST_F(ObjectRecords, DocumentsWithoutASceneKeepWhatTheyHold)
+TEST_F(ObjectRecords, DocumentsOtherThanScenesKeepTheirObjects)
 {
     KZemDocument* copy = KZemDocument::Create(manager, "copy");
+    // The written document contains objects of several classes.
     Load(Save(*MakeShelf(*manager)), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
     ExpectShelf(*copy);
 }
 
-TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)
+TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterSaves)
 {
     KZemSkin::Create(scene, "skin");
     const std::map<std::string, std::string> kinds = {
@@ -189,6 +196,7 @@ TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)
 
     for (const bool binary : {true, false}) {
         const KZemScene* read = Read(Save(*Read(Save(*scene, binary)), binary));
+        // The shape isn't written, because it belongs to no geometry.
         EXPECT_EQ(read->GetMemberCount(), scene->GetMemberCount() - 1);
         EXPECT_EQ(read->GetSrcObjectCount(KZemSkin::ClassId), 1);
         EXPECT_EQ(read->GetSrcObjectCount(KZemProceduralGeometry::ClassId), 1);
@@ -201,9 +209,10 @@ TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)
     }
 }
 
-TEST_F(ObjectRecords, OriginalsComeBeforeTheirClones)
+TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
+    // "deep" is a clone of "clone", and "clone" is a clone of "a". The scene gets "a" last.
     Clone(Clone(a, scene, "clone"), scene, "deep");
     scene->AddMember(a);
     KZemNode::Create(scene, "b");
@@ -216,15 +225,16 @@ TEST_F(ObjectRecords, OriginalsComeBeforeTheirClones)
     EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::a Null", "Model::b Null", "Model::c Null",
                                               "Model::clone Null", "Model::deep Null"}));
     EXPECT_EQ(Records(bytes, "Collection"), Texts({"Collection::one ", "Collection::two "}));
+    // Curves without keys aren't written.
     EXPECT_EQ(Records(bytes, "AnimationCurve"), Texts());
 }
 
-TEST_F(ObjectRecords, ClonesFindTheirOriginalInTheFileWhileANamesakeIsOpen)
+TEST_F(ObjectRecords, ClonesReferToOriginalFromSameFileAndKeepProperties)
 {
     KZemNode* original = KZemNode::Create(scene, "original");
     AddNumber(original, "Age", 3);
     Clone(original, scene, "clone");
-    // Neither of these is cloned by a reader, so they bring their properties.
+    // Readers create the next two clones as ordinary objects, so the file must contain their properties.
     KZemNode* homeless = KZemNode::Create(manager, "homeless");
     AddNumber(homeless, "Age", 4);
     Clone(homeless, scene, "orphan");
@@ -232,6 +242,7 @@ TEST_F(ObjectRecords, ClonesFindTheirOriginalInTheFileWhileANamesakeIsOpen)
     AddNumber(pose, "Age", 5);
     Clone(pose, scene, "second pose");
 
+    // The written scene is still open, and its objects have the same names.
     const KZemScene* read = Read(Save(*scene));
     ASSERT_TRUE(read->FindSrcObject("clone"));
     EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), read->FindSrcObject("original"));
@@ -241,7 +252,7 @@ TEST_F(ObjectRecords, ClonesFindTheirOriginalInTheFileWhileANamesakeIsOpen)
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 }
 
-TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
+TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepProperties)
 {
     ASSERT_TRUE(ReadText(OneRecord("Rock", "Round"), *scene));
     for (const char* name :
@@ -251,6 +262,7 @@ TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
         const kZemClassId classId = manager->FindClass(name);
         auto* original = KZemCheckedCast<KZemObject>(manager->CreateClass(saved, classId, "original"));
         AddNumber(original, "Age", 3);
+        // These classes have no `Clone` function, so the clone is created with `CreateClassFrom`.
         saved->AddMember(KZemCheckedCast<KZemObject>(manager->CreateClassFrom(classId, "clone", original)));
 
         const KZemScene* read = Read(Save(*saved));
@@ -262,7 +274,7 @@ TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
     }
 }
 
-TEST_F(ObjectRecords, ACloneHasNoKeysOrSourcesButThoseOfItsRecord)
+TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
 {
     KZemNode* bone = KZemNode::Create(scene, "bone");
     KZemNode* aimed = KZemNode::Create(scene, "aimed");
@@ -285,8 +297,10 @@ TEST_F(ObjectRecords, ACloneHasNoKeysOrSourcesButThoseOfItsRecord)
         ASSERT_TRUE(clone);
         ASSERT_EQ(clone->GetReferenceTo(), original);
         EXPECT_EQ(Number(clone, "Age"), 3);
+        // Only the default take.
         EXPECT_EQ(clone->GetTakeNodeCount(), 1);
         EXPECT_EQ(clone->GetSrcObjectCount(), 0);
+        // Even if the content of the original can't be loaded.
         EXPECT_TRUE(clone->ContentIsLoaded());
         if (auto* copy = KZemCheckedCast<KZemCluster>(clone)) {
             EXPECT_STREQ(copy->GetLinkName(), "");
@@ -295,8 +309,9 @@ TEST_F(ObjectRecords, ACloneHasNoKeysOrSourcesButThoseOfItsRecord)
     }
 }
 
-TEST_F(ObjectRecords, ClonesOfWhatIsNotReadBackBringTheirProperties)
+TEST_F(ObjectRecords, ClonesKeepPropertiesIfOriginalIsNotRead)
 {
+    // Files don't contain the hidden object and the curve. Readers skip skins outside scenes.
     KZemObject* hidden = KZemObject::Create(scene, "hidden");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     KZemObject* const originals[] = {hidden, KZemSkin::Create(KZemDocument::Create(scene, "shelf"), "skin"),
@@ -312,13 +327,15 @@ TEST_F(ObjectRecords, ClonesOfWhatIsNotReadBackBringTheirProperties)
 
         const std::string bytes = Save(*scene);
         clone->Destroy();
+        // Make sure that the reader can't find the original in the open scene.
         original->SetName("gone");
         EXPECT_EQ(Number(Read(bytes)->FindSrcObject("clone"), "Age"), 3);
     }
 }
 
-TEST_F(ObjectRecords, AMarkerKeepsTheColorThatItsClassHas)
+TEST_F(ObjectRecords, MarkerKeepsColorThatIsDefaultOfItsClass)
 {
+    // This gray is the default of the class, but new markers are red. So the color must be written.
     KZemMarker::Create(scene, "grey")->SetDefaultColor(KZemColor(0.8, 0.8, 0.8, 1));
     const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
     ASSERT_TRUE(read);
@@ -337,13 +354,14 @@ struct Borrower : kzemevents::KZemListener {
     Texts heard;
 };
 
-TEST_F(ObjectRecords, ExternalReferencesAreAnnouncedAndResolvedByPath)
+TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
 {
     KZemDocument* shelf = KZemDocument::Create(KZemDocument::Create(manager, "store"), "shelf");
     shelf->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     const zemURI places("parts/shelf.zem|http://host/shelf.zem");
     shelf->GetDocumentInfo()->mSrcDocumentUrl.Set(&places, KZemTypeOf<zemURI>::value);
     KZemNode* original = KZemNode::Create(shelf, "chair");
+    // This object has the same name, but its document isn't in "store".
     KZemNode::Create(KZemDocument::Create(manager, "shelf"), "chair");
     Clone(original, scene, "clone");
     const std::string bytes = Save(*scene);
@@ -351,12 +369,14 @@ TEST_F(ObjectRecords, ExternalReferencesAreAnnouncedAndResolvedByPath)
     KZemScene* read = KZemScene::Create(manager, "");
     const Borrower borrower(*read);
     Read(bytes, read);
+    // Listeners receive the path, name, type and files of the document with the original.
     ASSERT_EQ(borrower.heard.size(), 4u);
     EXPECT_EQ(Texts(borrower.heard.begin(), borrower.heard.end() - 1), Texts({"store", "shelf", "Document"}));
     EXPECT_NE(borrower.heard[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
     EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), original);
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 
+    // Older files contain only the names of the documents, and no files.
     ASSERT_TRUE(ReadText(R"(References: {
         Reference: "R", "External" {
             Object: "Model::chair"
@@ -376,12 +396,13 @@ TEST_F(ObjectRecords, ExternalReferencesAreAnnouncedAndResolvedByPath)
     ASSERT_TRUE(read->FindSrcObject("older"));
     EXPECT_EQ(read->FindSrcObject("older")->GetReferenceTo(), original);
 
+    // The read reports an error if the original is missing.
     original->SetName("table");
     EXPECT_FALSE(Read(bytes)->FindSrcObject("clone")->GetReferenceTo());
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eUnidentifiedError);
 }
 
-TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndInformation)
+TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndDocumentInfo)
 {
     KZemScene* inner = KZemScene::Create(KZemDocument::Create(scene, "outer"), "inner");
     inner->GetRootNode()->AddChild(KZemNode::Create(inner, "child"));
@@ -400,7 +421,7 @@ TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndInformation)
     EXPECT_TRUE(copy->GetRootNode()->FindSrcObject("child"));
 }
 
-TEST_F(ObjectRecords, DocumentOfAnotherTypeIsASceneOrADocument)
+TEST_F(ObjectRecords, DocumentOfUnknownTypeIsReadAsSceneIfItHasRootNode)
 {
     ASSERT_TRUE(ReadText(R"(Documents: {
         Count: 3
@@ -424,7 +445,7 @@ TEST_F(ObjectRecords, DocumentOfAnotherTypeIsASceneOrADocument)
     EXPECT_EQ(reader.GetObjectFromId(4), stage->GetRootNode());
 }
 
-TEST_F(ObjectRecords, EveryKindOfConnectionComesBack)
+TEST_F(ObjectRecords, ConnectionsBetweenObjectsAndPropertiesAreKept)
 {
     KZemNode* a = KZemNode::Create(scene, "a");
     KZemNode* b = KZemNode::Create(scene, "b");
@@ -452,14 +473,18 @@ TEST_F(ObjectRecords, EveryKindOfConnectionComesBack)
     }
 }
 
-TEST_F(ObjectRecords, ConnectionsAreMadeOnceOrNotAtAll)
+TEST_F(ObjectRecords, DuplicateAndInvalidConnectionRecordsAreIgnored)
 {
+    // The records connect the root node (id 0) to a collection (id 5). `members` is the expected member
+    // count.
     const struct {
         const char* records;
         int members;
     } cases[] = {
         {"C: \"OO\", 0, 5\nC: \"OO\", 0, 5", 1},
+        // "OD" is another code for "OO".
         {"C: \"OD\", 0, 5", 1},
+        // Unknown codes, objects and properties, and an incomplete record.
         {"C: \"OOO\", 0, 5", 0},
         {"C: \"OO\", 9, 5", 0},
         {"C: \"OP\", 0, 5, \"Missing\"", 0},
@@ -475,13 +500,14 @@ TEST_F(ObjectRecords, ConnectionsAreMadeOnceOrNotAtAll)
     }
 }
 
-TEST_F(ObjectRecords, AttributesStayOutWithoutTheOptionModel)
+TEST_F(ObjectRecords, NodeAttributesAreNotWrittenIfOptionModelIsOff)
 {
     KZemNode::Create(scene, "node")->SetNodeAttribute(KZemNull::Create(scene, "null"));
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Model", false);
     const std::string bytes = Save(*scene, false);
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Model", true);
     EXPECT_EQ(Records(bytes, "NodeAttribute"), Texts());
+    // The connections to their nodes aren't written either.
     EXPECT_EQ(bytes.find("\"OO\""), std::string::npos);
     EXPECT_EQ(Read(Save(*scene))->FindSrcObject("node")->GetSrcObjectCount(KZemNull::ClassId), 1);
 }

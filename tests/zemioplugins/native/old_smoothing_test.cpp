@@ -1,4 +1,4 @@
-// Smoothing in a form that knows only hard and soft edges.
+// Smoothing in old native versions, which can only store hard and soft edges.
 
 #include "tests/geometry/tagged_mesh.h"
 #include "tests/zemioplugins/native/record_fixture.h"
@@ -8,7 +8,7 @@ using namespace tagged_mesh;
 
 namespace {
 
-/// The given form in all else.
+/// Writes smoothing as hard and soft edges, and everything else like the given form.
 struct BoolForm : RecordWriteForm {
     explicit BoolForm(RecordWriteForm& form) : mForm(form) {}
 
@@ -58,7 +58,7 @@ struct BoolForm : RecordWriteForm {
 
 using OldSmoothing = RecordFixture;
 
-TEST_F(OldSmoothing, GroupsGoOutAsEdgesAndStayInTheMesh)
+TEST_F(OldSmoothing, SmoothingGroupsAreWrittenAsHardAndSoftEdges)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
     auto* groups = KZemLayerElementSmoothing::Create(mesh, "groups");
@@ -68,6 +68,7 @@ TEST_F(OldSmoothing, GroupsGoOutAsEdgesAndStayInTheMesh)
 
     BoolForm form(writer);
     const std::string bytes = Store(true, [&](KZem& file) { native::WriteMesh(file, *mesh, form); });
+    // The mesh itself keeps its groups.
     EXPECT_EQ(groups->GetMappingMode(), Element::eByPolygon);
     EXPECT_EQ(mesh->GetMeshEdgeCount(), 0);
 
@@ -77,6 +78,7 @@ TEST_F(OldSmoothing, GroupsGoOutAsEdgesAndStayInTheMesh)
     EXPECT_STREQ(edges.GetName(), "groups");
     EXPECT_EQ(edges.GetMappingMode(), Element::eByEdge);
     ASSERT_EQ(edges.GetDirectArray().GetCount(), 5);
+    // Only edge 0 is hard (0): the triangles that share it belong to different groups.
     for (int i = 0; i < 5; ++i) EXPECT_EQ(edges.GetDirectArray().GetAt(i), i > 0);
 }
 

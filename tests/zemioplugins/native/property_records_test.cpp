@@ -26,7 +26,7 @@ T Get(const KZemProperty& property, EZemType type)
     return value;
 }
 
-/// Animation layers stand for any class with defaults of its own.
+/// Tests properties of animation layers, as an example of a class with its own default values.
 class PropertyRecords : public RecordFixture {
 protected:
     PropertyRecords() { writer.mDefinitions.AddType("AnimationLayer", KZemAnimLayer::ClassId); }
@@ -46,7 +46,8 @@ protected:
         return to;
     }
 
-    /// The "P" records of an object, each with its values joined by ",".
+    /// Writes the properties of an object and returns their records, each as a string with "," between the
+    /// values.
     std::vector<std::string> Records(KZemObject* object)
     {
         std::vector<std::string> records;
@@ -69,9 +70,10 @@ protected:
     }
 };
 
-TEST_F(PropertyRecords, HoldNamesLettersValueLimitsAndTexts)
+TEST_F(PropertyRecords, ContainNameTypeFlagsValueAndLimits)
 {
     KZemObject* object = New();
+    // Properties with default values need no record.
     EXPECT_THAT(Records(object), ElementsAre());
 
     const auto add = [&](const char* name, const KZemDataType& type, Flags::eZemPropertyFlags flags) {
@@ -90,45 +92,52 @@ TEST_F(PropertyRecords, HoldNamesLettersValueLimitsAndTexts)
     Set(add("far", DTDistance, Flags::eFlagNone), eZemDistance, zemDistance(2, KZemSystemUnit(7)));
     add("secret", DTInteger, Flags::eFlagNotSaved);
 
+    // Each record: name, type, data type, flags and value. Animatable user properties (AU) also have a
+    // minimum and a maximum, and user-defined enumerations their texts. "secret" has no record.
     const std::string integer = DTInteger.GetName();
     EXPECT_THAT(Records(object),
                 ElementsAre("number,double,Number,L,0.5", "moved,Lcl Translation,,A+P,0,0,0",
                             "free," + integer + ",,AU,7,7,7", "above," + integer + ",,AU,0,-3,2147483647",
                             "below,ULongLong,,AU,0,0,9", testing::EndsWith(",U,0,a~b"),
                             "files,BaseURI,,,2,a.png,b.png", "far,Distance,,,14,cm"));
+    // Without limits, the value is written as both limits, and the property gets them too.
     EXPECT_EQ(object->FindProperty("free").GetMaxLimit(), 7);
 }
 
-TEST_F(PropertyRecords, TextsOfChoicesMayHoldTheirSeparator)
+TEST_F(PropertyRecords, EnumValuesCanContainTilde)
 {
     KZemObject* object = New();
     KZemProperty width = KZemProperty::Create(object, "width", DTEnum);
     width.ModifyFlag(Flags::eFlagUserDefined, true);
+    // In files, "~" separates the texts of an enumeration.
     const char* const texts[] = {"0~10 cm", "~", "20~30 cm"};
     for (const char* text : texts) width.AddEnumValue(text);
     const KZemProperty read = Travel(object, New())->FindProperty("width");
     ASSERT_EQ(read.GetEnumCount(), 3);
     for (int i = 0; i < 3; ++i) EXPECT_STREQ(read.GetEnumValue(i), texts[i]);
 
+    // The similar character U+FF5E in an existing file is read unchanged.
     const KZemProperty stored =
         Read("P: \"span\", \"enum\", \"\", \"U\", 0, \"1\uFF5E2~3\"")->FindProperty("span");
     ASSERT_EQ(stored.GetEnumCount(), 2);
     EXPECT_STREQ(stored.GetEnumValue(0), "1\uFF5E2");
 }
 
-TEST_F(PropertyRecords, FlagsAloneAreReasonToWrite)
+TEST_F(PropertyRecords, PropertyIsWrittenIfOnlyItsFlagsDiffer)
 {
     KZemObject* original = New();
     original->FindProperty("Mute").ModifyFlag(Flags::eFlagL, true);
+    // The flags differ from those of the class.
     EXPECT_THAT(Records(original), ElementsAre(testing::StartsWith("Mute,")));
 
     KZemObject* clone = CloneOf(original);
     EXPECT_THAT(Records(clone), ElementsAre());
+    // Now the flags also differ from those of the original.
     clone->FindProperty("Mute").ModifyFlag(Flags::eFlagL, false);
     EXPECT_THAT(Records(clone), ElementsAre(testing::StartsWith("Mute,")));
 }
 
-TEST_F(PropertyRecords, ClonesAreComparedByWholeNames)
+TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedWithOriginalByFullName)
 {
     KZemObject* original = New();
     for (const char* group : {"A", "B"}) {
@@ -137,12 +146,14 @@ TEST_F(PropertyRecords, ClonesAreComparedByWholeNames)
         Set(size, eZemInteger, int(*group));
     }
     KZemObject* clone = CloneOf(original);
+    // The original has this value in "B|Size", but not in "A|Size". So "A|Size" must be written.
     Set(clone->FindPropertyHierarchical("A|Size"), eZemInteger, int('B'));
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
 
-TEST_F(PropertyRecords, AClonesOwnPropertyStaysBesideALaterNamesake)
+TEST_F(PropertyRecords, CloneKeepsPropertyThatOriginalHasWithAnotherType)
 {
+    // Creates an original, its clone, and a clone of that clone.
     const auto makeChain = [this](bool isFilled) {
         std::vector<KZemObject*> chain = {New()};
         for (int i = 0; i < 2; ++i) chain.push_back(CloneOf(chain.back()));
@@ -152,6 +163,7 @@ TEST_F(PropertyRecords, AClonesOwnPropertyStaysBesideALaterNamesake)
         Set(KZemProperty::Create(middle, "mass", DTDouble), eZemDouble, 2.5);
         Set(KZemProperty::Create(KZemProperty::Create(middle, "box", DTCompound), "size", DTDouble),
             eZemDouble, 0.5);
+        // The original gets properties with the same names later.
         Set(KZemProperty::Create(chain[0], "note", DTInteger), eZemInteger, 7);
         Set(KZemProperty::Create(chain[0], "mass", DTInteger), eZemInteger, 3);
         Set(KZemProperty::Create(KZemProperty::Create(chain[0], "box", DTCompound), "size", DTInteger),
@@ -171,7 +183,7 @@ TEST_F(PropertyRecords, AClonesOwnPropertyStaysBesideALaterNamesake)
     }
 }
 
-TEST_F(PropertyRecords, AClonesURIMayDifferInCaseAlone)
+TEST_F(PropertyRecords, URIOfCloneIsWrittenIfItDiffersFromOriginalOnlyInCase)
 {
     KZemObject* original = New();
     Set(KZemProperty::Create(original, "file", DTBaseURI), eZemURI, zemURI("Wood.png"));
@@ -181,20 +193,21 @@ TEST_F(PropertyRecords, AClonesURIMayDifferInCaseAlone)
     EXPECT_THAT(Records(clone), ElementsAre(testing::EndsWith(",wood.png")));
 }
 
-TEST_F(PropertyRecords, BothTypesCalledVisibilityComeBack)
+TEST_F(PropertyRecords, PropertiesKeepTheirTypeAlthoughTwoTypesAreCalledVisibility)
 {
     for (const KZemDataType& type : {DTVisibility, DTLayerElementVisibility}) {
         for (const bool animatable : {false, true}) {
             KZemObject* object = New();
             KZemProperty::Create(object, "seen", type).ModifyFlag(Flags::eFlagAnimatable, animatable);
-            // Text doesn't tell an animatable bool from a number.
+            // In ASCII files, an animatable bool looks like a number. So test animatable properties only in
+            // binary files.
             for (const bool binary : {true, animatable})
                 EXPECT_EQ(Travel(object, New(), binary)->FindProperty("seen").GetPropertyDataType(), type);
         }
     }
 }
 
-TEST_F(PropertyRecords, ARefusedBlobDoesNotHideEarlierDamage)
+TEST_F(PropertyRecords, InvalidBlobDoesNotReplaceEarlierFileError)
 {
     const int error = LoadText("Properties70: {\nP: \"b\", \"Blob\", \"\", \"\", -1\n}", [&](KZem& file) {
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
@@ -204,7 +217,7 @@ TEST_F(PropertyRecords, ARefusedBlobDoesNotHideEarlierDamage)
     EXPECT_NE(readerError.GetLastErrorID(), -1);
 }
 
-TEST_F(PropertyRecords, ObjectFlagsTravelAlsoWhenOnlyTheOriginalHasSome)
+TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlags)
 {
     KZemObject* original = New();
     original->SetObjectFlags(original->GetObjectFlags() | 0x30);
@@ -213,10 +226,11 @@ TEST_F(PropertyRecords, ObjectFlagsTravelAlsoWhenOnlyTheOriginalHasSome)
 
     KZemObject* clone = CloneOf(original);
     clone->SetObjectFlags(KZemObject::eObjectContentLoaded);
+    // `read` still has the flags of the original, as a clone would. The file must clear them.
     EXPECT_EQ(Travel(clone, read)->GetObjectFlags(), KZemObject::eObjectContentLoaded);
 }
 
-TEST_F(PropertyRecords, WhatCantBePlacedIsSkipped)
+TEST_F(PropertyRecords, ReadPropertiesSkipsUnknownTypesAndMissingParents)
 {
     KZemObject* object = Read(R"(P: "odd", "nonsense", "", "", 1
                                  P: "absent|child", "int", "", "", 1
@@ -225,20 +239,25 @@ TEST_F(PropertyRecords, WhatCantBePlacedIsSkipped)
                                  P: "open", "double", "", "AU", 5)");
     EXPECT_FALSE(object->FindProperty("odd").IsValid());
     EXPECT_FALSE(object->FindProperty("absent").IsValid());
+    // A record without a value only sets the flags.
     EXPECT_EQ(Get<double>(object->FindProperty("Weight"), eZemDouble), 1);
     EXPECT_TRUE(object->FindProperty("Weight").GetFlag(Flags::eFlagL));
+    // Existing properties keep their type.
     EXPECT_TRUE(Get<bool>(object->FindProperty("Mute"), eZemBool));
+    // A record without limits sets none.
     EXPECT_FALSE(object->FindProperty("open").HasMaxLimit());
 }
 
-TEST_F(PropertyRecords, AURIIsACountOrAFileName)
+TEST_F(PropertyRecords, URIsAreReadWithOrWithoutTheirCount)
 {
     const struct {
         const char* values;
         const char* names;
     } cases[] = {
+        // Older files contain only a file name.
         {R"("3dwood.png")", "3dwood.png"},
         {R"("wood.png")", "wood.png"},
+        // Newer files contain the number of URIs first. This number can be wrong.
         {R"("0")", ""},
         {R"("-1", "a")", ""},
         {R"(" +2", "a", "b", "c")", "a|b"},
@@ -250,15 +269,16 @@ TEST_F(PropertyRecords, AURIIsACountOrAFileName)
     }
 }
 
-TEST_F(PropertyRecords, ListsEndWithWhatIsThere)
+TEST_F(PropertyRecords, ListsAreReadEvenIfTheirCountIsTooHigh)
 {
     KZemObject* object = Read(R"(P: "colors", "Color3List", "", "", 4000000000, 1, 2, 3, 4
                                  P: "texts", "StringList", "", "", 3, "a")");
+    // Four numbers are one complete color.
     EXPECT_EQ(Get<zemColor3List>(object->FindProperty("colors"), eZemColor3List).Size(), 1u);
     EXPECT_EQ(Get<zemStringList>(object->FindProperty("texts"), eZemStringList).Size(), 1u);
 }
 
-/// Gives objects properties of every data type, with values that a file can hold exactly.
+/// Adds random properties of every data type to objects. Files can store their values exactly.
 class Dice {
 public:
     explicit Dice(unsigned seed) : mRandom(seed) {}
@@ -274,7 +294,7 @@ public:
             const std::string name = prefix + std::to_string(i);
             if (Below(10) == 0)
                 parents.push_back(KZemProperty::Create(parent, (name + "s").c_str(), DTCompound));
-            // Its name reads as that of the double, unless the file says otherwise.
+            // `DTVisibility` has the same name, and readers can't always distinguish the two types.
             if (type == DTLayerElementVisibility) continue;
 
             KZemProperty property = KZemProperty::Create(parent, name.c_str(), type);
@@ -288,7 +308,8 @@ public:
         }
     }
 
-    /// Limits and texts belong to the class or the original, so whether a user defined it stays.
+    /// Changes some values and flags. Doesn't change whether a property is user-defined: records would then
+    /// have other limits and enumeration texts, but these belong to the class or to the original.
     void ChangeSome(KZemObject* object)
     {
         for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p)) {
@@ -375,7 +396,7 @@ private:
                 return SetList<zemScalarList>(property, type, [&] { return Number(); });
             case eZemIntegerList:
                 return SetList<zemIntegerList>(property, type, [&] { return int(mRandom()); });
-            default:  // Whole numbers of every width take any bits.
+            default:  // Integers of every size can have any value.
                 return Set(property, type, uint64_t(mRandom()));
         }
     }
@@ -387,7 +408,7 @@ void ExpectSameLimits(const KZemProperty& written, const KZemProperty& read)
 {
     const EZemType type = written.GetPropertyDataType().GetType();
     if (type > eZemDouble || type == eZemBool || type == eZemFloat) return;
-    // One that is missing comes back as the end of the type, or is missing again.
+    // A missing limit is read as the lowest or highest value of the type, or is still missing.
     if (written.HasMinLimit())
         EXPECT_EQ(read.GetMinLimit(), written.GetMinLimit());
     else
@@ -419,7 +440,7 @@ void ExpectSameProperties(KZemObject* written, KZemObject* read)
     EXPECT_FALSE(b.IsValid());
 }
 
-TEST_F(PropertyRecords, RandomOnesComeBackEqualOnOriginalsAndClones)
+TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
 {
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
@@ -435,7 +456,7 @@ TEST_F(PropertyRecords, RandomOnesComeBackEqualOnOriginalsAndClones)
         KZemObject* readOriginal = Travel(original, New(), binary);
         ExpectSameProperties(original, readOriginal);
         ExpectSameProperties(clone, Travel(clone, CloneOf(readOriginal, false), binary));
-        // Without its original in the file, a clone brings everything.
+        // If the original isn't in the file, the clone is written with all properties.
         writer.mReferences.clear();
         ExpectSameProperties(clone, Travel(clone, New(), binary));
     }

@@ -14,14 +14,14 @@
 
 namespace zemsdk_vq_infra {
 
-/// The insides of a writer and a reader on files in memory, for records without a whole file. The version is
-/// that of the file header.
+/// Writes and reads single records, in files in memory that contain nothing else. `kVersion` is the version
+/// in the file header.
 template <class Writer, class Reader, int kVersion>
 class RecordFixtureOf : public RegisteredObjectFixture {
 protected:
     ~RecordFixtureOf() override { reader.mTemplates.Clear(); }
 
-    /// A file with what `write` puts into its main section.
+    /// Creates a file, calls `write` to fill its main section, and returns its bytes.
     std::string Store(bool binary, const std::function<void(KZem&)>& write)
     {
         KZem file;
@@ -42,7 +42,7 @@ protected:
         return bytes;
     }
 
-    /// Opens such a file and returns the id of the error that `read` leaves in it.
+    /// Opens a file in memory and calls `read`. Returns the id of the last error of the file.
     int Load(std::string bytes, const std::function<void(KZem&)>& read)
     {
         KZem file;
@@ -58,7 +58,7 @@ protected:
         return file.GetLastErrorID();
     }
 
-    /// The same for records that are written by hand.
+    /// Works like the function `Load`, but for ASCII records. Adds the first line of the file.
     int LoadText(const std::string& records, const std::function<void(KZem&)>& read)
     {
         const std::string version =
@@ -66,14 +66,14 @@ protected:
         return Load("; ZEM " + version + ".0 project file\n" + records + "\n", read);
     }
 
-    /// The sections of a file with one object, whose name is "a::b". From version 7 on it has the id 5.
+    /// Returns the sections of an ASCII file with a single object called "a::b". In version 7, its id is 5.
     static std::string OneRecord(const std::string& type, const std::string& subType)
     {
         return "Definitions: {\nObjectType: \"" + type + "\" {\n}\n}\nObjects: {\n" + type +
                (kVersion >= 7000 ? ": 5, " : ": ") + "\"X::a::b\", \"" + subType + "\" {\n}\n}\n";
     }
 
-    /// The name and the sub-type of each object of a type.
+    /// Returns the name and the sub-type in each object record called `type`.
     std::vector<std::string> Records(const std::string& bytes, const char* type)
     {
         std::vector<std::string> records;

@@ -7,6 +7,7 @@
 namespace zemsdk_vq_infra::native {
 namespace {
 
+/// Returns how many characters can still be created, and uses up the limit.
 int CountUntilRefused()
 {
     int count = 0;
@@ -17,19 +18,22 @@ int CountUntilRefused()
     }
 }
 
-TEST(RigBudget, GrowsWithTheFileAndNotWithTheScenesOfItsPoses)
+TEST(RigBudget, CharacterLimitGrowsWithFileSizeButNotWithNestedScenes)
 {
     int inSmallFile = 0;
     {
         const KRigBudget file(100);
         {
+            // The size 0 means a nested scene in the same file.
             const KRigBudget pose(0);
+            // Counts how many characters can be created before the limit is reached.
             inSmallFile = CountUntilRefused();
         }
         const KRigBudget pose(0);
+        // The next nested scene doesn't raise the limit.
         EXPECT_EQ(CountUntilRefused(), 0);
     }
-    // A character takes 23 KB in any file that was saved.
+    // A saved file with 10000 characters: each takes up 23 KB.
     const KRigBudget file(10000 * 23000);
     EXPECT_GT(CountUntilRefused(), inSmallFile + 10000);
 }

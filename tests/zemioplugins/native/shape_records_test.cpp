@@ -40,7 +40,7 @@ protected:
         return to;
     }
 
-    /// The normal of a control point or a corner.
+    /// Returns the normal of a control point or of a corner, depending on the mapping mode of the normals.
     static KZemVector4 NormalAt(const KZemGeometryBase& geometry, int place)
     {
         const KZemLayerElementNormal& normals = *geometry.GetLayer(0)->GetNormals();
@@ -49,14 +49,14 @@ protected:
     }
 
     int Any(int count) { return int(random() % count); }
-    /// In eighths, so that sums are exact.
+    /// Returns a random vector. Its components are multiples of 1/8, so that sums are exact.
     KZemVector4 AnyVector() { return KZemVector4(Any(64) / 8.0, Any(64) / 8.0, Any(64) / 8.0); }
 
     std::mt19937 random;
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
 };
 
-TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
+TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
 {
     for (int round = 0; round < 90; ++round) {
         SCOPED_TRACE(round);
@@ -82,6 +82,7 @@ TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
         KZemShape* shape = AddShape(*mesh, "face::smile");
         for (int i = 0; i < entries; ++i)
             shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, AnyVector());
+        // The shape moves some of the control points.
         std::vector<int> moved;
         for (int i = Any(3); i < kPoints; i += 1 + Any(3))
             shape->GetControlPoints()[moved.emplace_back(i)].y += 1;
@@ -98,12 +99,15 @@ TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
                 ASSERT_EQ(found.GetControlPoints()[i / 3][i % 3], shape->GetControlPoints()[i / 3][i % 3]);
             ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetMappingMode(), mapping);
             ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetReferenceMode(), reference);
-            // Such an element has indices alone.
+            // With this mode, the element has only indices, and no normals.
             if (reference == Element::eIndex) continue;
             for (int i = 0; i < places; ++i) ASSERT_EQ(NormalAt(found, i), NormalAt(*first, i));
+            // For each moved point, files contain the shape's normal at the point's first corner. If the mesh
+            // has normals by polygon, edge or for the whole mesh, the shape gets these.
             for (const int point : moved) {
                 const int place =
                     byCorner ? int(std::find(corners, corners + kCorners, point) - corners) : point;
+                // No polygon uses this point.
                 if (place == places) continue;
                 const bool isKept = byCorner || mapping == Element::eByControlPoint;
                 ASSERT_EQ(NormalAt(found, place), isKept ? NormalAt(*shape, place) : NormalAt(*mesh, place));
@@ -112,11 +116,12 @@ TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
     }
 }
 
-TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
+TEST_F(ShapeRecords, NormalOffsetOfControlPointChangesNormalsOfAllItsCorners)
 {
     for (const bool areInLaterLayer : {false, true}) {
         mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
         mesh->InitNormals(6);
+        // Move the normals of the mesh to layer 1.
         if (areInLaterLayer) {
             mesh->GetOrCreateLayer(1)->Clone(*mesh->GetLayer(0));
             mesh->GetLayer(0)->Clear();
@@ -124,12 +129,13 @@ TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
         LoadText("Shape: \"a\" {\nIndexes: 1\nVertices: 0,0,1\nNormals: 0,3,0\n}",
                  [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
         ASSERT_TRUE(mesh->GetShape(0)->GetLayer(0)->GetNormals());
+        // Corners 1 and 5 belong to control point 1.
         for (int i = 0; i < 6; ++i)
             EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
     }
 }
 
-/// Gives each corner the normal of its face at these positions.
+/// Adds normals for flat shading: each corner gets the normal that its face has with these positions.
 static void ShadeFlat(KZemLayerContainer& to, const KZemMesh& mesh, const KZemVector4* positions,
                       Element::EReferenceMode reference)
 {
@@ -148,10 +154,11 @@ static void ShadeFlat(KZemLayerContainer& to, const KZemMesh& mesh, const KZemVe
     to.GetOrCreateLayer(0)->SetNormals(normals);
 }
 
-TEST_F(ShapeRecords, BeyondAHardEdgeNormalsTurnWithTheirFaces)
+TEST_F(ShapeRecords, ShapeNormalsFollowFacesOnBothSidesOfHardEdge)
 {
     constexpr double kRadians = 3.14159265358979 / 180;
-    // A roof meets a wall in the edge between points 1 and 2; a shape tilts the roof, the wall or both.
+    // A roof and a wall share the edge between points 1 and 2. The shape tilts the roof (1), the wall (2) or
+    // both (3).
     for (const auto reference : {Element::eDirect, Element::eIndexToDirect}) {
         for (const double angle : {1.0, 30.0, 90.0}) {
             for (const int tilted : {1, 2, 3}) {
@@ -168,6 +175,7 @@ TEST_F(ShapeRecords, BeyondAHardEdgeNormalsTurnWithTheirFaces)
                 if (tilted & 1) shape->GetControlPoints()[0] = place(0, 25);
                 if (tilted & 2) shape->GetControlPoints()[3] = place(3, angle + 40);
                 ShadeFlat(*shape, *mesh, shape->GetControlPoints(), reference);
+                // Write and read the mesh twice.
                 const KZemMesh* read = Travel(*Travel(*mesh));
                 for (int corner = 0; corner < 6; ++corner) {
                     EXPECT_LT(NormalAt(*read->GetShape(0), corner).Distance(NormalAt(*shape, corner)), 1e-9)
@@ -178,7 +186,7 @@ TEST_F(ShapeRecords, BeyondAHardEdgeNormalsTurnWithTheirFaces)
     }
 }
 
-TEST_F(ShapeRecords, ASmoothSurfaceStaysSmoothWhereItsNormalsDifferALittle)
+TEST_F(ShapeRecords, SlightlyDifferentNormalsDoNotCountAsHardEdge)
 {
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
     const KZemVector4 positions[] = {{-1, 0, 0.3}, {0, 0, 0}, {0, 1, 0}, {1, 1, 0.3}};
@@ -192,22 +200,26 @@ TEST_F(ShapeRecords, ASmoothSurfaceStaysSmoothWhereItsNormalsDifferALittle)
     shape->GetControlPoints()[0].z += 0.2;
     for (int i = 0; i < 6; ++i)
         shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
+    // If the edge counted as hard, the normals of the second triangle would stay the same, because its face
+    // doesn't move.
     const KZemMesh* read = Travel(*mesh);
     for (int i = 0; i < 6; ++i)
         EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;
 }
 
-TEST_F(ShapeRecords, AnIndexedNormalTurnsWholeUnlessItsPointsTurnApart)
+TEST_F(ShapeRecords, ReadShapesSplitsSharedNormalIfOffsetsOfPointsDiffer)
 {
+    // `indices` assigns one of two normals to each corner. `expected` is the x coordinate of the normals.
     const struct {
         std::vector<int> indices;
         const char* record;
         std::vector<int> expected;
     } cases[] = {
-        // A door, which doesn't move its hinge.
+        // All offsets are equal, so the normal changes for all corners, even those of point 0.
         {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,5,0,0,5,0,0\n", {5, 5, 5, 5, 5, 5}},
+        // The offsets differ, so each point gets its own normal.
         {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,6,0,0,0,0,0\n", {0, 5, 6, 0, 6, 5}},
-        // The edge between two sides stays hard, although each point there has only one offset.
+        // The triangles have different normals, so the edge between them stays hard.
         {{0, 0, 0, 1, 1, 1}, "Indexes: 0,1,2,3\nNormals: 5,0,0,5,0,0,5,0,0,7,0,0\n", {5, 5, 5, 7, 7, 7}},
     };
     for (const auto& c : cases) {
@@ -224,7 +236,7 @@ TEST_F(ShapeRecords, AnIndexedNormalTurnsWholeUnlessItsPointsTurnApart)
     }
 }
 
-TEST_F(ShapeRecords, PointsThatShareANormalPart)
+TEST_F(ShapeRecords, WriteMeshSplitsSharedNormalIfShapeChangesPointsDifferently)
 {
     const KZemVector4 up(0, 0, 1), right(1, 0, 0), aslant(0.6, 0, 0.8);
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
@@ -233,7 +245,7 @@ TEST_F(ShapeRecords, PointsThatShareANormalPart)
     normals.SetReferenceMode(Element::eIndexToDirect);
     normals.GetDirectArray().SetAt(0, up);
     for (int i = 0; i < 6; ++i) normals.GetIndexArray().Add(0);
-    // It turns the normals of two points, and moves one of them.
+    // The shape changes the normals of points 1 and 3, and moves point 1.
     KZemShape* shape = AddShape(*mesh, "lean");
     shape->GetControlPoints()[1].x += 1;
     shape->InitNormals();
@@ -247,14 +259,15 @@ TEST_F(ShapeRecords, PointsThatShareANormalPart)
             EXPECT_EQ(NormalAt(*read->GetShape(0), corner), ofPoints[read->GetPolygonVertices()[corner]]);
             EXPECT_EQ(NormalAt(*read, corner), up);
         }
-        // Other programs turn what stands there for the mesh.
+        // Other programs add the offsets of a shape to the mesh's own normals. So points with different
+        // offsets need separate normals in the mesh too.
         const auto& indices = read->GetLayer(0)->GetNormals()->GetIndexArray();
         EXPECT_NE(indices.GetAt(0), indices.GetAt(1));
         EXPECT_EQ(indices.GetAt(1), indices.GetAt(5));
     }
 }
 
-TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesWhatBothHave)
+TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
 {
     KZemXMatrix pivot;
     pivot.SetTRS(KZemVector4(10, 0, 0), KZemVector4(), KZemVector4(2, 2, 2));
@@ -265,16 +278,18 @@ TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesWhatBothHa
     shorter->SetControlPointCount(2);
     shorter->GetControlPoints()[1].x += 1;
     const KZemMesh* read = Travel(*mesh);
+    // The shapes move point 1 to x = 2: 10 + 2 * 2 = 14.
     EXPECT_EQ(read->GetShape(0)->GetControlPoints()[1].x, 14);
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[1].x, 14);
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[2], read->GetControlPoints()[2]);
     EXPECT_FALSE(read->GetShape(0)->GetLayer(0)->GetNormals());
+    // The additional point isn't written, so the shape is equal to the mesh.
     ASSERT_EQ(read->GetShape(1)->GetControlPointsCount(), 3);
     EXPECT_TRUE(std::equal(read->GetControlPoints(), read->GetControlPoints() + 3,
                            read->GetShape(1)->GetControlPoints()));
 }
 
-TEST_F(ShapeRecords, WhatHasNoPlaceIsSkipped)
+TEST_F(ShapeRecords, ReadShapesSkipsInvalidShapesAndOffsets)
 {
     LoadText(R"(Shape: "Shape::wild" {
 Indexes: -1,2,3
@@ -289,20 +304,26 @@ Shape: "unplaced" {
 Vertices: 1,1,1
 })",
              [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
+    // The shape "too many" has more offsets than the mesh has points.
     EXPECT_EQ(readerError.GetLastErrorID(), 11);
     EXPECT_STREQ(readerError.GetLastErrorString(), "Invalid parameter while reading shape vertices");
+    // Shapes need a unique name, so the second "wild" and the shape without a name are skipped too.
     ASSERT_EQ(mesh->GetShapeCount(), 2);
     EXPECT_STREQ(mesh->GetShapeName(0), "wild");
+    // Only point 2 exists. Its x changes from 2 to 7.
     EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[2].x, 7);
+    // "unplaced" doesn't specify to which point its offset belongs.
     EXPECT_EQ(mesh->GetShape(1)->GetControlPoints()[0], mesh->GetControlPoints()[0]);
 }
 
-TEST_F(ShapeRecords, TheShapesOfARecordReplaceThoseOfACloneUnlessNoneAreWanted)
+TEST_F(ShapeRecords, ReadShapesReplacesShapesOfCloneAndObeysOptionShape)
 {
+    // A copy without shapes.
     KZemMesh* bare = Travel(*mesh);
     AddShape(*mesh, "smile");
     KZemMesh* clone = mesh->TypedClone(nullptr, KZemObject::eReferenceClone);
     mesh->GetShape(0)->GetControlPoints()[0].x = 4;
+    // Read the mesh into its own clone, which already has the shape.
     ASSERT_EQ(Travel(*mesh, true, clone)->GetShapeCount(), 1);
     EXPECT_EQ(clone->GetShape(0)->GetControlPoints()[0].x, 4);
     EXPECT_EQ(Travel(*bare, true, clone)->GetShapeCount(), 0);
@@ -312,12 +333,15 @@ TEST_F(ShapeRecords, TheShapesOfARecordReplaceThoseOfACloneUnlessNoneAreWanted)
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true);
 }
 
-TEST_F(ShapeRecords, AWeightedMapBelievesNoCount)
+TEST_F(ShapeRecords, ReadGeometryWeightedMapIgnoresOrReportsWrongCounts)
 {
+    // `relations`: expected number of relations of source 1, or -1 if the map stays empty. `error`: id of the
+    // expected error, or -1.
     const struct {
         const char* records;
         int relations, error;
     } cases[] = {
+        // Only the relation from source 1 to destination 0 is complete and in range.
         {"SourceCount: 2\nDestinationCount: 2\nIndexMapping: 1,2000000000,0,0.5,7,1,1\nIndexMapping: 9,1,0,1",
          1, -1},
         {"SourceCount: 0\nDestinationCount: 0", -1, -1},
@@ -335,10 +359,11 @@ TEST_F(ShapeRecords, AWeightedMapBelievesNoCount)
     }
 }
 
-TEST_F(ShapeRecords, ShadowPlanesEndWithTheirRecordsOrTheirCount)
+TEST_F(ShapeRecords, ReadShadowPlanesStopsAtCountOrLastRecord)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();
+    // Without shadow planes, nothing is written.
     EXPECT_EQ(
         Store(false, [&](KZem& file) { native::WriteShadowPlanes(file, scene->GetGlobalLightSettings()); })
             .find("Shadow"),
@@ -349,6 +374,7 @@ TEST_F(ShapeRecords, ShadowPlanesEndWithTheirRecordsOrTheirCount)
                      "\nPlane: 1,2,3,0,1,0,1\nPlane: 0,0,0,0,1,0,0\n}",
                  [&](KZem& file) { native::ReadShadowPlanes(file, scene->GetGlobalLightSettings()); });
         EXPECT_EQ(light.GetShadowPlaneCount(), planes);
+        // Without planes, the other shadow settings aren't read either.
         EXPECT_EQ(light.GetShadowIntensity(), planes ? 0 : 9);
     }
 }

@@ -31,7 +31,7 @@ protected:
         scene->SetTakeInfo(take);
     }
 
-    /// The names of the takes that a reader lists for the scene.
+    /// Writes the summary of `scene`, reads it into `options`, and returns the names of the listed takes.
     KNames Travel()
     {
         const std::string bytes = Store(true, [&](KZem& file) {
@@ -57,7 +57,7 @@ protected:
     KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(manager, "");
 };
 
-TEST_F(SummaryRecords, SelectedTakesAreListed)
+TEST_F(SummaryRecords, ListSelectedTakesAndCurrentTake)
 {
     AddTake("Walk", true);
     AddTake("Run", false);
@@ -69,12 +69,13 @@ TEST_F(SummaryRecords, SelectedTakesAreListed)
     EXPECT_EQ(options->mTakeInfo[0]->mReferenceTimeSpan.GetStart().Get(), 3);
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Jump");
 
+    // "Run" isn't selected, so the first listed take becomes the current one.
     scene->SetCurrentTake("Run");
     Travel();
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
 }
 
-TEST_F(SummaryRecords, TheDefaultTakeComesLastOnceItHasKeys)
+TEST_F(SummaryRecords, DefaultTakeIsListedLastIfItHasKeys)
 {
     AddTake("Walk", true);
     node->mLclTranslation.GetKFCurveNode(true, "Default");
@@ -83,11 +84,12 @@ TEST_F(SummaryRecords, TheDefaultTakeComesLastOnceItHasKeys)
     EXPECT_EQ(Travel(), (KNames{"Walk", "Default"}));
 }
 
-TEST_F(SummaryRecords, TemplatePasswordAndCountsReachTheSettings)
+TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
 {
     node->AddChild(KZemNode::Create(scene, "child"));
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "secret");
     for (const bool on : {true, false}) {
+        // A node called "~zemexport~" marks its scene as a template. The part before the colon is a prefix.
         node->SetName(on ? "a:~zemexport~" : "a~zemexport~");
         settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", on);
         Travel();
@@ -98,7 +100,7 @@ TEST_F(SummaryRecords, TemplatePasswordAndCountsReachTheSettings)
     }
 }
 
-TEST_F(SummaryRecords, TextFilesTellTheTitleAmongTheirObjects)
+TEST_F(SummaryRecords, DocumentTitleIsReadFromObjectsSectionIfFileHasNoSummary)
 {
     const std::string text =
         "Objects: {\nSceneInfo: \"SceneInfo::GlobalInfo\", \"UserData\" {\nType: \"UserData\"\n"
@@ -108,12 +110,15 @@ TEST_F(SummaryRecords, TextFilesTellTheTitleAmongTheirObjects)
     EXPECT_STREQ(options->GetDocumentInfo()->mTitle, "Harbour");
 }
 
-TEST_F(SummaryRecords, TheFileOfATakeIsARegularOneBesideTheScene)
+TEST_F(SummaryRecords, OnlyRegularTakeFilesNextToSceneAreRead)
 {
     const TemporaryFolder folder;
     folder.Write("outside.tak", "Comments: \"outside\"\n");
     folder.Write("scene/walk.tak", "Comments: \"beside\"\n");
+    // Reading this pipe would block forever.
     ASSERT_EQ(mkfifo((folder / "scene/pipe.tak").c_str(), 0600), 0);
+    // The scene's own description of the take, "inline", is used only if the file is missing and the scene is
+    // `embedded`.
     const struct {
         std::string name;
         bool embedded;

@@ -14,7 +14,7 @@ namespace {
 
 class SurfaceRecords : public RecordFixture {
 protected:
-    /// Order 3 by 4, with uneven knots and weights.
+    /// Creates a surface of the orders 3 and 4, with uneven knots and weights.
     template <class Surface>
     Surface* MakeSurface()
     {
@@ -39,7 +39,7 @@ protected:
     }
 };
 
-/// Point and normal of each sample.
+/// Lets scipy sample the surface. Returns six numbers for each sample: its position and its normal.
 std::vector<double> AskScipy(const KZemNurb& nurb)
 {
     std::ostringstream command;
@@ -58,13 +58,14 @@ std::vector<double> AskScipy(const KZemNurb& nurb)
     return answer;
 }
 
-TEST_F(SurfaceRecords, PointsOnANurbAgreeWithScipyBeforeAndAfter)
+TEST_F(SurfaceRecords, TriangulatedNurbMatchesScipyBeforeAndAfterSaves)
 {
     KZemNurb* nurb = MakeSurface<KZemNurb>();
     const std::vector<double> expected = AskScipy(*nurb);
     for (const bool binary : {true, false, true}) {
         const KZemMesh* mesh = KZemGeometryConverter(manager).TriangulateNurb(nurb);
         ASSERT_TRUE(mesh);
+        // For each point, scipy returns its position and its normal. Compare only the positions.
         ASSERT_EQ(size_t(mesh->GetControlPointsCount()) * 6, expected.size());
         for (int i = 0; i < mesh->GetControlPointsCount() * 3; ++i)
             ASSERT_NEAR(mesh->GetControlPoints()[i / 3][i % 3], expected[i / 3 * 6 + i % 3], 1e-9) << i;
@@ -75,7 +76,7 @@ TEST_F(SurfaceRecords, PointsOnANurbAgreeWithScipyBeforeAndAfter)
     }
 }
 
-TEST_F(SurfaceRecords, AFlippedSurfaceGoesOutAsACopyThatLeavesNothingBehind)
+TEST_F(SurfaceRecords, WriteNurbsSurfaceFlipsUVInFileButNotInScene)
 {
     KZemNurbsSurface* surface = MakeSurface<KZemNurbsSurface>();
     KZemShape* shape = KZemShape::Create(manager, "");
@@ -94,10 +95,12 @@ TEST_F(SurfaceRecords, AFlippedSurfaceGoesOutAsACopyThatLeavesNothingBehind)
     const int before = CountObjects();
     const std::string bytes =
         Store(true, [&](KZem& file) { native::WriteNurbsSurface(file, *surface, writer); });
+    // Nothing is left of the flipped copy that is written.
     EXPECT_EQ(CountObjects(), before);
     EXPECT_EQ(surface->GetUCount(), 4);
 
-    // A clone has the flag, and would be flipped back by the next save.
+    // Read into a clone, which starts with the flip flag of its original. The flag must be reset, or the next
+    // save would flip the surface back.
     auto* read = native::Zem7CreateOrCloneObject<KZemNurbsSurface>("", surface, reader);
     Load(bytes, [&](KZem& file) {
         EXPECT_TRUE(native::ReadNurbsSurface(file, *read, reader));
@@ -108,19 +111,21 @@ TEST_F(SurfaceRecords, AFlippedSurfaceGoesOutAsACopyThatLeavesNothingBehind)
     ASSERT_EQ(read->GetUCount(), 6);
     EXPECT_EQ(read->GetUOrder(), 4);
     ASSERT_EQ(read->GetShapeCount(), 1);
+    // The shape still raises the same control point by 5.
     for (int i = 0; i < 24; ++i) {
         const double rise = read->GetShape(0)->GetControlPoints()[i].z - read->GetControlPoints()[i].z;
         EXPECT_NEAR(rise, read->GetControlPoints()[i] == surface->GetControlPoints()[1] ? 5 : 0, 1e-12) << i;
     }
 }
 
-TEST_F(SurfaceRecords, FormsOfANurbGoByItsVersion)
+TEST_F(SurfaceRecords, FormClosedMeansPeriodicBeforeNurbVersion101)
 {
     const struct {
         const char* records;
         KZemNurb::ENurbType u, v;
     } cases[] = {
         {"NurbVersion: 100\nForm: \"Closed\", \"open\"", KZemNurb::ePeriodic, KZemNurb::eOpen},
+        // Unknown and missing forms are read as periodic too.
         {"NurbVersion: 101\nForm: \"CLOSED\", \"Ajar\"", KZemNurb::eClosed, KZemNurb::ePeriodic},
         {"", KZemNurb::ePeriodic, KZemNurb::ePeriodic},
     };
@@ -132,14 +137,17 @@ TEST_F(SurfaceRecords, FormsOfANurbGoByItsVersion)
     }
 }
 
-TEST_F(SurfaceRecords, AFailedCheckOfANurbIsToldAndTheRestIsRead)
+TEST_F(SurfaceRecords, ReadNurbReportsInvalidRecordsAndReadsTheRest)
 {
+    // `id` is the expected error of the file (-1: none), `text` is the start of its message, and `points` is
+    // the number of control points.
     const struct {
         const char* records;
         int id;
         const char* text;
         int points;
     } cases[] = {
+        // The fourth number is the weight. It must be greater than 0.00001.
         {"Points: 1,2,3,0.00002", -1, "", 1},
         {"Points: 1,2,3,0.00001", 10, "Weight of control", 1},
         {"Points: 1,2,3", 9, "Control point", 1},
@@ -157,6 +165,7 @@ TEST_F(SurfaceRecords, AFailedCheckOfANurbIsToldAndTheRestIsRead)
         SCOPED_TRACE(c.records);
         readerError.ClearLastError();
         KZemNurb* nurb = KZemNurb::Create(manager, "");
+        // If a record appears twice, the first one counts.
         const std::string rest = "\nNurbOrder: 2,2\nDimensions: 1,1\nStep: 7,8\nShape: \"last\"";
         EXPECT_EQ(LoadText(c.records + rest,
                            [&](KZem& file) {
@@ -164,6 +173,7 @@ TEST_F(SurfaceRecords, AFailedCheckOfANurbIsToldAndTheRestIsRead)
                                native::ReadShapes(file, *nurb, reader);
                            }),
                   c.id);
+        // The reader itself reports the same id for all of these errors.
         EXPECT_EQ(readerError.GetLastErrorID(), c.id < 0 ? -1 : 10);
         EXPECT_EQ(std::string(readerError.GetLastErrorString()).rfind(c.text, 0), 0u);
         EXPECT_EQ(nurb->GetControlPointsCount(), c.points);
@@ -172,7 +182,7 @@ TEST_F(SurfaceRecords, AFailedCheckOfANurbIsToldAndTheRestIsRead)
     }
 }
 
-TEST_F(SurfaceRecords, AFailedCheckDoesNotHideDamage)
+TEST_F(SurfaceRecords, InvalidNurbDoesNotReplaceEarlierFileError)
 {
     const int id = LoadText("Dimensions: 1,1\nPoints: 1", [&](KZem& file) {
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
@@ -181,8 +191,9 @@ TEST_F(SurfaceRecords, AFailedCheckDoesNotHideDamage)
     EXPECT_EQ(id, KZem::eFileCorrupted);
 }
 
-TEST_F(SurfaceRecords, ACurveStopsAtItsFirstError)
+TEST_F(SurfaceRecords, ReadNurbsCurveStopsAtFirstError)
 {
+    // `id` is the expected error (-1: none). The other values show how much of the curve was read before it.
     const struct {
         const char* records;
         int id, points;
@@ -192,11 +203,14 @@ TEST_F(SurfaceRecords, ACurveStopsAtItsFirstError)
         {"Form: \"Ajar\"", 10, 0, 0},
         {"Order: 65", 10, 0, 0},
         {"Points: 1,2,3", 9, 0, 0},
+        // The second point has the weight 0.
         {"Points: 0,0,0,1,1,1,1,0", 10, 2, 0},
+        // A closed curve needs another number of knots.
         {"Form: \"closed\"", 10, 2, 0},
     };
     for (const auto& c : cases) {
         KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "");
+        // If a record appears twice, the first one counts.
         const std::string rest = "\nOrder: 2\nPoints: 0,0,0,1,1,1,1,1\nKnotVector: 0,0,5,5";
         EXPECT_EQ(
             LoadText(c.records + rest, [&](KZem& file) { native::ReadNurbsCurve(file, *curve, reader); }),
@@ -207,26 +221,30 @@ TEST_F(SurfaceRecords, ACurveStopsAtItsFirstError)
     }
 }
 
-TEST_F(SurfaceRecords, APatchTakesThePointsThatAreThere)
+TEST_F(SurfaceRecords, PatchWithMissingPointsIsReadUnlessTooLarge)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     LoadText("PatchType: \"bspline\", \"Bezeir\"\nDimensions: 3,3\nPoints: 1,2,3,4,5,6,7",
              [&](KZem& file) { EXPECT_TRUE(native::ReadPatch(file, *patch, reader)); });
     EXPECT_EQ(patch->GetPatchUType(), KZemPatch::eBSpline);
+    // Unknown types are read as linear.
     EXPECT_EQ(patch->GetPatchVType(), KZemPatch::eLinear);
     ASSERT_EQ(patch->GetControlPointsCount(), 9);
     EXPECT_EQ(patch->GetControlPoints()[1], KZemVector4(4, 5, 6, 1));
+    // The file contains only x of this point.
     EXPECT_EQ(patch->GetControlPoints()[2], KZemVector4(0, 0, 0, 1));
 
+    // Refused: these are more than a million points, and the file contains none of them.
     LoadText("Dimensions: 1001,1000",
              [&](KZem& file) { EXPECT_FALSE(native::ReadPatch(file, *patch, reader)); });
     EXPECT_EQ(patch->GetControlPointsCount(), 9);
 }
 
-TEST_F(SurfaceRecords, WhatLacksItsPartsHasNoBody)
+TEST_F(SurfaceRecords, IncompleteSurfacesAreWrittenWithoutGeometry)
 {
     KZemTrimNurbsSurface* trimmed = KZemTrimNurbsSurface::Create(manager, "");
     trimmed->SetNurbsSurface(MakeSurface<KZemNurbsSurface>());
+    // A boundary without curves.
     KZemBoundary* boundary = KZemBoundary::Create(manager, "");
     trimmed->AddBoundary(boundary);
     const std::string text = Store(false, [&](KZem& file) {
@@ -236,6 +254,7 @@ TEST_F(SurfaceRecords, WhatLacksItsPartsHasNoBody)
         native::WriteNurbsCurve(file, *KZemNurbsCurve::Create(manager, ""), writer);
         native::WritePatch(file, *KZemPatch::Create(manager, ""), writer);
     });
+    // The geometry of each surface and curve would contain this record.
     EXPECT_EQ(text.find("GeometryVersion"), text.npos);
 }
 

@@ -30,15 +30,17 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
-TEST_F(UniqueNames, EveryMemberHasAFullNameOfItsOwnForAWhile)
+TEST_F(UniqueNames, MembersGetUniqueFullNamesTemporarily)
 {
     scene->GetRootNode()->SetName("World");
-    // A marker may be left from an earlier write.
+    // "_ncl1_1" is the marker of a duplicate name. It can be left over from an earlier write.
     for (const char* name : {"Scene", "T", "T_ncl1_1", "T", "T", "", "", "Leg_ncl1_x"})
         KZemNode::Create(scene, name);
     for (const char* name : {"T", "T"}) KZemTexture::Create(scene, name);
     for (const char* name : {"arm::hand", "arm::hand"}) KZemGenericNode::Create(scene, name);
     const std::vector<std::string> before = GetNames();
+    // The names that readers get after they have removed the markers. Files always call the root node
+    // "Scene". The "::" before "arm::hand" shows that "arm" isn't a prefix.
     std::vector<std::string> decoded = before;
     for (std::string& name : decoded) {
         if (name == "T_ncl1_1") name = "T";
@@ -53,6 +55,7 @@ TEST_F(UniqueNames, EveryMemberHasAFullNameOfItsOwnForAWhile)
         const std::string name = member->GetNameWithNameSpacePrefix().Buffer();
         EXPECT_TRUE(fullNames.insert(name).second) << name;
     }
+    // The destructor restores the original names.
     names.reset();
     EXPECT_EQ(GetNames(), before);
 
@@ -61,12 +64,13 @@ TEST_F(UniqueNames, EveryMemberHasAFullNameOfItsOwnForAWhile)
     EXPECT_EQ(GetNames(), decoded);
 }
 
-TEST_F(UniqueNames, UnnamedNodesAreMarkedForFilesThatNeedTheirNames)
+TEST_F(UniqueNames, UnnamedNodesCanGetTemporaryNames)
 {
     for (const char* name : {"", ""}) KZemNode::Create(scene, name);
     KZemTexture::Create(scene, "");
     const std::vector<std::string> before = GetNames();
     {
+        // The unnamed nodes get names, but the texture doesn't.
         const native::KUniqueNames names(*scene, native::KUniqueNames::eAreMarked);
         EXPECT_STREQ(scene->GetNode(1)->GetName(), "_ncl1_1");
         EXPECT_STREQ(scene->GetNode(2)->GetName(), "_ncl1_2");

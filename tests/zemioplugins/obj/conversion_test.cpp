@@ -1,4 +1,4 @@
-// One model through several formats, by importer and exporter alone.
+// Converts a model between several formats with importers and exporters.
 
 #include <gmock/gmock.h>
 
@@ -79,8 +79,8 @@ protected:
         exporter->Destroy();
     }
 
-    /// For each face its node, its colour, the content of its texture's file, and "point/UV/normal" for each
-    /// corner.
+    /// Describes each face: its node, its color, the content of its texture file, and the position, UV and
+    /// normal of each corner, separated by "/". If `withShading` is false, leaves out the UVs and normals.
     std::vector<std::string> Faces(KZemScene* scene, bool withShading)
     {
         std::vector<std::string> faces;
@@ -121,12 +121,13 @@ protected:
     TemporaryFolder folder;
 };
 
-TEST_F(Conversion, TexturedObjBecomesNativeAndThatBecomesObjAndHrl)
+TEST_F(Conversion, ObjModelKeepsItsFacesInZemObjAndHrlFiles)
 {
     folder.Write("in/house.obj", kHouse);
     folder.Write("in/house.mtl", kLibrary);
     folder.Write("in/maps/brick.png", "bricks");
     folder.Write("in/maps/moss.png", "mosses");
+    // Each face: node, color, content of the texture file, and position/UV/normal of each corner.
     const auto isTheHouse =
         UnorderedElementsAre("walls 1,0,0 bricks 0,0,0/0,0/0,0,1 2,0,0/1,0.25/0,0,1 0,1.5,0/0.5,1/0,0,1",
                              "walls 0,1,0 mosses 0,0,0/0.5,1/1,0,0 0,0,-3/0,0/1,0,0 0,1.5,0/1,0.25/1,0,0",
@@ -138,9 +139,10 @@ TEST_F(Conversion, TexturedObjBecomesNativeAndThatBecomesObjAndHrl)
     Export(native, "out/house.obj", "Orvik OBJ (*.obj)");
     Export(native, "out/house.hrl", "Pendrow HRL (*.hrl)");
 
-    // What was exported stands on its own.
+    // The exported files must not depend on the original ones.
     std::filesystem::remove_all(folder / "in");
     EXPECT_THAT(Faces(Import("out/house.obj"), true), isTheHouse);
+    // HRL files contain only positions and colors.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     EXPECT_THAT(Faces(Import("out/house.hrl"), false),
                 UnorderedElementsAre("walls 1,0,0 0,0,0 2,0,0 0,1.5,0", "walls 0,1,0 0,0,0 0,0,-3 0,1.5,0",
