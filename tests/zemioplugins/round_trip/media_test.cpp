@@ -612,6 +612,7 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         {"door/victim", ""},
         {"door\\new", ""},
         {"link", ""},
+        // Nothing remains of this name without "..".
         {"..", ""},
     };
     for (const auto& [fileName, copy] : cases) {
@@ -656,7 +657,7 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
             const std::string place = older.empty() ? "wood.png" : "6BE34445/wood.png";
             EXPECT_EQ(folder.Read("home/scene.zmf/" + place), c.isComplete ? "new" : "") << c.content;
             EXPECT_TRUE(older.empty() || folder.Read("home/scene.zmf/wood.png") == older);
-            // The scene also contains the empty file "last".
+            // The scene also contains the empty file "last", which is always extracted.
             EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
                       1 + c.isComplete + !older.empty());
             EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
