@@ -69,11 +69,12 @@ TEST_F(TravellingClones, RepeatedSavesApplyPivotAndSkinOfOriginalOnlyOnce)
         // The pivot moves the control points by 10.
         EXPECT_EQ(read.GetControlPoints()[0][0], 10) << generation;
         EXPECT_EQ(read.GetDeformerCount(), 1) << generation;
+        // The clone has its own value, which differs from that of the original.
         EXPECT_EQ(read.GetMeshSmoothness(), KZemMesh::eDefaultSmoothness);
     }
 }
 
-TEST_F(TravellingClones, MeshWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
+TEST_F(TravellingClones, CloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
 {
     KZemMesh* original = KZemMesh::Create(testScene.mScene, "original");
     AddPolygon(*original, 3);
@@ -102,6 +103,7 @@ TEST_F(TravellingClones, ClonedVideoKeepsItsOwnRelativeFileName)
     SaveAndLoad();
     EXPECT_STREQ(Find<KZemVideo>("original").GetRelativeFileName(), "oak.png");
     EXPECT_STREQ(Find<KZemVideo>("clone").GetRelativeFileName(), "ash.png");
+    // The texture uses the cloned video.
     EXPECT_STREQ(Find<KZemTexture>("texture").GetRelativeFileName(), "ash.png");
 }
 
@@ -121,6 +123,7 @@ TEST(NestedClusters, KeepTheirBonesAndDropInvalidControlPointIndices)
     };
     for (const auto& c : cases) {
         const TemporaryFolder folder;
+        // The mesh, its cluster and the bone are in the nested document "shelf".
         folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
 Documents: {
 Count: 2

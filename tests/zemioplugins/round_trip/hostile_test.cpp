@@ -81,12 +81,12 @@ protected:
     std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
 };
 
-TEST_F(HostileScenes, WrongBytesDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongBytesInFileCauseNoCrash)
 {
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted, eBinary5, eText5}) {
         const std::string file = MakeFile(form);
-        // Damages a random position in each round, and uses only one of the damaged copies. This reaches more
-        // records than several kinds of damage at fewer positions.
+        // Each round damages one random position, and imports, evaluates and saves the damaged file. It tries
+        // only one kind of damage, so that there is time for more positions, which reach more records.
         for (int round = 0; round < kRounds; ++round) {
             std::vector<std::string> copies;
             const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
@@ -97,9 +97,10 @@ TEST_F(HostileScenes, WrongBytesDoNotCrashTheReader)
     }
 }
 
-TEST_F(HostileScenes, WrongNumbersDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongNumbersInFileCauseNoCrash)
 {
-    // Replaces about 80 numbers in each copy of the file with one of these or with another number.
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 80 numbers are replaced
+    // with one of these or with another number from the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\d{1,12}(\.\d+)?\b)",
                 {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
@@ -108,20 +109,22 @@ TEST_F(HostileScenes, WrongNumbersDoNotCrashTheReader)
     }
 }
 
-TEST_F(HostileScenes, WrongObjectIdsDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongObjectIdsInFileCauseNoCrash)
 {
-    // Replaces about 25 ids in each copy of the file with 0, -1 or the id of another object.
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 ids are replaced with
+    // 0, -1 or the id of another object.
     Replace(eText, R"(\b\d{13,}\b)", {"0", "-1"}, 25);
 }
 
-TEST_F(HostileScenes, WrongObjectNamesDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongObjectNamesInFileCauseNoCrash)
 {
-    // Replaces about 25 names in each copy of the file with one of these or with the name of another object.
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 names are replaced with
+    // one of these or with the name of another object.
     for (const EForm form : {eText5, eText6})
         Replace(form, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
 }
 
-TEST_F(HostileScenes, CyclicConnectionsDoNotCrashTheReader)
+TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
 {
     const std::string text = MakeFile(eText);
     const auto pairs = FindAll(text, R"("OO",\d+,\d+)"), ids = FindAll(text, R"(\d{13,})");
@@ -142,13 +145,15 @@ TEST_F(HostileScenes, CyclicConnectionsDoNotCrashTheReader)
                               : "C: \"OP\"," + ends + ", \"" + properties[Any(3)] + "\"\n";
         }
         const size_t next = pairs[Any(pairs.size())].first;
+        // Import, evaluate and save the file with the additional connections.
         Use(std::string(text).insert(text.rfind('\n', next) + 1, records));
     }
 }
 
-TEST_F(HostileScenes, WrongStringsDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongStringsInFileCauseNoCrash)
 {
-    // Replaces about 100 strings in each copy of the file with one of these or with another string.
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 100 strings are replaced
+    // with one of these or with another string from the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"("[^"\n]*")",
                 {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
@@ -158,9 +163,10 @@ TEST_F(HostileScenes, WrongStringsDoNotCrashTheReader)
     }
 }
 
-TEST_F(HostileScenes, WrongRecordNamesDoNotCrashTheReader)
+TEST_F(HostileScenes, WrongRecordNamesInFileCauseNoCrash)
 {
-    // Replaces about 20 record names in each copy of the file with one of these or with another name.
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 20 record names are
+    // replaced with one of these or with the name of another record.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\w\w+: )",
                 {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);

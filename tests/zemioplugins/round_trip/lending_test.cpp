@@ -23,6 +23,7 @@ std::vector<KZemObject*> GetMembers(const KZemScene& scene)
 TEST(Lending, SavingCloneOfObjectInOtherSceneLeavesBothScenesUnchanged)
 {
     const TemporaryFolder folder;
+    // Each round clones another object of the scene `lender` into the scene `borrower`.
     for (int member = 0;; ++member) {
         TestScene testScene;
         testScene.AddTestContent();
@@ -42,7 +43,7 @@ TEST(Lending, SavingCloneOfObjectInOtherSceneLeavesBothScenesUnchanged)
         EXPECT_EQ(GetMembers(lender), lenders);
         EXPECT_EQ(GetMembers(borrower), borrowers);
 
-        // The file contains no textures of the other scene.
+        // The file contains only the textures of `borrower`.
         TestScene elsewhere;
         EXPECT_EQ(elsewhere.Load(folder / "borrower.zem"), "");
         EXPECT_EQ(elsewhere.mScene->GetTextureCount(), borrower.GetTextureCount());

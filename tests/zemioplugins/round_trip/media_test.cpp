@@ -174,6 +174,7 @@ TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
         for (const auto& [path, bytes] : images) folder.Write(path, bytes);
         ASSERT_EQ(testScene.Save(name, form, true), "");
         std::string file = folder.Read("home/scene.zem");
+        // The next scenes have to use the embedded images.
         for (const auto& [path, bytes] : images) fs::remove(folder / path);
 
         for (int generation = 0; generation < 3; ++generation) {
@@ -191,6 +192,7 @@ TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
             // Images with the same name are extracted to numbered folders.
             for (const std::string copy : {"0000/wood.png", "0001/wood.png", "maps/wood..png", "old.png"})
                 EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
+            // "old.png" was in the media folder "scene.zmf", which isn't created again inside the new one.
             EXPECT_FALSE(abroad.Has("{sent}.zmf/scene.zmf"));
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "") << form;
             file = onward.Read("again.zem");
@@ -341,7 +343,7 @@ TEST_F(Media, FileAndFolderWithSameNameAreBothExtracted)
     EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
 }
 
-TEST_F(Media, FilesWithEquivalentNamesAreExtractedSeparately)
+TEST_F(Media, FilesWithSimilarOrUnusualNamesAreExtractedSeparately)
 {
     // The paths of the files, and the names that the textures use.
     const Files urls = {{"home/wood.png", "./wood.png"},
@@ -404,6 +406,7 @@ TEST_F(Media, CloneStillReadsUrlFromItsOriginalAfterEmbedding)
     TestScene next;
     ASSERT_EQ(next.Load(name), "");
     ASSERT_TRUE(folder.Has("home/scene.zmf/notes"));
+    // The clone has no URL of its own, so it follows a change of the original.
     KZemTypedProperty<zemURI>(Find<KZemTexture>(next, "original")->FindProperty("notes"))
         .Set(zemURI("others"));
     EXPECT_EQ(KZemGet<KString>(Find<KZemTexture>(next, "clone")->FindProperty("notes")), "others");
@@ -429,7 +432,7 @@ TEST_F(Media, GetExportOptionsKeepsHostSettingForEmbedding)
 TEST_F(Media, ExportOptionsOfVersion7EnableEmbeddingWhileTheyExist)
 {
     AddTexture("wood", folder.Write("wood.png", "the picture"));
-    // Whether the exporter embeds the image.
+    // Exports the scene, and returns whether the file contains the image.
     const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
         EXPECT_TRUE(exporter.Initialize(name.c_str()) && exporter.Export(testScene.mScene, options));
         return folder.Read("home/scene.zem").find("the picture") != std::string::npos;
@@ -443,6 +446,7 @@ TEST_F(Media, ExportOptionsOfVersion7EnableEmbeddingWhileTheyExist)
     KZemStreamOptions* others = second.GetExportOptions();
     EXPECT_TRUE(packs(first, options));
     first.ReleaseExportOptions(options);
+    // The options of the second exporter still exist.
     EXPECT_TRUE(packs(second, others));
     // Writing a library doesn't turn off embedding.
     KZemLibrary* library = KZemLibrary::Create(testScene.mManager->GetUserLibraries(), "woods");
@@ -468,6 +472,7 @@ TEST_F(Media, ExportReportsEachFileThatCantBeEmbedded)
     AddTexture("locked", folder.Write("locked.png"));
     AddTexture("gone", folder / "gone.png");
     fs::permissions(folder / "locked.png", fs::perms::none);
+    // The root user could read "locked.png".
     const OrdinaryUser user(folder.Path());
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
     for (const int format : {eBinary6, eBinary, eText}) {
@@ -536,7 +541,7 @@ TEST_F(Media, TextFileOfVersion6RefersToExtractedImage)
 {
     AddTexture("wood", folder.Write("home/wood.png", "as packed"));
     ASSERT_EQ(testScene.Save(name, eBinary, true), "");
-    // The original changes, so the scene uses the extracted image.
+    // The original changes, but the opened scene uses the extracted image.
     folder.Write("home/wood.png", "a sketch");
     TestScene next, last;
     ASSERT_EQ(next.Load(name), "");
@@ -579,6 +584,7 @@ TEST_F(Media, FilesOfSkippedPropertiesAreNotEmbedded)
 TEST_F(Media, FilesTooLargeToEmbedAreReportedAndKeepTheirPath)
 {
     AddTexture("small", folder.Write("small.png", "small"));
+    // This smaller file is embedded. The texture "film" must not use it, although the file names are equal.
     AddTexture("namesake", folder.Write("clips/film.avi", "another film"));
     AddTexture("film", folder.Write("film.avi"));
     for (const uintmax_t size : {uintmax_t(INT32_MAX) - 100, uintmax_t(1) << 32}) {
@@ -600,7 +606,8 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
     fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
     fs::create_symlink(victim, folder / "home/scene.zmf/link");
     const Files before = UsersFiles();
-    // The names in the scene file, and the paths in the media folder. Files without a path aren't extracted.
+    // The names in the scene file, and the paths in the media folder. Files without a path aren't extracted,
+    // and loading reports an error.
     const std::pair<std::string, std::string> cases[] = {
         {"../../victim", "victim"},
         {"..\\..\\victim", "victim"},
@@ -620,6 +627,8 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
             << fileName;
         EXPECT_EQ(UsersFiles(), before) << fileName;
+        // The second file name of the video refers to the embedded file. It becomes the path in the media
+        // folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + (copy.empty() ? "gone.png" : copy));
         EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;
@@ -634,12 +643,14 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
         size_t room;
         bool isComplete;
     } cases[] = {
+        // The content is "new". No file can have more than `room` bytes.
         {kContent, 100, true},
         // The disk is full.
         {kContent, 2, false},
         // The file should contain 9 bytes, but there are only 3.
         {"Content: 9 {\nBinaryData: \"bmV3\"\n}", 100, false},
         {"Content: 9 {\nBinaryData: \"bmV3\", \"\"\n}", 100, false},
+        // Invalid size.
         {"Content: -1", 100, false},
     };
     for (const auto& c : cases) {
@@ -660,6 +671,7 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
             // The scene also contains the empty file "last", which is always extracted.
             EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
                       1 + c.isComplete + !older.empty());
+            // The video refers to the extracted file, or still to the original if the extraction failed.
             EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                       "first.png|" + (c.isComplete ? place : original));
         }
@@ -717,7 +729,7 @@ TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
     }
 }
 
-TEST_F(Media, ReadOnlyFileIsReusedOnlyIfContentEqualsEmbeddedFile)
+TEST_F(Media, ExistingReadOnlyFileIsReusedOnlyIfItEqualsEmbeddedFile)
 {
     const OrdinaryUser user(folder.Path());
     const std::string original = folder.Write("wood.png", "mine");
@@ -731,6 +743,8 @@ TEST_F(Media, ReadOnlyFileIsReusedOnlyIfContentEqualsEmbeddedFile)
         // necessary.
         const std::string place = older == "new" ? "wood.png" : "6BE34445/wood.png";
         EXPECT_EQ(folder.Read("home/scene.zmf/" + place), "new");
+        // The second file name of the video refers to the embedded file. It becomes the path in the media
+        // folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + place);
     }
@@ -780,6 +794,8 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
     AddConverter(testScene);
     const Files before = UsersFiles();
 
+    // While the scene is saved, the image converter keeps the file name, changes its extension to "tif", or
+    // fails.
     for (const EManner writing : {eKeepsName, eChoosesTiff, eFails}) {
         gManner = writing;
         ASSERT_EQ(testScene.Save(name, eBinary, true), "");
@@ -790,6 +806,7 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
         std::string file = folder.Read("home/scene.zem");
         folder.Write("home/scene.zem", file.replace(file.find("Embedding"), 1, "X"));
 
+        // While the scene is loaded, the converter restores the format "row", or fails.
         for (const EManner reading : {eChoosesTiff, eFails}) {
             gManner = reading;
             fs::remove_all(folder / "home/scene.zmf");
@@ -813,7 +830,7 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
     }
 }
 
-TEST_F(Media, FullDiskIsReportedAndKeepsExistingImages)
+TEST_F(Media, LoadAndSaveReportFullDiskAndKeepExistingImages)
 {
     gManner = eKeepsName;
     AddTexture("wood", folder.Write("home/wood.row", Noise(90000)));
@@ -828,6 +845,7 @@ TEST_F(Media, FullDiskIsReportedAndKeepsExistingImages)
         EXPECT_NE(loading, "");
         EXPECT_NE(saving, "");
         EXPECT_EQ(UsersFiles(), before);
+        // The image couldn't be extracted, so the texture still refers to the original.
         EXPECT_EQ(Find<KZemTexture>(next, "wood")->GetFileName().Buffer(), folder / "home/wood.row");
     }
 }
@@ -888,11 +906,16 @@ TEST_F(Media, ThumbnailWithInvalidSizeOrEncodingIsIgnored)
     const struct {
         std::string width, records, picture;
     } cases[] = {
-        // One pixel has 3 bytes, or 4 in format 1. Additional bytes are ignored, and missing ones are 0.
+        // `picture` consists of the size and the bytes of the thumbnail. The size -1 means a custom width and
+        // height, here one pixel. A pixel has 3 bytes, so the fourth byte is ignored.
         {"1", "Size: -1\nImageData: 97,98,99,100", "-1:abc"},
+        // In format 1, a pixel has 4 bytes. Missing bytes are 0.
         {"1", "Size: -1\nFormat: 1\nImageData: 97", std::string("-1:a\0\0\0", 7)},
+        // Unknown encoding.
         {"1", "Size: -1\nImageEncoding: 1\nImageData: 97", "none"},
+        // No size.
         {"1", "ImageData: 97", "none"},
+        // Invalid width.
         {"0", "Size: -1", "none"},
         {"4097", "Size: -1", "none"},
     };

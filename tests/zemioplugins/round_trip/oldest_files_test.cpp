@@ -140,7 +140,7 @@ protected:
     TestScene testScene;
 };
 
-TEST_P(OldestFiles, SceneOfAnotherProgramIsReadAndKeptByNewerVersions)
+TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
 {
     MakeOldFile(GetParam());
     const std::string bytes = folder.Read("scene.zem");
@@ -153,12 +153,14 @@ TEST_P(OldestFiles, SceneOfAnotherProgramIsReadAndKeptByNewerVersions)
     // Importing doesn't change the file.
     EXPECT_EQ(folder.Read("scene.zem"), bytes);
 
+    // Check the nodes, cameras, lights, takes and other content.
     ExpectTypedScene(*testScene.mScene);
     EXPECT_EQ(FindMissing(kTypedFacts, GatherFacts(*testScene.mScene)), "");
     const KZemCamera* viewer = testScene.mScene->GetGlobalCameraSettings().GetCameraProducerPerspective();
     ASSERT_TRUE(viewer);
     EXPECT_EQ(viewer->FocalLength.Get(), 28);
     const Facts places = GatherPositions(*testScene.mScene);
+    // Saving and loading the scene in newer versions keeps the content.
     for (const EForm form : {eBinary, eText6, eText, eBinary6}) {
         SCOPED_TRACE(form);
         ASSERT_EQ(testScene.Save(name, form), "");
@@ -238,7 +240,7 @@ TEST_F(OldestFiles, Version5FilesKeepNodesGeometryAndTakes)
     }
 }
 
-TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchangedExceptForNames)
+TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
@@ -261,6 +263,7 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchangedExceptForNames)
     EXPECT_TRUE(writer.FileClose());
     exporter->Destroy();
 
+    // Don't compare the names of the objects.
     for (const auto& [member, former] : names) member->SetName(former.c_str());
     EXPECT_EQ(dump(), dumpBefore);
     const Facts after = GatherFacts(*testScene.mScene);

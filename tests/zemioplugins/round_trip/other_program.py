@@ -475,7 +475,8 @@ def facts(file):
             if objects[source].name == 'AnimationCurveNode':
                 say_curves(path + ' ' + names[source].split(' ', 1)[1], source)
                 continue
-            # Each key starts with its time, its value and a capital letter for its interpolation.
+            # Each key starts with its time, its value and a capital letter for its interpolation. The other letters are
+            # lower case.
             keys = objects[source].get('Key')
             say(path, 'keys', values=[v for i, w in enumerate(keys) if w in ('C', 'L', 'U') for v in keys[i - 2:i + 1]])
 

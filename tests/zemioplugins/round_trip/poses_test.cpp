@@ -57,7 +57,7 @@ protected:
         return pose;
     }
 
-    /// Compares the positions of all bones.
+    /// Compares the local transforms and the global positions of all bones.
     static void ExpectSame(const KZemCharacterPose& a, const KZemCharacterPose& b)
     {
         for (int i = 0; i < eCharacterNodeIdCount; ++i) {
@@ -84,7 +84,7 @@ protected:
     KZemScene* const scene = testScene.mScene;
 };
 
-TEST_P(Poses, SavingAndLoadingKeepsPosesAndOptions)
+TEST_P(Poses, PosesAreSavedAndLoadedWithoutSideEffects)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
@@ -101,6 +101,7 @@ TEST_P(Poses, SavingAndLoadingKeepsPosesAndOptions)
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "sesame");
     const auto exportSettings = ListSettings(kExport);
     ASSERT_EQ(testScene.Save(name, GetParam()), "");
+    // Saving hasn't changed the export options, although each pose contains a scene that is saved too.
     EXPECT_EQ(ListSettings(kExport), exportSettings);
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "");
 
@@ -113,13 +114,14 @@ TEST_P(Poses, SavingAndLoadingKeepsPosesAndOptions)
         settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
     }
     EXPECT_EQ(next.Load(name), "");
-    // These options describe the scene, and not the smaller scenes that the poses contain.
+    // Loading sets these options to facts about the scene, and not about the scenes in the poses.
     const auto importSettings = ListSettings(kImport);
     EXPECT_EQ(importSettings.at("Current_Take_Name"), "run");
     EXPECT_EQ(importSettings.at("Character_Count"), isGuarded ? "1" : "0");
     EXPECT_EQ(importSettings.at("Model"), "true");
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "");
 
+    // The scene has its current take, both poses with their bones, and its own character.
     EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "run");
     ASSERT_EQ(next.mScene->GetCharacterPoseCount(), 2);
     const KZemCharacterPose* back = next.mScene->GetCharacterPose(0);
@@ -134,11 +136,10 @@ TEST_P(Poses, SavingAndLoadingKeepsPosesAndOptions)
 INSTANTIATE_TEST_SUITE_P(Forms, Poses,
                          testing::Values(eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted));
 
-TEST_F(Poses, OnlyExportOptionCharacterOmitsPoses)
+TEST_F(Poses, ExportOptionCharacterOmitsPosesButImportOptionDoesNot)
 {
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    // The import option doesn't affect poses.
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", false);
     for (const bool isWritten : {true, false}) {
         settings.SetBoolProp("Export|AdvOptGrp|Zem|Character", isWritten);

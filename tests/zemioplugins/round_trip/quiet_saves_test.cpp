@@ -66,13 +66,13 @@ TEST(QuietSaves, FirstSaveSendsNoPropertyChangedEventsForNewNodes)
     }
 }
 
-TEST(QuietSaves, SavingNotifiesListenersOfReplacedPropertyValue)
+TEST(QuietSaves, SavingNotifiesListenersIfItReplacesPropertyValue)
 {
     const TemporaryFolder folder;
     for (const EForm form : {eBinary6, eText6, eBinary, eText}) {
         TestScene made;
         KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
-        // This doesn't change the pivot itself. Saving sets the property to the pivot again.
+        // This changes only the property. The pivot itself stays 0, and saving copies it to the property.
         node->mRotationPivot.Set({1, 2, 3});
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
