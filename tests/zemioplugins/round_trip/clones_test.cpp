@@ -1,5 +1,4 @@
-// What a clone brings from its original, and its record has no word for; clusters outside the scene that is
-// read.
+// Reference clones in native files, and clusters in nested documents.
 
 #include <gtest/gtest.h>
 
@@ -51,8 +50,9 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravellingClones, AMeshTakesNothingTwiceFromAnOriginalThatIsOpen)
+TEST_F(TravellingClones, RepeatedSavesApplyPivotAndSkinOfOriginalOnlyOnce)
 {
+    // Keeps the connection to the original, which is in another document.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
     KZemScene* library = KZemScene::Create(testScene.mManager.get(), "library");
     KZemMesh* original = KZemMesh::Create(library, "original");
@@ -66,13 +66,15 @@ TEST_F(TravellingClones, AMeshTakesNothingTwiceFromAnOriginalThatIsOpen)
         SaveAndLoad();
         const KZemMesh& read = Find<KZemMesh>("clone");
         ASSERT_EQ(read.GetReferenceTo(), original);
+        // The pivot moves the control points by 10.
         EXPECT_EQ(read.GetControlPoints()[0][0], 10) << generation;
         EXPECT_EQ(read.GetDeformerCount(), 1) << generation;
+        // The clone has its own value, which differs from that of the original.
         EXPECT_EQ(read.GetMeshSmoothness(), KZemMesh::eDefaultSmoothness);
     }
 }
 
-TEST_F(TravellingClones, OtherPolygonsDoNotGetTheEdgesAndNormalsOfTheOriginal)
+TEST_F(TravellingClones, CloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
 {
     KZemMesh* original = KZemMesh::Create(testScene.mScene, "original");
     AddPolygon(*original, 3);
@@ -90,7 +92,7 @@ TEST_F(TravellingClones, OtherPolygonsDoNotGetTheEdgesAndNormalsOfTheOriginal)
     EXPECT_EQ(Find<KZemMesh>("original").GetLayerCount(KZemLayerElement::eNormal), 1);
 }
 
-TEST_F(TravellingClones, BothNamesOfAVideoLeadToItsOwnImage)
+TEST_F(TravellingClones, ClonedVideoKeepsItsOwnRelativeFileName)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName((folder / "oak.png").c_str());
@@ -101,23 +103,27 @@ TEST_F(TravellingClones, BothNamesOfAVideoLeadToItsOwnImage)
     SaveAndLoad();
     EXPECT_STREQ(Find<KZemVideo>("original").GetRelativeFileName(), "oak.png");
     EXPECT_STREQ(Find<KZemVideo>("clone").GetRelativeFileName(), "ash.png");
+    // The texture uses the cloned video.
     EXPECT_STREQ(Find<KZemTexture>("texture").GetRelativeFileName(), "ash.png");
 }
 
-TEST(NestedClusters, GetTheirBonesAndIndexNothingThatIsMissing)
+TEST(NestedClusters, KeepTheirBonesAndDropInvalidControlPointIndices)
 {
     const struct {
         const char* document;
         const char* link;
         const char* deformers;
     } cases[] = {
+        // The mesh contains the cluster, which refers to the bone by name.
         {"Document", "Link: \"Model::bone\" {\nIndexes: 0,1000\n}\n", ""},
+        // The skin and the cluster are separate objects.
         {"Scene", "",
          "Deformer: 5, \"Deformer::\", \"Skin\", \"Doc\",2 {\n}\n"
          "Deformer: 6, \"SubDeformer::\", \"Cluster\", \"Doc\",2 {\nIndexes: 0,1000\n}\n"},
     };
     for (const auto& c : cases) {
         const TemporaryFolder folder;
+        // The mesh, its cluster and the bone are in the nested document "shelf".
         folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
 Documents: {
 Count: 2
@@ -151,6 +157,7 @@ C: "OO",3,6
         const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(shelf->FindSrcObject("mesh"));
         ASSERT_TRUE(mesh) << c.document;
         KZemCluster* cluster = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0))->GetCluster(0);
+        // The mesh has only one control point, so the index 1000 is dropped.
         EXPECT_EQ(cluster->GetControlPointIndicesCount(), 1) << c.document;
         EXPECT_EQ(cluster->GetLink(), shelf->FindSrcObject("bone")) << c.document;
     }

@@ -17,6 +17,7 @@ constexpr const char* kChannels[] = {"X", "Y", "Z"};
 constexpr decltype(KZemNode::mLclTranslation) KZemNode::*kLocals[] = {
     &KZemNode::mLclTranslation, &KZemNode::mLclRotation, &KZemNode::mLclScaling};
 
+/// Converts positions from Z up to Y up, and from inches to centimeters.
 const KZemXMatrix kChange({}, {-90, 0, 0}, {2.54, 2.54, 2.54});
 
 KZemAnimLayer* GetLayer(KZemScene& scene)
@@ -24,7 +25,8 @@ KZemAnimLayer* GetLayer(KZemScene& scene)
     return KZemCheckedCast<KZemAnimLayer>(scene.GetSrcObject(KZemAnimLayer::ClassId));
 }
 
-/// The global matrices at some times of the stack. As a host would, it writes the curves into the properties.
+/// Returns the global matrices of all nodes at several times of the animation stack. The library doesn't
+/// evaluate nodes from stacks. So this function sets the properties to the values of the curves, as hosts do.
 std::vector<KZemXMatrix> PlayStack(KZemScene& scene)
 {
     const std::vector<KZemNode*> nodes = RandomScene::FindNodes(scene);
@@ -48,7 +50,7 @@ std::vector<KZemXMatrix> PlayStack(KZemScene& scene)
     return matrices;
 }
 
-/// Half of all channels get a curve, with keys of mixed kinds.
+/// Adds an animation stack, which animates about half of all channels. The keys have different tangents.
 void AnimateInStack(const RandomScene& random)
 {
     KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(random.scene, "jump"), "base");
@@ -69,7 +71,7 @@ void AnimateInStack(const RandomScene& random)
     }
 }
 
-TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
+TEST(TravelConversion, ConvertingAxesAndUnitKeepsAnimationOfTakesAndStacks)
 {
     const std::string file =
         testing::TempDir() + "converted_" + std::to_string(std::random_device()()) + ".zem";
@@ -93,6 +95,7 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
     ASSERT_EQ(reader.Load(file), "");
     std::remove(file.c_str());
 
+    // Check the converted scene, and its copy that was saved and opened again.
     for (KZemScene* scene : {host.mScene, reader.mScene}) {
         EXPECT_TRUE(scene->GetGlobalSettings().GetAxisSystem() == KZemAxisSystem::ToviYUp);
         EXPECT_TRUE(scene->GetGlobalSettings().GetSystemUnit() == KZemSystemUnit::cm);
@@ -101,10 +104,12 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
         for (size_t i = 0; i < before.size(); ++i)
             ASSERT_TRUE(AreNear(after[i], kChange * before[i], 2e-5)) << i;
     }
+    // The first save hasn't changed the animation either.
     const std::vector<KZemXMatrix> made = random.Sample();
     ASSERT_EQ(before.size(), made.size());
     for (size_t i = 0; i < made.size(); ++i) ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
 
+    // The animation stack is converted like the takes.
     const std::vector<KZemXMatrix> motion = PlayStack(*maker.mScene);
     for (KZemScene* scene : {host.mScene, reader.mScene}) {
         const std::vector<KZemXMatrix> after = PlayStack(*scene);

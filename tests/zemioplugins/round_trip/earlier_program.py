@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
-"""The other program in its earlier days, when it spoke version 6.
+"""Writes and reads files of version 6 without the library.
 
-    write FILE little|big|text SEED   writes a scene, and its take "wave" into a file of its own
-    facts FILE                        prints what a scene file says, as scene_facts.h does for a scene
+    write FILE little|big|text SEED   writes a scene, and its take "wave" to a separate file. SEED determines the order
+                                      of the records
+    facts FILE                        prints the content of a scene file as facts, see scene_facts.h
 """
 import os
 import random
@@ -12,9 +13,9 @@ sys.dont_write_bytecode = True
 
 from other_program import SECOND, Letter, Long, P, R, as_binary, as_text, facts, moved, read_file, shuffled
 
-# A scene of its own
+# Writing a scene
 
-# The place of these has a meaning, as the first record under a name is the one that others mean.
+# Records whose order matters. For example, a name refers to the first record with this name.
 PLACED = ('ObjectType', 'Model', 'Connect', 'Property', 'PoseNode', 'Link', 'Channel')
 
 
@@ -23,7 +24,8 @@ def Property(name, kind, letters, *values):
 
 
 def make_keys(*keys):
-    """Steps, at seconds."""
+    """Returns the records of a curve with constant interpolation. Each key is a pair of a time in seconds and a
+    value."""
     return [R('Default', keys[0][1]), R('KeyVer', 4005), R('KeyCount', len(keys)),
             R('Key', *(v for time, value in keys for v in (Long(time * SECOND), value, Letter('C'), Letter('s'))))]
 
@@ -34,7 +36,7 @@ def make_moves(*channels):
 
 
 def make_scene():
-    """The main records and those of the take file."""
+    """Returns the records of the scene file, and those of the file with the take "wave"."""
     objects, connections = [], []
 
     def add(kind, name, sub_type, properties=(), body=()):
@@ -135,12 +137,12 @@ def write(name, form, seed):
                 file.write(as_binary(records, '>' if form == 'big' else '<', 6100))
 
 
-# What a file says
+# Reading a file
 
 IN_NODES = {**dict.fromkeys(['Mesh', 'Nurb', 'Patch'], 'Geometry'), **dict.fromkeys(
     ['Null', 'Marker', 'OpticalMarker', 'FKEffector', 'IKEffector', 'Root', 'Limb', 'LimbNode', 'Effector', 'Light',
      'Camera', 'CameraSwitcher', 'LodGroup', 'Optical'], 'NodeAttribute')}
-# What the node's own record says of its attribute, before there was a letter for that.
+# Properties in the record of a node that belong to its attribute. Newer files mark them with the letter "N" instead.
 OF_ATTRIBUTES = ['Size', 'Intensity', 'LightType', 'FarPlane']
 OLD_MATERIALS = {'Diffuse': ('DiffuseColor', 'DiffuseFactor'), 'Shininess': ('ShininessExponent', ''),
                  'Opacity': ('TransparencyFactor', '')}
@@ -159,7 +161,7 @@ def list_properties(record, is_of_attribute=None):
 
 
 def list_old_properties(material):
-    """As materials say it today."""
+    """Converts the properties of an old material to those of version 7."""
     for p in list_properties(material):
         if p.values[0] in OLD_MATERIALS:
             name, factor = OLD_MATERIALS[p.values[0]]
@@ -170,7 +172,8 @@ def list_old_properties(material):
 
 
 def renew(file):
-    """The same scene with ids in place of names, and each attribute beside its node."""
+    """Converts a file to records of version 7. In these, objects have ids, and the attributes of nodes are separate
+    objects."""
     objects, connections, kinds, attributes = [], [], {}, {}
     ids = {'Model::Scene': 0}
 
@@ -180,7 +183,7 @@ def renew(file):
         ids.setdefault(full_name or own, own)
         name = full_name.split('::', 1)[-1]
         if kind.startswith('AnimationCurve'):
-            # Many share a name, so a file that has nothing else counts them.
+            # Curves often have equal names, so files of version 6 add "_ncl1_" and a number.
             name = name.split('_ncl1_')[0]
         block = [r for r in record.block if not r.name.startswith('Properties')]
         objects.append(R(kind, own, f'{kind}::{name}', sub_type,

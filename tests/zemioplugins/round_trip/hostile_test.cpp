@@ -1,5 +1,5 @@
-// Damaged copies of a file with every record. Other damage: --gtest_random_seed=N. A crash leaves the file
-// that caused it in the test's temporary folder.
+// Reads damaged copies of files that contain all kinds of records. `--gtest_random_seed=N` damages them in
+// other ways. After a crash, the file that caused it is in the test's temporary folder.
 
 #include "tests/fileio/hostile.h"
 
@@ -19,12 +19,13 @@ namespace {
 
 constexpr int kRounds = 30;
 
-/// What a reader says when the file names an original in a document that isn't open. Version 7 brings it
-/// along.
+/// The error for files of version 6, because they refer to an original in a document that isn't open. Files
+/// of version 7 contain the original itself.
 constexpr const char* kMissingOriginal = "Some objects refer to originals that were not found: library";
 
 class HostileScenes : public testing::Test {
 protected:
+    /// Returns the bytes of an intact file.
     std::string MakeFile(EForm form)
     {
         TestScene testScene;
@@ -36,15 +37,17 @@ protected:
         return file;
     }
 
+    /// Imports, evaluates, copies and saves a damaged file.
     void Use(const std::string& bytes)
     {
         UseFile(TestScene().mManager.get(), folder, "damaged.zem", bytes, unsigned(random()));
         if (HasFailure()) std::abort();
     }
 
+    /// Returns a random number below `count`.
     size_t Any(size_t count) { return random() % count; }
 
-    /// Where a pattern stands in a text, as start and length.
+    /// Returns the position and the length of each match of a pattern.
     static std::vector<std::pair<size_t, size_t>> FindAll(const std::string& text, const char* pattern)
     {
         std::vector<std::pair<size_t, size_t>> places;
@@ -54,7 +57,8 @@ protected:
         return places;
     }
 
-    /// Uses copies of a text in which a few matches of a pattern are one of the claims, or another match.
+    /// Damages and uses copies of a text file. In each copy, replaces about `places` matches of the pattern
+    /// with one of the `claims` or with another match.
     void Replace(EForm form, const char* pattern, const std::vector<std::string>& claims, int places)
     {
         const std::string text = MakeFile(form);
@@ -77,11 +81,12 @@ protected:
     std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
 };
 
-TEST_F(HostileScenes, WrongBytes)
+TEST_F(HostileScenes, WrongBytesInFileCauseNoCrash)
 {
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted, eBinary5, eText5}) {
         const std::string file = MakeFile(form);
-        // One kind of damage at each of many places reaches more records than all kinds at a few.
+        // Each round damages one random position, and imports, evaluates and saves the damaged file. It tries
+        // only one kind of damage, so that there is time for more positions, which reach more records.
         for (int round = 0; round < kRounds; ++round) {
             std::vector<std::string> copies;
             const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
@@ -92,8 +97,10 @@ TEST_F(HostileScenes, WrongBytes)
     }
 }
 
-TEST_F(HostileScenes, WrongNumbers)
+TEST_F(HostileScenes, WrongNumbersInFileCauseNoCrash)
 {
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 80 numbers are replaced
+    // with one of these or with another number from the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\d{1,12}(\.\d+)?\b)",
                 {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
@@ -102,18 +109,22 @@ TEST_F(HostileScenes, WrongNumbers)
     }
 }
 
-TEST_F(HostileScenes, WrongIds)
+TEST_F(HostileScenes, WrongObjectIdsInFileCauseNoCrash)
 {
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 ids are replaced with
+    // 0, -1 or the id of another object.
     Replace(eText, R"(\b\d{13,}\b)", {"0", "-1"}, 25);
 }
 
-TEST_F(HostileScenes, WrongNames)
+TEST_F(HostileScenes, WrongObjectNamesInFileCauseNoCrash)
 {
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 names are replaced with
+    // one of these or with the name of another object.
     for (const EForm form : {eText5, eText6})
         Replace(form, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
 }
 
-TEST_F(HostileScenes, ConnectionsInCircles)
+TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
 {
     const std::string text = MakeFile(eText);
     const auto pairs = FindAll(text, R"("OO",\d+,\d+)"), ids = FindAll(text, R"(\d{13,})");
@@ -124,6 +135,8 @@ TEST_F(HostileScenes, ConnectionsInCircles)
             const auto [otherStart, otherLength] = ids[Any(ids.size())];
             const std::string pair = text.substr(start + 5, length - 5);
             const std::string source = pair.substr(0, pair.find(','));
+            // The source of an existing connection gets a new source: itself, its destination, the scene or
+            // any other object.
             const std::string choices[] = {source, pair.substr(source.size() + 1), "0",
                                            text.substr(otherStart, otherLength)};
             const char* const properties[] = {"LookAtProperty", "UpVectorProperty", "Lcl Translation"};
@@ -132,12 +145,15 @@ TEST_F(HostileScenes, ConnectionsInCircles)
                               : "C: \"OP\"," + ends + ", \"" + properties[Any(3)] + "\"\n";
         }
         const size_t next = pairs[Any(pairs.size())].first;
+        // Import, evaluate and save the file with the additional connections.
         Use(std::string(text).insert(text.rfind('\n', next) + 1, records));
     }
 }
 
-TEST_F(HostileScenes, WrongWords)
+TEST_F(HostileScenes, WrongStringsInFileCauseNoCrash)
 {
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 100 strings are replaced
+    // with one of these or with another string from the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"("[^"\n]*")",
                 {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
@@ -147,8 +163,10 @@ TEST_F(HostileScenes, WrongWords)
     }
 }
 
-TEST_F(HostileScenes, WrongRecords)
+TEST_F(HostileScenes, WrongRecordNamesInFileCauseNoCrash)
 {
+    // Imports, evaluates and saves damaged copies of the file. In each copy, about 20 record names are
+    // replaced with one of these or with the name of another record.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\w\w+: )",
                 {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);

@@ -1,4 +1,4 @@
-// A scene whose objects are the originals of another scene's, while that one is saved.
+// Saves scenes with reference clones whose originals are in another scene.
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@
 namespace zemsdk_vq_infra {
 namespace {
 
-/// In no order: what returns to a document joins it at the end.
+/// Returns the members, sorted by address. A save can change their order in the scene.
 std::vector<KZemObject*> GetMembers(const KZemScene& scene)
 {
     std::vector<KZemObject*> members;
@@ -20,9 +20,10 @@ std::vector<KZemObject*> GetMembers(const KZemScene& scene)
     return members;
 }
 
-TEST(Lending, BothScenesAreAsTheyWereWhateverIsLent)
+TEST(Lending, SavingCloneOfObjectInOtherSceneLeavesBothScenesUnchanged)
 {
     const TemporaryFolder folder;
+    // Each round clones another object of the scene `lender` into the scene `borrower`.
     for (int member = 0;; ++member) {
         TestScene testScene;
         testScene.AddTestContent();
@@ -32,7 +33,7 @@ TEST(Lending, BothScenesAreAsTheyWereWhateverIsLent)
         SCOPED_TRACE(std::string(original->GetClassId().GetName()) + " " + original->GetName());
         KZemScene& borrower = *(testScene.mScene = KZemScene::Create(testScene.mManager.get(), "borrower"));
         borrower.ConnectSrcObject(original->Clone(nullptr, KZemObject::eReferenceClone));
-        // A save gives textures their videos.
+        // Saving creates videos for textures. Create them now, so that they don't count as a change.
         borrower.ConnectVideos();
         const Facts before = GatherFacts(lender);
         const auto lenders = GetMembers(lender), borrowers = GetMembers(borrower);
@@ -42,6 +43,7 @@ TEST(Lending, BothScenesAreAsTheyWereWhateverIsLent)
         EXPECT_EQ(GetMembers(lender), lenders);
         EXPECT_EQ(GetMembers(borrower), borrowers);
 
+        // The file contains only the textures of `borrower`.
         TestScene elsewhere;
         EXPECT_EQ(elsewhere.Load(folder / "borrower.zem"), "");
         EXPECT_EQ(elsewhere.mScene->GetTextureCount(), borrower.GetTextureCount());

@@ -1,4 +1,5 @@
-// Scenes that carry their media and their thumbnails, and the users' files around them.
+// Images and thumbnails in native files. Also checks that saving and opening scenes keeps the user's own
+// files.
 
 #include <gmock/gmock.h>
 
@@ -62,7 +63,8 @@ T* Find(const TestScene& testScene, const std::string& name)
     return nullptr;
 }
 
-/// While it lives, permissions hold for root too. The folder is that user's.
+/// While this object exists, a test that runs as root becomes an ordinary user, who owns the folder. File
+/// permissions have no effect on root.
 class OrdinaryUser {
 public:
     explicit OrdinaryUser(const std::string& folder) : mFolder(folder)
@@ -79,7 +81,7 @@ public:
             fs::permissions(entry, fs::perms::owner_all, fs::perm_options::add);
         if (!mWasRoot) return;
         EXPECT_EQ(setresuid(0, 0, 0), 0);
-        // The leak checker has to look into the process.
+        // The leak checker needs this to read the memory of the process. Changing the user has turned it off.
         prctl(PR_SET_DUMPABLE, 1);
     }
 
@@ -89,7 +91,7 @@ private:
     const bool mWasRoot = geteuid() == 0;
 };
 
-/// The folder and all in it.
+/// Makes the folder and everything in it read-only.
 void Protect(const std::string& folder)
 {
     for (const auto& entry : fs::recursive_directory_iterator(folder))
@@ -104,7 +106,7 @@ protected:
         KZemTexture::Create(testScene.mScene, textureName.c_str())->SetFileName(path.c_str());
     }
 
-    /// All regular files but scenes and those of media folders.
+    /// Returns the paths and the content of all files, except scenes and files in their media folders.
     Files UsersFiles() const
     {
         Files files;
@@ -117,7 +119,8 @@ protected:
         return files;
     }
 
-    /// A text file with the video "v", whose second URL is the one that the embedded file stands for.
+    /// Writes a scene with an embedded file and the video "v". The video refers to two files, and the second
+    /// one, `url`, is embedded as `fileName`.
     std::string WriteSceneWith(const std::string& fileName, const std::string& content,
                                const std::string& url)
     {
@@ -152,6 +155,7 @@ Content: 0 {
 )");
     }
 
+    /// A record for `WriteSceneWith`. The embedded file contains the text "new".
     static constexpr const char* kContent = "Content: 3 {\nBinaryData: \"bmV3\"\n}";
 
     TemporaryFolder folder;
@@ -159,7 +163,7 @@ Content: 0 {
     const std::string name = (fs::create_directory(folder / "home"), folder / "home/scene.zem");
 };
 
-TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
+TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
 {
     const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
                           {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
@@ -170,6 +174,7 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
         for (const auto& [path, bytes] : images) folder.Write(path, bytes);
         ASSERT_EQ(testScene.Save(name, form, true), "");
         std::string file = folder.Read("home/scene.zem");
+        // The next scenes have to use the embedded images.
         for (const auto& [path, bytes] : images) fs::remove(folder / path);
 
         for (int generation = 0; generation < 3; ++generation) {
@@ -184,12 +189,15 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
                 EXPECT_TRUE(platform::IsSameFile(abroad / relative.Buffer(), copy.Buffer()))
                     << relative.Buffer();
             }
+            // Images with the same name are extracted to numbered folders.
             for (const std::string copy : {"0000/wood.png", "0001/wood.png", "maps/wood..png", "old.png"})
                 EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
+            // "old.png" was in the media folder "scene.zmf", which isn't created again inside the new one.
             EXPECT_FALSE(abroad.Has("{sent}.zmf/scene.zmf"));
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "") << form;
             file = onward.Read("again.zem");
 
+            // A file without embedded images refers to the extracted ones.
             ASSERT_EQ(next.Save(onward / "bare.zem", form), "");
             EXPECT_THAT(onward.Read("bare.zem"), Not(HasSubstr("Embedding")));
             TestScene bare;
@@ -200,7 +208,7 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
     }
 }
 
-TEST_F(Media, ASceneThatWasMovedWithItsPicturesKeepsThemWhenItIsSaved)
+TEST_F(Media, ImagesMovedWithTheirSceneAreFoundAfterSaving)
 {
     const std::string moved = folder / "moved/scene.zem", away = folder / "away/scene.zem";
     fs::create_directory(folder / "away");
@@ -212,6 +220,7 @@ TEST_F(Media, ASceneThatWasMovedWithItsPicturesKeepsThemWhenItIsSaved)
         fs::rename(folder / "home", folder / "moved");
         TestScene next;
         ASSERT_EQ(next.Load(moved), "");
+        // The file in the other folder has embedded images.
         for (const std::string& place : {moved, away}) {
             ASSERT_EQ(next.Save(place, form, place == away), "");
             TestScene last;
@@ -222,11 +231,11 @@ TEST_F(Media, ASceneThatWasMovedWithItsPicturesKeepsThemWhenItIsSaved)
     }
 }
 
-TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
+TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
 {
     folder.Write("home/maps/wood.png", "wood");
     for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
-    // Only this one is found from the current folder.
+    // Only this name is relative to the current folder.
     AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName("maps/wood.png");
@@ -247,7 +256,7 @@ TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
     }
 }
 
-TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
+TEST_F(Media, LightsReferToExtractedImages)
 {
     const auto addLight = [this](const char* lightName, const std::string& picture) {
         KZemNode* node = KZemNode::Create(testScene.mScene, lightName);
@@ -265,7 +274,8 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
         folder.Write("home/leaves.png", "leaves");
         folder.Write("home/bars.png", "bars");
         ASSERT_EQ(testScene.Save(name, form, true), "");
-        // By now they have videos.
+        // The lights have videos since the first save. `SetFileName` also changes the video, unlike the
+        // property.
         changed->SetFileName((folder / "home/bars.png").c_str());
         set->FileName.Set("/elsewhere/bars.png");
         ASSERT_EQ(testScene.Save(name, form, true), "");
@@ -283,6 +293,7 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
             EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
             EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
             EXPECT_EQ(BytesOf(getPicture("changed")), "bars");
+            // This file doesn't exist, so the light keeps the name.
             EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
             file = onward.Read("again.zem");
@@ -290,7 +301,7 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
     }
 }
 
-TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
+TEST_F(Media, CameraBackgroundFilesAreEmbeddedAndReadAsTextures)
 {
     KZemCamera* camera = KZemCamera::Create(testScene.mScene, "eye");
     KZemCamera* clone = camera->TypedClone(testScene.mScene, KZemObject::eReferenceClone);
@@ -307,6 +318,7 @@ TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
             SCOPED_TRACE(testing::Message() << form << picture);
             camera->SetBackgroundFileName(folder.Write(std::string("home/") + picture, picture).c_str());
             ASSERT_EQ(testScene.Save(name, form, true), "");
+            // Saving adds no textures to the scene itself.
             EXPECT_EQ(testScene.mScene->GetSrcObjectCount(), count);
             const TemporaryFolder abroad;
             TestScene next;
@@ -321,7 +333,7 @@ TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
     }
 }
 
-TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
+TEST_F(Media, FileAndFolderWithSameNameAreBothExtracted)
 {
     AddTexture("file", folder.Write("maps", "file"));
     AddTexture("inner", folder.Write("home/maps/wood.png", "inner"));
@@ -331,8 +343,9 @@ TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
     EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
 }
 
-TEST_F(Media, NamesThatReadersTakeForOneGetAPlaceEach)
+TEST_F(Media, FilesWithSimilarOrUnusualNamesAreExtractedSeparately)
 {
+    // The paths of the files, and the names that the textures use.
     const Files urls = {{"home/wood.png", "./wood.png"},
                         {"wood.png", folder / "wood.png"},
                         {"home/a:wood.png", folder / "home/a:wood.png"},
@@ -340,6 +353,7 @@ TEST_F(Media, NamesThatReadersTakeForOneGetAPlaceEach)
                         {"maps/oak.png", "../maps/oak.png"},
                         {"home/50%20 #1.png", folder / "home/50%20 #1.png"},
                         {"home/x:", folder / "home/x:"}};
+    // Relative names are relative to this scene file.
     testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));
     KZemTypedProperty<zemURI>(testScene.mScene->GetSceneInfo()->mSrcDocumentUrl).Set(zemURI(name.c_str()));
     int count = 0;
@@ -361,7 +375,7 @@ TEST_F(Media, NamesThatReadersTakeForOneGetAPlaceEach)
     }
 }
 
-TEST_F(Media, AClonedVideoKeepsItsImageWhenSavedWithoutIt)
+TEST_F(Media, ClonedVideosKeepTheirImagesWhenSavedWithoutEmbedding)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName(folder.Write("wood.png", "wood").c_str());
@@ -380,7 +394,7 @@ TEST_F(Media, AClonedVideoKeepsItsImageWhenSavedWithoutIt)
         EXPECT_EQ(BytesOf(Find<KZemVideo>(bare, image)->GetFileName()), image);
 }
 
-TEST_F(Media, WhatACloneReadsFromItsOriginalFollowsThatAlsoWhenPacked)
+TEST_F(Media, CloneStillReadsUrlFromItsOriginalAfterEmbedding)
 {
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     folder.Write("home/notes", "notes");
@@ -392,12 +406,13 @@ TEST_F(Media, WhatACloneReadsFromItsOriginalFollowsThatAlsoWhenPacked)
     TestScene next;
     ASSERT_EQ(next.Load(name), "");
     ASSERT_TRUE(folder.Has("home/scene.zmf/notes"));
+    // The clone has no URL of its own, so it follows a change of the original.
     KZemTypedProperty<zemURI>(Find<KZemTexture>(next, "original")->FindProperty("notes"))
         .Set(zemURI("others"));
     EXPECT_EQ(KZemGet<KString>(Find<KZemTexture>(next, "clone")->FindProperty("notes")), "others");
 }
 
-TEST_F(Media, WhatTheHostHasChosenHoldsWithTheOptionsOfAnyWriter)
+TEST_F(Media, GetExportOptionsKeepsHostSettingForEmbedding)
 {
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     for (const int format : {eBinary6, eBinary}) {
@@ -414,9 +429,10 @@ TEST_F(Media, WhatTheHostHasChosenHoldsWithTheOptionsOfAnyWriter)
     }
 }
 
-TEST_F(Media, OptionsOfVersion7PackForAsLongAsTheyLast)
+TEST_F(Media, ExportOptionsOfVersion7EnableEmbeddingWhileTheyExist)
 {
     AddTexture("wood", folder.Write("wood.png", "the picture"));
+    // Exports the scene, and returns whether the file contains the image.
     const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
         EXPECT_TRUE(exporter.Initialize(name.c_str()) && exporter.Export(testScene.mScene, options));
         return folder.Read("home/scene.zem").find("the picture") != std::string::npos;
@@ -430,14 +446,16 @@ TEST_F(Media, OptionsOfVersion7PackForAsLongAsTheyLast)
     KZemStreamOptions* others = second.GetExportOptions();
     EXPECT_TRUE(packs(first, options));
     first.ReleaseExportOptions(options);
+    // The options of the second exporter still exist.
     EXPECT_TRUE(packs(second, others));
+    // Writing a library doesn't turn off embedding.
     KZemLibrary* library = KZemLibrary::Create(testScene.mManager->GetUserLibraries(), "woods");
     KZemAssetWriter(*testScene.mManager).WriteReferenceLibrary(library, (folder / "woods.zem").c_str());
     EXPECT_TRUE(packs(second, others));
     second.ReleaseExportOptions(others);
     EXPECT_FALSE(packs(second, nullptr));
 
-    // What the host says meanwhile stays.
+    // If the host sets the option meanwhile, its value is kept.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     for (const bool isPacked : {false, true}) {
         options = first.GetExportOptions();
@@ -448,12 +466,13 @@ TEST_F(Media, OptionsOfVersion7PackForAsLongAsTheyLast)
     }
 }
 
-TEST_F(Media, EachFileThatIsntPackedIsNamed)
+TEST_F(Media, ExportReportsEachFileThatCantBeEmbedded)
 {
     AddTexture("here", folder.Write("here.png"));
     AddTexture("locked", folder.Write("locked.png"));
     AddTexture("gone", folder / "gone.png");
     fs::permissions(folder / "locked.png", fs::perms::none);
+    // The root user could read "locked.png".
     const OrdinaryUser user(folder.Path());
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
     for (const int format : {eBinary6, eBinary, eText}) {
@@ -470,14 +489,14 @@ TEST_F(Media, EachFileThatIsntPackedIsNamed)
     }
 }
 
-TEST_F(Media, AMissingImageOfAnImportedSceneIsReportedByItsNameInThatFile)
+TEST_F(Media, MissingImageIsReportedByItsNameInTheImportedFile)
 {
     folder.Write("in/house.mtl", "newmtl wall\nmap_Kd maps/bricks.png\n");
     const std::string house =
         folder.Write("in/house.obj", "mtllib house.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
                                      "usemtl wall\nf 1/1 2/1 3/1\n");
     fs::create_directory(folder / "out");
-    // The scene doesn't mean this file, although its relative name is the same.
+    // Another file, which has the same path relative to the current folder.
     folder.Write("current/maps/bricks.png");
     const native::KOnExit restoreFolder([before = fs::current_path()] { fs::current_path(before); });
     fs::current_path(folder / "current");
@@ -498,7 +517,7 @@ TEST_F(Media, AMissingImageOfAnImportedSceneIsReportedByItsNameInThatFile)
     }
 }
 
-TEST_F(Media, FurtherWaysToAPackedFilePackItNoSecondTime)
+TEST_F(Media, ImageWithSeveralPathsIsEmbeddedOnlyOnce)
 {
     const std::string picture(100000, 'p');
     folder.Write("maps/wood.png", picture);
@@ -518,13 +537,15 @@ TEST_F(Media, FurtherWaysToAPackedFilePackItNoSecondTime)
     }
 }
 
-TEST_F(Media, ATextFileThatHoldsNoMediaNamesTheOneThatIsShown)
+TEST_F(Media, TextFileOfVersion6RefersToExtractedImage)
 {
     AddTexture("wood", folder.Write("home/wood.png", "as packed"));
     ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    // The original changes, but the opened scene uses the extracted image.
     folder.Write("home/wood.png", "a sketch");
     TestScene next, last;
     ASSERT_EQ(next.Load(name), "");
+    // Text files of version 6 can't contain images.
     ASSERT_EQ(next.Save(name, eText6, true), "");
     ASSERT_EQ(last.Load(name), "");
     EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "as packed");
@@ -546,7 +567,7 @@ TEST_F(Media, TextFilesOfVersion6ReportThatTheyCantEmbedImages)
     EXPECT_THAT(save(), HasSubstr("weren't embedded"));
 }
 
-TEST_F(Media, SkippedPropertiesKeepTheirFiles)
+TEST_F(Media, FilesOfSkippedPropertiesAreNotEmbedded)
 {
     KZemIOSettings::IOSettingsRef().SetStringProp("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties",
                                                   "thumbnail");
@@ -560,9 +581,10 @@ TEST_F(Media, SkippedPropertiesKeepTheirFiles)
                 testing::AllOf(HasSubstr("bytes of notes"), Not(HasSubstr("bytes of th"))));
 }
 
-TEST_F(Media, AFileThatDoesNotFitIsToldOfAndStaysWhereItIs)
+TEST_F(Media, FilesTooLargeToEmbedAreReportedAndKeepTheirPath)
 {
     AddTexture("small", folder.Write("small.png", "small"));
+    // This smaller file is embedded. The texture "film" must not use it, although the file names are equal.
     AddTexture("namesake", folder.Write("clips/film.avi", "another film"));
     AddTexture("film", folder.Write("film.avi"));
     for (const uintmax_t size : {uintmax_t(INT32_MAX) - 100, uintmax_t(1) << 32}) {
@@ -571,18 +593,21 @@ TEST_F(Media, AFileThatDoesNotFitIsToldOfAndStaysWhereItIs)
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
         EXPECT_EQ(Find<KZemTexture>(next, "film")->GetFileName().Buffer(), folder / "film.avi");
+        // Smaller files are still embedded.
         EXPECT_EQ(Find<KZemTexture>(next, "small")->GetFileName().Buffer(),
                   folder / "home/scene.zmf/small.png");
     }
 }
 
-TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
+TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
 {
     const std::string victim = folder.Write("victim", "mine");
     fs::create_directory(folder / "home/scene.zmf");
     fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
     fs::create_symlink(victim, folder / "home/scene.zmf/link");
     const Files before = UsersFiles();
+    // The names in the scene file, and the paths in the media folder. Files without a path aren't extracted,
+    // and loading reports an error.
     const std::pair<std::string, std::string> cases[] = {
         {"../../victim", "victim"},
         {"..\\..\\victim", "victim"},
@@ -590,9 +615,11 @@ TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
         {victim, victim.substr(1)},
         {"C:\\b\\victim", "b/victim"},
         {"\\\\host\\victim", "host/victim"},
+        // These names lead through symbolic links.
         {"door/victim", ""},
         {"door\\new", ""},
         {"link", ""},
+        // Nothing remains of this name without "..".
         {"..", ""},
     };
     for (const auto& [fileName, copy] : cases) {
@@ -600,13 +627,15 @@ TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
         EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
             << fileName;
         EXPECT_EQ(UsersFiles(), before) << fileName;
+        // The second file name of the video refers to the embedded file. It becomes the path in the media
+        // folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + (copy.empty() ? "gone.png" : copy));
         EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;
     }
 }
 
-TEST_F(Media, OnlyACompleteCopyTakesThePlaceOfTheUrlAndNoneThatOfAFile)
+TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
 {
     const std::string original = folder.Write("wood.png", "mine");
     const struct {
@@ -614,10 +643,14 @@ TEST_F(Media, OnlyACompleteCopyTakesThePlaceOfTheUrlAndNoneThatOfAFile)
         size_t room;
         bool isComplete;
     } cases[] = {
+        // The content is "new". No file can have more than `room` bytes.
         {kContent, 100, true},
+        // The disk is full.
         {kContent, 2, false},
+        // The file should contain 9 bytes, but there are only 3.
         {"Content: 9 {\nBinaryData: \"bmV3\"\n}", 100, false},
         {"Content: 9 {\nBinaryData: \"bmV3\", \"\"\n}", 100, false},
+        // Invalid size.
         {"Content: -1", 100, false},
     };
     for (const auto& c : cases) {
@@ -631,20 +664,23 @@ TEST_F(Media, OnlyACompleteCopyTakesThePlaceOfTheUrlAndNoneThatOfAFile)
                 (DiskLimit(c.room), importer->Initialize(name.c_str()) && importer->Import(next.mScene));
             EXPECT_TRUE(isRead) << c.content;
             EXPECT_EQ(!*importer->GetLastErrorString(), c.isComplete) << c.content;
+            // If there is another file with this name, the new file gets a folder named after its checksum.
             const std::string place = older.empty() ? "wood.png" : "6BE34445/wood.png";
             EXPECT_EQ(folder.Read("home/scene.zmf/" + place), c.isComplete ? "new" : "") << c.content;
             EXPECT_TRUE(older.empty() || folder.Read("home/scene.zmf/wood.png") == older);
+            // The scene also contains the empty file "last", which is always extracted.
             EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
                       1 + c.isComplete + !older.empty());
+            // The video refers to the extracted file, or still to the original if the extraction failed.
             EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                       "first.png|" + (c.isComplete ? place : original));
         }
     }
 }
 
-TEST_F(Media, AFolderThatCannotBeMadeBesideTheSceneIsNoError)
+TEST_F(Media, SceneOpensEvenIfMediaFolderCantBeCreated)
 {
-    // A file in its place stops even a user whom no permission does.
+    // A file with the name of the media folder. Unlike missing permissions, this also stops root.
     folder.Write("home/scene.zmf", "mine");
     AddTexture("wood", folder.Write("wood.png", "wood"));
     const Files before = UsersFiles();
@@ -655,12 +691,13 @@ TEST_F(Media, AFolderThatCannotBeMadeBesideTheSceneIsNoError)
         const fs::path image = Find<KZemTexture>(next, "wood")->GetFileName().Buffer();
         EXPECT_EQ(BytesOf(image.c_str()), "wood");
         EXPECT_EQ(UsersFiles(), before);
+        // Embedded images are extracted to a temporary folder instead.
         ASSERT_EQ(image != folder / "wood.png", withMedia);
         if (withMedia) fs::remove_all(image.parent_path());
     }
 }
 
-TEST_F(Media, ScenesOpenFromReadOnlyFolders)
+TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
 {
     const OrdinaryUser user(folder.Path());
     const Files images = {{"a/wood.png", "a"}, {"wood.png", Noise(600000)}, {"z/wood.png", "z"}};
@@ -676,12 +713,14 @@ TEST_F(Media, ScenesOpenFromReadOnlyFolders)
 
             TestScene next;
             EXPECT_EQ(next.Load(scene), "") << disc;
+            // Saving fails and keeps the old file.
             EXPECT_NE(next.Save(scene, form, true), "") << disc;
             EXPECT_EQ(folder.Read(disc + "/scene.zem"), folder.Read("home/scene.zem"));
             EXPECT_EQ(UsersFiles(), before);
             for (const auto& [path, bytes] : images) {
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
+                // The media folder has the images if the scene was opened before the folder was protected.
                 EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
             }
             const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
@@ -690,7 +729,7 @@ TEST_F(Media, ScenesOpenFromReadOnlyFolders)
     }
 }
 
-TEST_F(Media, AProtectedFileIsTheCopyOnlyWithTheSameBytes)
+TEST_F(Media, ExistingReadOnlyFileIsReusedOnlyIfItEqualsEmbeddedFile)
 {
     const OrdinaryUser user(folder.Path());
     const std::string original = folder.Write("wood.png", "mine");
@@ -700,15 +739,20 @@ TEST_F(Media, AProtectedFileIsTheCopyOnlyWithTheSameBytes)
         TestScene next;
         EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)), "");
         EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), older);
+        // The embedded file contains "new". It is extracted to a folder named after its checksum if
+        // necessary.
         const std::string place = older == "new" ? "wood.png" : "6BE34445/wood.png";
         EXPECT_EQ(folder.Read("home/scene.zmf/" + place), "new");
+        // The second file name of the video refers to the embedded file. It becomes the path in the media
+        // folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + place);
     }
 }
 
-// A format whose files are one row of pixels.
+// Image converters for the format "row", whose files contain a single row of pixels.
 
+/// What the converters do. `eChoosesTiff` means that the embedded image has the extension "tif".
 enum EManner { eKeepsName, eChoosesTiff, eFails };
 EManner gManner;
 
@@ -740,7 +784,7 @@ void AddConverter(TestScene& testScene)
     converter->RegisterConverterFunction("tif", ToFile);
 }
 
-TEST_F(Media, ConvertedImagesArriveAndTheUsersOwnAreUntouched)
+TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
 {
     const std::string pixels = "redgrnblu";
     const std::string source = folder.Write("home/wood.row", pixels);
@@ -750,15 +794,19 @@ TEST_F(Media, ConvertedImagesArriveAndTheUsersOwnAreUntouched)
     AddConverter(testScene);
     const Files before = UsersFiles();
 
+    // While the scene is saved, the image converter keeps the file name, changes its extension to "tif", or
+    // fails.
     for (const EManner writing : {eKeepsName, eChoosesTiff, eFails}) {
         gManner = writing;
         ASSERT_EQ(testScene.Save(name, eBinary, true), "");
         EXPECT_EQ(Find<KZemTexture>(testScene, "wood")->GetFileName().Buffer(), source);
         EXPECT_EQ(Find<KZemVideo>(testScene, "wood")->GetFileName().Buffer(), source);
-        // Without the section, which would bring the originals, the records of the videos count.
+        // Rename the section "Embedding", which contains the original files. So the reader has to use the
+        // converted images in the records of the videos.
         std::string file = folder.Read("home/scene.zem");
         folder.Write("home/scene.zem", file.replace(file.find("Embedding"), 1, "X"));
 
+        // While the scene is loaded, the converter restores the format "row", or fails.
         for (const EManner reading : {eChoosesTiff, eFails}) {
             gManner = reading;
             fs::remove_all(folder / "home/scene.zmf");
@@ -770,6 +818,7 @@ TEST_F(Media, ConvertedImagesArriveAndTheUsersOwnAreUntouched)
             const KString image = Find<KZemTexture>(next, "wood")->GetFileName();
             EXPECT_STREQ(Find<KZemTexture>(next, "again")->GetFileName(), image);
             EXPECT_THAT(image.Buffer(), HasSubstr("/scene.zmf/"));
+            // If an image can't be converted back to its format, it remains a TIFF file.
             if (writing == eFails || reading != eFails) {
                 EXPECT_EQ(BytesOf(image), pixels) << writing << reading;
             } else {
@@ -781,7 +830,7 @@ TEST_F(Media, ConvertedImagesArriveAndTheUsersOwnAreUntouched)
     }
 }
 
-TEST_F(Media, AFullDiskCostsTheUserNothing)
+TEST_F(Media, LoadAndSaveReportFullDiskAndKeepExistingImages)
 {
     gManner = eKeepsName;
     AddTexture("wood", folder.Write("home/wood.row", Noise(90000)));
@@ -796,10 +845,12 @@ TEST_F(Media, AFullDiskCostsTheUserNothing)
         EXPECT_NE(loading, "");
         EXPECT_NE(saving, "");
         EXPECT_EQ(UsersFiles(), before);
+        // The image couldn't be extracted, so the texture still refers to the original.
         EXPECT_EQ(Find<KZemTexture>(next, "wood")->GetFileName().Buffer(), folder / "home/wood.row");
     }
 }
 
+/// Returns the size and the bytes of the image, or "none" if there is no thumbnail.
 std::string PictureOf(const KZemThumbnail* thumbnail)
 {
     if (!thumbnail) return "none";
@@ -808,7 +859,7 @@ std::string PictureOf(const KZemThumbnail* thumbnail)
            std::string(bytes, bytes + thumbnail->GetSizeInBytes());
 }
 
-TEST_F(Media, ThumbnailsComeBackInEveryPlace)
+TEST_F(Media, SceneAnimationStackAndTakeKeepTheirThumbnails)
 {
     const auto make = [&](int size, const char* thumbnailName) {
         KZemThumbnail* thumbnail = KZemThumbnail::Create(testScene.mScene, thumbnailName);
@@ -819,6 +870,7 @@ TEST_F(Media, ThumbnailsComeBackInEveryPlace)
         return thumbnail;
     };
     KZemThumbnail* pictures[] = {make(-1, "custom"), make(64, "small"), make(128, "large")};
+    // A thumbnail without an image, which isn't saved.
     make(0, "blank");
     pictures[0]->Clone(testScene.mScene, KZemObject::eReferenceClone)->SetName("clone");
     testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));
@@ -842,21 +894,28 @@ TEST_F(Media, ThumbnailsComeBackInEveryPlace)
         EXPECT_TRUE(PictureOf(next.mScene->GetSceneInfo()->GetSceneThumbnail()) == PictureOf(pictures[0]));
         EXPECT_TRUE(PictureOf(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()) ==
                     PictureOf(pictures[1]));
+        // Only binary files have a summary, from which the importer reads the thumbnails of takes.
         if (form == eText) continue;
         importer->ReleaseImportOptions(importer->GetImportOptions());
         EXPECT_TRUE(PictureOf(importer->GetTakeInfo(0)->GetTakeThumbnail()) == PictureOf(pictures[2]));
     }
 }
 
-TEST_F(Media, AThumbnailIsOnlyWhatItsRecordCanHold)
+TEST_F(Media, ThumbnailWithInvalidSizeOrEncodingIsIgnored)
 {
     const struct {
         std::string width, records, picture;
     } cases[] = {
+        // `picture` consists of the size and the bytes of the thumbnail. The size -1 means a custom width and
+        // height, here one pixel. A pixel has 3 bytes, so the fourth byte is ignored.
         {"1", "Size: -1\nImageData: 97,98,99,100", "-1:abc"},
+        // In format 1, a pixel has 4 bytes. Missing bytes are 0.
         {"1", "Size: -1\nFormat: 1\nImageData: 97", std::string("-1:a\0\0\0", 7)},
+        // Unknown encoding.
         {"1", "Size: -1\nImageEncoding: 1\nImageData: 97", "none"},
+        // No size.
         {"1", "ImageData: 97", "none"},
+        // Invalid width.
         {"0", "Size: -1", "none"},
         {"4097", "Size: -1", "none"},
     };

@@ -1,4 +1,4 @@
-// Files of version 5: those of another program, and what that version's reader and writer make of our scenes.
+// Files of version 5, written by another program or by this library.
 
 #include <gmock/gmock.h>
 
@@ -22,12 +22,12 @@ KTime Seconds(int count)
     return KTime(count * KTime::kSecondTicks);
 }
 
-/// More of what the typed scene says.
+/// Facts about the scene in oldest_scene.txt. `ExpectTypedScene` checks others.
 const Facts kTypedFacts = {
     {"KZemNode stage look", {"0", "0", "0"}},
     {"KZemNode face look", {"4", "1", "2"}},
     {"KZemNode face wears", {"KZemSurfacePhong red"}},
-    // Its paint is the red of the face.
+    // In the file, the second material is "paint". It equals "red", so the reader uses "red" instead.
     {"KZemNode flag wears", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
     {"KZemNode face property Mood (Number)", {"AU", "3", "0", "12"}},
     {"KZemNode eye sources LookAtProperty", {"KZemNode stage"}},
@@ -43,7 +43,8 @@ const Facts kTypedFacts = {
 
 class OldestFiles : public testing::TestWithParam<const char*> {
 protected:
-    /// The scene as it was typed, or as the other program writes it.
+    /// Creates the test file. If `how` is "text", this is oldest_scene.txt. Otherwise, oldest_program.py
+    /// writes the same scene as a binary file, and `how` contains the byte order and the seed.
     void MakeOldFile(const std::string& how)
     {
         const std::string command =
@@ -52,13 +53,14 @@ protected:
         ASSERT_EQ(std::system(command.c_str()), 0) << command;
     }
 
+    /// Returns the value of the property, which can be animated in the take.
     static double Evaluate(KZemProperty property, const char* take, int second)
     {
         const KFCurve* curve = property.GetKFCurve(nullptr, take);
         return curve ? curve->Evaluate(Seconds(second)) : KZemGet<double>(property);
     }
 
-    /// The places of all nodes without a take and at three times in each.
+    /// Returns the global matrices of all nodes at three times of each take.
     static Facts GatherPositions(KZemScene& scene)
     {
         Facts places;
@@ -79,6 +81,7 @@ protected:
         return places;
     }
 
+    /// Checks the content of oldest_scene.txt.
     static void ExpectTypedScene(KZemScene& scene)
     {
         const std::vector<ObjectPositions> places = {
@@ -94,7 +97,7 @@ protected:
             {"rest", "face", 1, {7, 0, -1}},
             {"rest", "tip", 1, {-6, 1, 0}},
             {"wave", "tip", 0, {-6, 1, 0}},
-            // It would get to 7 and 10 along its limb, and to -4 beside it, without its limits.
+            // Limits keep the local Y at 6 instead of 7 and 10, and the local Z at -3 instead of -4.
             {"wave", "tip", 1, {-10, 1, -4}},
             {"wave", "tip", 2, {-10, 1, -6}},
             {"wave", "face", 1, {3, 0, -1}},
@@ -113,7 +116,7 @@ protected:
         EXPECT_EQ(scene.FindNodeByName("lens")->GetCamera()->FocalLength.Get(), 50);
         for (int second = 0; second < 3; ++second) {
             EXPECT_NEAR(Evaluate(eye->FieldOfView, "wave", second), 40 + 10 * second, 1e-4);
-            // Of which the file says nothing.
+            // The file animates only the field of view. The reader calculates the focal length from it.
             EXPECT_NEAR(eye->ComputeFieldOfView(Evaluate(eye->FocalLength, "wave", second)), 40 + 10 * second,
                         0.01);
             EXPECT_NEAR(Evaluate(sun->Intensity, "wave", second), 8 - 2 * second, 1e-4);
@@ -122,7 +125,7 @@ protected:
             EXPECT_NEAR(smile->Evaluate(Seconds(second)), 50 * second, 1e-4);
         }
 
-        // The cameras have changed places.
+        // The switcher shows "lens" first, and then "eye".
         KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
         ASSERT_TRUE(switcher);
         for (const auto& [second, camera] : {std::pair(0, "lens"), std::pair(1, "eye")}) {
@@ -137,7 +140,7 @@ protected:
     TestScene testScene;
 };
 
-TEST_P(OldestFiles, TheSceneOfAnotherProgramIsReadAndSurvivesSaves)
+TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
 {
     MakeOldFile(GetParam());
     const std::string bytes = folder.Read("scene.zem");
@@ -147,14 +150,17 @@ TEST_P(OldestFiles, TheSceneOfAnotherProgramIsReadAndSurvivesSaves)
     EXPECT_EQ(importer->GetTakeCount(), 2);
     ASSERT_TRUE(importer->Import(testScene.mScene)) << importer->GetLastErrorString();
     importer->Destroy();
+    // Importing doesn't change the file.
     EXPECT_EQ(folder.Read("scene.zem"), bytes);
 
+    // Check the nodes, cameras, lights, takes and other content.
     ExpectTypedScene(*testScene.mScene);
     EXPECT_EQ(FindMissing(kTypedFacts, GatherFacts(*testScene.mScene)), "");
     const KZemCamera* viewer = testScene.mScene->GetGlobalCameraSettings().GetCameraProducerPerspective();
     ASSERT_TRUE(viewer);
     EXPECT_EQ(viewer->FocalLength.Get(), 28);
     const Facts places = GatherPositions(*testScene.mScene);
+    // Saving and loading the scene in newer versions keeps the content.
     for (const EForm form : {eBinary, eText6, eText, eBinary6}) {
         SCOPED_TRACE(form);
         ASSERT_EQ(testScene.Save(name, form), "");
@@ -166,13 +172,15 @@ TEST_P(OldestFiles, TheSceneOfAnotherProgramIsReadAndSurvivesSaves)
 
 INSTANTIATE_TEST_SUITE_P(Forms, OldestFiles, testing::Values("text", "little 1", "big 2"));
 
-/// What both readers know of a file. The old one gives attributes no names and knows one kind of material.
+/// Returns the facts that the readers of versions 5 and 6 both find. The reader of version 5 doesn't name
+/// attributes, and creates only Phong materials. So this function names attributes after their nodes, and
+/// treats Lambert materials as Phong.
 Facts GatherSharedFacts(KZemScene& scene)
 {
     for (KZemNode* node : KZemListSources<KZemNode>(scene)) {
         if (KZemNodeAttribute* attribute = node->GetNodeAttribute()) attribute->SetName(node->GetName());
     }
-    // They go by their bones.
+    // Name clusters after their bones.
     for (KZemCluster* cluster : KZemListSources<KZemCluster>(scene)) {
         if (const KZemNode* bone = cluster->GetLink()) cluster->SetName(bone->GetName());
     }
@@ -190,7 +198,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     return facts;
 }
 
-TEST_F(OldestFiles, BothReadersAgreeOnAFileOfVersion6)
+TEST_F(OldestFiles, ReadersOfVersions5And6ReadVersion6FileAlike)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
@@ -202,19 +210,21 @@ TEST_F(OldestFiles, BothReadersAgreeOnAFileOfVersion6)
     file.SetIsBeforeVersion6(false);
     KZemImporter* importer = KZemImporter::Create(old.mManager.get(), "");
     KZemStreamOptions* options = importer->GetImportOptions(&file);
+    // This overload of `Import` uses the reader of version 5.
     ASSERT_TRUE(importer->Import(old.mScene, options, &file)) << importer->GetLastErrorString();
     EXPECT_EQ(FindMissing(GatherSharedFacts(*next.mScene), GatherSharedFacts(*old.mScene)), "");
 }
 
-TEST_F(OldestFiles, OurSceneComesBack)
+TEST_F(OldestFiles, Version5FilesKeepNodesGeometryAndTakes)
 {
     testScene.AddTestContent();
-    // There are no records for shared meshes and ways to inherit.
+    // Version 5 can't store shared meshes, nor how nodes inherit transforms.
     testScene.mScene->FindNodeByName("twin")->Destroy(true);
     for (KZemNode* node : KZemListSources<KZemNode>(*testScene.mScene)) {
         node->SetTransformationInheritType(eInheritRrSs);
     }
     Facts built = GatherSharedFacts(*testScene.mScene);
+    // Version 5 can't store all properties and materials, so don't compare them.
     for (auto fact = built.begin(); fact != built.end();) {
         const bool isOwn =
             fact->first.find(" property ") != std::string::npos || fact->first.find("KZemSurface") == 0;
@@ -224,13 +234,13 @@ TEST_F(OldestFiles, OurSceneComesBack)
         TestScene next;
         ASSERT_EQ(testScene.Save(name, form), "");
         ASSERT_EQ(next.Load(name), "");
-        // Of which the file doesn't tell, and by which an aim finds its up direction.
+        // The file doesn't contain the axis system. Nodes with a target need it for their up direction.
         next.mScene->GetGlobalSettings().SetAxisSystem(testScene.mScene->GetGlobalSettings().GetAxisSystem());
         EXPECT_EQ(FindMissing(built, GatherSharedFacts(*next.mScene)), "");
     }
 }
 
-TEST_F(OldestFiles, AWriteForOldProgramsLeavesTheOpenSceneAsItWas)
+TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
@@ -246,12 +256,14 @@ TEST_F(OldestFiles, AWriteForOldProgramsLeavesTheOpenSceneAsItWas)
 
     KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemWriterZem writer(*testScene.mManager, *exporter, 0);
+    // For programs without pivots. The writer temporarily replaces the pivots with animation.
     writer.SetFileExportVersion("ZEM53_QD55");
     ASSERT_TRUE(writer.FileCreate(name.c_str()));
     EXPECT_TRUE(writer.Write(testScene.mScene, writer.GetWriteOptions())) << writer.GetLastErrorString();
     EXPECT_TRUE(writer.FileClose());
     exporter->Destroy();
 
+    // Don't compare the names of the objects.
     for (const auto& [member, former] : names) member->SetName(former.c_str());
     EXPECT_EQ(dump(), dumpBefore);
     const Facts after = GatherFacts(*testScene.mScene);

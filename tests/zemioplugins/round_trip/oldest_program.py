@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""The other program in its first days, when it spoke version 5.
+"""Writes binary files of version 5 without the library.
 
-    write FILE little|big SEED   writes the scene of oldest_scene.txt, in an order of records that SEED decides
+    write FILE little|big SEED   writes the scene of oldest_scene.txt. SEED determines the order of the records
 """
 import os
 import random
@@ -11,13 +11,13 @@ sys.dont_write_bytecode = True
 
 from other_program import Long, as_binary, read_file, shuffled
 
-# The place of these has a meaning.
+# Records whose order matters.
 PLACED = ('Model', 'Version', 'Type', 'Material', 'Link', 'LINK', 'Take', 'Channel')
 TIMES = ('Key', 'LocalTime', 'ReferenceTime')
 
 
 def typed(records):
-    """Times are long, which a text doesn't tell."""
+    """Marks times as 64-bit numbers. The text file doesn't contain the types of numbers."""
     for record in records:
         if record.name in TIMES:
             record.values = [Long(value) if isinstance(value, int) else value for value in record.values]

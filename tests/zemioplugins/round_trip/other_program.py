@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""Another program that speaks version 7. It knows the format and nothing of the library.
+"""Writes and reads files of version 7 without the library.
 
-    write FILE little|big|text SEED   writes a scene, with ids and an order of records that SEED decides
-    facts FILE                        prints what a scene file says, as scene_facts.h does for a scene
-    records FILE                      prints a file without its ids, times and order
+    write FILE little|big|text SEED   writes a scene. SEED determines the ids and the order of the records
+    facts FILE                        prints the content of a scene file as facts, see scene_facts.h
+    records FILE                      prints the sorted records of a file without ids and times
 """
 import random
 import re
@@ -37,7 +37,8 @@ class Record:
         return (self.all(name) + [Record(name)])[0]
 
     def get(self, name, *default):
-        """The values of a record in the block, with arrays spread out."""
+        """Returns the values of the first record `name` in the block, or `default` if there is none. The elements of
+        arrays are separate values."""
         if not self.all(name):
             return list(default)
         return [item for v in self.one(name).values for item in (v if isinstance(v, list) else [v])]
@@ -45,7 +46,7 @@ class Record:
 
 R = Record
 
-# Bytes and text
+# Binary and text files
 
 
 def binary_value(value, order):
@@ -177,7 +178,7 @@ def read_file(name):
     return Record('', block=read_text(data.decode()))
 
 
-# A scene of its own
+# Writing a scene
 
 
 def P(name, kind, letters, *values):
@@ -331,7 +332,8 @@ def make_scene():
 
 
 def shuffled(records, placed_names=('C', 'P', 'PoseNode')):
-    """Any order, but among records of one name whose place has a meaning."""
+    """Returns the records in random order. But records with the same name keep their order if the name is in
+    `placed_names` or starts with "LayerElement"."""
     def is_placed(record):
         return record.name in placed_names or record.name.startswith('LayerElement')
     for record in records:
@@ -354,7 +356,7 @@ def write(name, form, seed):
             file.write(as_binary(records, '>' if form == 'big' else '<'))
 
 
-# What a file says
+# Reading a file
 
 CLASSES = {
     'Model': 'Node', 'Texture': 'Texture', 'Video': 'Video', 'Pose': 'Pose', 'Collection': 'Collection',
@@ -473,7 +475,8 @@ def facts(file):
             if objects[source].name == 'AnimationCurveNode':
                 say_curves(path + ' ' + names[source].split(' ', 1)[1], source)
                 continue
-            # Only a key's value is followed by a capital letter, that of its interpolation.
+            # Each key starts with its time, its value and a capital letter for its interpolation. The other letters are
+            # lower case.
             keys = objects[source].get('Key')
             say(path, 'keys', values=[v for i, w in enumerate(keys) if w in ('C', 'L', 'U') for v in keys[i - 2:i + 1]])
 
@@ -530,7 +533,7 @@ def records(file_name):
     file = read_file(file_name)
     owners = file.one('Documents').all('Document') + [r for r in file.one('Objects').block if r.values]
     labels = {r.values[0]: f'{r.name} {r.values[1]}' for r in owners}
-    # Curves and their nodes have no names of their own: what they feed tells them apart.
+    # Curves and curve nodes don't have unique names, so their labels contain the objects that they animate.
     pairs = [c.values for c in file.one('Connections').all('C') if c.values[0] in ('OO', 'OP')]
 
     def label(own):
@@ -546,7 +549,8 @@ def records(file_name):
         return label(value) if value in labels else str(value)
 
     def follows_order(path, record):
-        """Of classes that share a type, the template is that of the one that comes first."""
+        """Whether the record depends on the order of the objects. Several classes can share a type, and the template
+        is that of the first class."""
         return record.name == 'PropertyTemplate' and path.endswith(('Material', 'NodeAttribute'))
 
     def lines(path, block):

@@ -1,4 +1,4 @@
-// Character poses on their way through whole files.
+// Character poses in native files.
 
 #include <gmock/gmock.h>
 
@@ -19,7 +19,7 @@ namespace {
 constexpr const char* kImport = "Import|AdvOptGrp|FileFormat|Zem|";
 constexpr const char* kExport = "Export|AdvOptGrp|Zem|";
 
-/// The IO settings below a path, each with its value.
+/// Returns the names and values of all IO settings in a group. `path` ends with `|`.
 std::map<std::string, std::string> ListSettings(const char* path)
 {
     std::map<std::string, std::string> values;
@@ -35,14 +35,14 @@ std::map<std::string, std::string> ListSettings(const char* path)
 
 class Poses : public testing::TestWithParam<EForm> {
 protected:
-    /// Hips with a thigh below them, each with a place of its own.
+    /// Adds a pose with three bones, which have different transforms.
     KZemCharacterPose* AddPose(KZemScene* scene, const char* poseName)
     {
         KZemCharacterPose* pose = KZemCharacterPose::Create(scene, poseName);
         KZemNode* parent = pose->GetRootNode();
         double number = 1;
         for (const ECharacterNodeId id : {eCharacterHips, eCharacterLeftUpLeg, eCharacterLeftLeg}) {
-            // Bones of the same name are told apart.
+            // Two bones have the same name, but the character must still find each of them.
             KZemNode* node = KZemNode::Create(parent, id == eCharacterHips ? "hips" : "leg");
             node->SetDefaultT({number, number / 3, -number});
             node->SetDefaultR({10 * number, 0.1, 0});
@@ -57,6 +57,7 @@ protected:
         return pose;
     }
 
+    /// Compares the local transforms and the global positions of all bones.
     static void ExpectSame(const KZemCharacterPose& a, const KZemCharacterPose& b)
     {
         for (int i = 0; i < eCharacterNodeIdCount; ++i) {
@@ -83,7 +84,7 @@ protected:
     KZemScene* const scene = testScene.mScene;
 };
 
-TEST_P(Poses, APoseComesBackAndLeavesEverythingElseAsItWas)
+TEST_P(Poses, PosesAreSavedAndLoadedWithoutSideEffects)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
@@ -100,10 +101,12 @@ TEST_P(Poses, APoseComesBackAndLeavesEverythingElseAsItWas)
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "sesame");
     const auto exportSettings = ListSettings(kExport);
     ASSERT_EQ(testScene.Save(name, GetParam()), "");
+    // Saving hasn't changed the export options, although each pose contains a scene that is saved too.
     EXPECT_EQ(ListSettings(kExport), exportSettings);
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "");
 
     TestScene next;
+    // Only binary files have a password, and a summary with the number of characters.
     const bool isGuarded = GetParam() != eText && GetParam() != eText6;
     if (isGuarded) {
         EXPECT_NE(next.Load(name), "");
@@ -111,12 +114,14 @@ TEST_P(Poses, APoseComesBackAndLeavesEverythingElseAsItWas)
         settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
     }
     EXPECT_EQ(next.Load(name), "");
+    // Loading sets these options to facts about the scene, and not about the scenes in the poses.
     const auto importSettings = ListSettings(kImport);
     EXPECT_EQ(importSettings.at("Current_Take_Name"), "run");
     EXPECT_EQ(importSettings.at("Character_Count"), isGuarded ? "1" : "0");
     EXPECT_EQ(importSettings.at("Model"), "true");
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "");
 
+    // The scene has its current take, both poses with their bones, and its own character.
     EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "run");
     ASSERT_EQ(next.mScene->GetCharacterPoseCount(), 2);
     const KZemCharacterPose* back = next.mScene->GetCharacterPose(0);
@@ -131,7 +136,7 @@ TEST_P(Poses, APoseComesBackAndLeavesEverythingElseAsItWas)
 INSTANTIATE_TEST_SUITE_P(Forms, Poses,
                          testing::Values(eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted));
 
-TEST_F(Poses, OptionsLeaveOutPosesOrKeepThemWhole)
+TEST_F(Poses, ExportOptionCharacterOmitsPosesButImportOptionDoesNot)
 {
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
@@ -148,7 +153,7 @@ TEST_F(Poses, OptionsLeaveOutPosesOrKeepThemWhole)
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", true);
 }
 
-TEST_F(Poses, APoseTravelsWithoutAChangeOfOptions)
+TEST_F(Poses, SavingAndLoadingPoseDoesNotChangeIOSettings)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const auto countChanges = [&] {
@@ -157,12 +162,13 @@ TEST_F(Poses, APoseTravelsWithoutAChangeOfOptions)
         EXPECT_EQ(TestScene().Load(name), "");
         return settings.GetUpdateId() - before;
     };
+    // Some settings change even without a pose.
     const int withoutPose = countChanges();
     AddPose(scene, "crouch");
     EXPECT_EQ(countChanges(), withoutPose);
 }
 
-TEST_F(Poses, PosesWithinPosesEndBeforeTheStackDoes)
+TEST_F(Poses, LoadRejectsPosesNestedTooDeeply)
 {
     std::string records;
     for (int i = 0; i < 1000; ++i)

@@ -1,4 +1,5 @@
-// What an editor hears that takes each changed property for an edit.
+// Property changes during a save. Editors treat each notification as an edit, and would mark the scene as
+// changed after each save.
 
 #include <gmock/gmock.h>
 
@@ -12,7 +13,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Listens to all members of a scene, and to what it tells of its file.
+/// Records the changed properties of all members of a scene and of its document information.
 class Editor : public kzemevents::KZemListener {
 public:
     explicit Editor(KZemScene& scene)
@@ -32,14 +33,14 @@ private:
     }
 };
 
-TEST(QuietSaves, SavingOnceMoreIsNoEdit)
+TEST(QuietSaves, SavingAgainSendsNoPropertyChangedEvents)
 {
     const TemporaryFolder folder;
     const std::string name = folder / "scene.zem";
     TestScene made, opened;
     made.AddTestContent();
     ASSERT_EQ(made.Save(name, eBinary), "");
-    // Its pictures are missing.
+    // The images of the opened scene are missing.
     ASSERT_EQ(opened.Load(name), "");
     for (TestScene* testScene : {&made, &opened}) {
         ASSERT_EQ(testScene->Save(name, eBinary), "");
@@ -51,7 +52,7 @@ TEST(QuietSaves, SavingOnceMoreIsNoEdit)
     }
 }
 
-TEST(QuietSaves, SavingNewNodesForTheFirstTimeIsNoEdit)
+TEST(QuietSaves, FirstSaveSendsNoPropertyChangedEventsForNewNodes)
 {
     const TemporaryFolder folder;
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eBinary5}) {
@@ -65,13 +66,14 @@ TEST(QuietSaves, SavingNewNodesForTheFirstTimeIsNoEdit)
     }
 }
 
-TEST(QuietSaves, ListenersAreNotifiedIfASaveReplacesAPropertyThatAHostHasSet)
+TEST(QuietSaves, SavingNotifiesListenersIfItReplacesPropertyValue)
 {
     const TemporaryFolder folder;
     for (const EForm form : {eBinary6, eText6, eBinary, eText}) {
         TestScene made;
         KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
-        node->mRotationPivot.Set({1, 2, 3});  // doesn't change the pivot, which the save writes
+        // This changes only the property. The pivot itself stays 0, and saving copies it to the property.
+        node->mRotationPivot.Set({1, 2, 3});
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
         EXPECT_EQ(node->mRotationPivot.Get()[0], 0) << form;
