@@ -1,4 +1,5 @@
-// What belongs to a surface but travels in other records.
+// Saving and loading of the clusters, curves and shapes of surfaces, which have records of their own in
+// files.
 
 #include <gtest/gtest.h>
 
@@ -31,7 +32,8 @@ protected:
         return KZemCheckedCast<T>(away.mScene->FindSrcObject(T::ClassId, name));
     }
 
-    /// Point 1 of the 3 by 2 is point 2 of the flipped grid.
+    /// Saves and loads a surface with 3 x 2 control points, of which a cluster contains the one with the
+    /// index 1. Expects the index `expected` in the loaded cluster.
     template <class Surface>
     void ExpectSkinnedPoint(bool flipUV, bool flipLinks, int expected)
     {
@@ -55,6 +57,7 @@ protected:
         KZemCluster* arrived = FindArrived<KZemCluster>("pull");
         ASSERT_TRUE(arrived && arrived->GetControlPointIndicesCount() == 1);
         EXPECT_EQ(arrived->GetControlPointIndices()[0], expected) << flipUV << flipLinks;
+        // If U and V are exchanged, the control point with the index 1 gets the index 2.
         EXPECT_EQ(FindArrived<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
     }
 
@@ -62,8 +65,9 @@ protected:
     TestScene home, away;
 };
 
-TEST_F(TravellingSurfaces, ClustersAreRenumberedWhenLinksAreFlipped)
+TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
 {
+    // A cluster contains the control point with the index 1 of 3 x 2. With U and V exchanged, its index is 2.
     for (const bool flipUV : {false, true}) {
         for (const bool flipLinks : {false, true}) {
             ExpectSkinnedPoint<KZemNurb>(flipUV, flipLinks, flipLinks ? 2 : 1);
@@ -72,7 +76,7 @@ TEST_F(TravellingSurfaces, ClustersAreRenumberedWhenLinksAreFlipped)
     }
 }
 
-TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
+TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
 {
     home.AddSurfaces();
     auto* sail =
@@ -91,6 +95,7 @@ TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
             sail->SetApplyFlipUV(flipUV);
             Send();
             ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
+            // The coordinates of 2D curves are U and V. Those of 3D curves don't depend on U and V.
             const bool isSwapped = flipUV && dimension == KZemNurbsCurve::e2D;
             EXPECT_EQ(FindArrived<KZemNurbsCurve>("seam")->GetControlPoints()[1],
                       isSwapped ? KZemVector4(2, 1, 0, 3) : KZemVector4(1, 2, 0, 3));
@@ -98,10 +103,11 @@ TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
     }
 }
 
-TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
+TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    // The surface has the weight 30. The clone "twin" gets the weight 70, and the clone "same" inherits 30.
     for (const char* name : {"twin", "same"}) {
         auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
         clone->SetName(name);
@@ -117,7 +123,7 @@ TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
     }
 }
 
-TEST_F(TravellingSurfaces, AnUnloadedShapeOfAFlippedSurfaceArrives)
+TEST_F(TravellingSurfaces, SavedFileContainsUnloadedShapeOfFlippedSurface)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
@@ -129,6 +135,7 @@ TEST_F(TravellingSurfaces, AnUnloadedShapeOfAFlippedSurfaceArrives)
     EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
     const KZemNurb* arrived = FindArrived<KZemNurb>("urn");
     ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1);
+    // The shape moves a single control point by 2. Its index is 3, because U and V are exchanged.
     EXPECT_EQ(arrived->GetShape(0)->GetControlPoints()[3].z, arrived->GetControlPoints()[3].z + 2);
 }
 
