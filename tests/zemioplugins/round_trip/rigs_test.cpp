@@ -151,6 +151,7 @@ class RandomRigs : public Rigs, public testing::WithParamInterface<int> {};
 TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
 {
     random.seed(random() + unsigned(GetParam()));
+    // `AddCharacter`, `AddWeightedConstraint` and `ShakeProperties` set random values.
     AddCharacter("first");
     AddCharacter("second");
     AddWeightedConstraint<KZemConstraintPosition>();
@@ -170,7 +171,7 @@ TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
     KZemConstraintCustom* custom = KZemConstraintCustom::Create(scene, "own");
     KZemProperty::Create(custom, "Slack", DTDouble).ConnectSrcObject(AnyNode());
     ShakeProperties(*custom);
-    // Saves and loads the scene. Different rounds use different formats.
+    // Saves and loads the scene, and compares everything. Each round uses one of the six formats.
     ExpectToTravel(EForm(GetParam() % 6));
 }
 
@@ -188,7 +189,7 @@ TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, SaveAndLoadKeepWeightAndOffsetsOfRenamedConstraintSource)
+TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrNameContainsPipe)
 {
     // The names of the source when it is added to the constraint, and when the scene is saved. Names with "|"
     // are special, because this character separates the names of nested properties.
@@ -287,7 +288,7 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintsAndCharactersOfNestedDocument)
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfObjects)
+TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfEachObject)
 {
     KZemSdkManager& manager = *testScene.mManager;
     for (const char* className :
@@ -304,6 +305,7 @@ TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfObjects)
             group->AddDisplayLevel(KZemLodGroup::eByDistance);
             group->AddDisplayLevel(KZemLodGroup::eNeverShown);
         }
+        // Set random values.
         ShakeProperties(*object);
     }
     // Saves and loads the scene, and compares everything.
@@ -311,11 +313,12 @@ TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfObjects)
     ExpectToTravel(eText);
 }
 
-TEST_F(Rigs, ExportAndImportOptionsExcludeCharactersOrOtherConstraints)
+TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
 {
     AddCharacter("hero");
     AddWeightedConstraint<KZemConstraintParent>();
-    // The option that is off, and how many characters and other constraints the loaded scene has.
+    // The disabled option, and how many characters and other constraints the loaded scene has. Characters
+    // have an option of their own, although their class is derived from `KZemConstraint`.
     const struct {
         const char* mOff;
         int mCharacters, mOthers;
@@ -351,11 +354,11 @@ TEST_F(Rigs, SaveAndLoadKeepInheritedEntriesAndValuesOfReferenceClones)
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eText), "");
     ASSERT_EQ(next.Load(name), "");
-    // The property has no flags, and the value 4 of the original.
+    // The clone's property has no flags (""), and inherits the value 4.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemGenericNode copy property Mass"], ElementsAre("", "4"));
 }
 
-TEST_F(Rigs, SaveAndLoadKeepBlendModesIfTextureIsConnectedTwice)
+TEST_F(Rigs, SavedBlendModesMatchTexturesIfTextureIsConnectedTwice)
 {
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "stack");
     KZemTexture* base = KZemTexture::Create(scene, "base");
@@ -365,7 +368,7 @@ TEST_F(Rigs, SaveAndLoadKeepBlendModesIfTextureIsConnectedTwice)
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     ASSERT_EQ(next.Load(name), "");
-    // In the loaded scene, "base" is connected only once.
+    // In the loaded scene, "base" is connected only once, with its first mode. "top" still has the mode 2.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemLayeredTexture stack modes"], ElementsAre("0", "2"));
 }
 
@@ -390,7 +393,7 @@ TEST_F(Rigs, LoadingFindsCacheFileByAbsoluteOrRelativePath)
         ASSERT_EQ(testScene.Save(name, eBinary), "");
         ASSERT_EQ(next.Load(name), "");
         Facts read = GatherFacts(*next.mScene);
-        // The properties have no flags, which are the first value.
+        // The first string contains the flags of the property. These properties have none.
         EXPECT_THAT(read["KZemCache cloth property CacheFileName"], ElementsAre("", c.mExpectedRelative));
         EXPECT_THAT(read["KZemCache cloth property CacheAbsoluteFileName"], ElementsAre("", c.mExpected));
     }
@@ -412,7 +415,7 @@ protected:
     }
 };
 
-TEST_F(WrittenRigs, CharacterSlotsAreReadByNameOrByIndexInTheirGroup)
+TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameOrElseByOrder)
 {
     const struct {
         const char* mGroup;
@@ -450,7 +453,7 @@ TEST_F(WrittenRigs, CharacterSlotsAreReadByNameOrByIndexInTheirGroup)
     }
 }
 
-TEST_F(WrittenRigs, ParentConstraintReadsRecordOffsetOnlyInVersion101)
+TEST_F(WrittenRigs, ParentConstraintUsesOffsetRecordOnlyInVersion101)
 {
     for (const std::string version : {"Version: 101\n", "Version: 100\n", ""}) {
         std::string body = version + "Offset: 1,2,3,4,5,6,0,0,0\nProperties70: {\n";
@@ -475,7 +478,7 @@ TEST_F(WrittenRigs, RecordsWithUnknownOrMissingValuesCanBeRead)
     // An entry should have four values. Missing values become empty.
     EXPECT_THAT(Read("BindingOperator", "", "Entry: \"alone\"")["KZemBindingOperator x entries"],
                 ElementsAre("alone", "", "", ""));
-    // An unknown type of constraint becomes a new class.
+    // A constraint of the unknown type "Spring" gets a new class.
     EXPECT_THAT(Read("Constraint", "Spring", "")["objects"], ElementsAre("Constraint_Spring x"));
 }
 

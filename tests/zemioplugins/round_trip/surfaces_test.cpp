@@ -20,6 +20,7 @@ namespace {
 
 class TravellingSurfaces : public testing::Test {
 protected:
+    /// Saves the scene of `home`, and loads the file into the scene of `away`.
     void Send()
     {
         EXPECT_EQ(home.Save(folder / "sent.zem", eBinary), "");
@@ -32,8 +33,8 @@ protected:
         return KZemCheckedCast<T>(away.mScene->FindSrcObject(T::ClassId, name));
     }
 
-    /// Saves and loads a surface with 3 x 2 control points, of which a cluster contains the one with the
-    /// index 1. Expects the index `expected` in the loaded cluster.
+    /// Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
+    /// index 1. Expects that the loaded cluster contains the index `expected`.
     template <class Surface>
     void ExpectSkinnedPoint(bool flipUV, bool flipLinks, int expected)
     {
@@ -67,7 +68,9 @@ protected:
 
 TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
 {
-    // A cluster contains the control point with the index 1 of 3 x 2. With U and V exchanged, its index is 2.
+    // Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
+    // index 1. If U and V are exchanged, this point has the index 2. The last argument is the index that the
+    // loaded cluster should contain.
     for (const bool flipUV : {false, true}) {
         for (const bool flipLinks : {false, true}) {
             ExpectSkinnedPoint<KZemNurb>(flipUV, flipLinks, flipLinks ? 2 : 1);
@@ -93,6 +96,7 @@ TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurfac
         for (const bool flipUV : {false, true}) {
             curve->SetDimension(dimension);
             sail->SetApplyFlipUV(flipUV);
+            // Saves the scene, and loads the file into another one.
             Send();
             ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
             // The coordinates of 2D curves are U and V. Those of 3D curves don't depend on U and V.
@@ -107,7 +111,8 @@ TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClon
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
-    // The surface has the weight 30. The clone "twin" gets the weight 70, and the clone "same" inherits 30.
+    // The shape "dent" has the weight 30 in the surface. The clone "twin" gets the weight 70, and the clone
+    // "same" inherits 30.
     for (const char* name : {"twin", "same"}) {
         auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
         clone->SetName(name);
@@ -115,6 +120,7 @@ TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClon
         if (*name == 't') clone->SetDefaultShape("dent", 70);
     }
     urn->SetApplyFlipUV(true);
+    // Saves the scene, and loads the file into another one.
     Send();
     for (const auto& [name, weight] : {std::pair("urn", 30), {"twin", 70}, {"same", 30}}) {
         KZemNurb* arrived = FindArrived<KZemNurb>(name);
@@ -131,11 +137,13 @@ TEST_F(TravellingSurfaces, SavedFileContainsUnloadedShapeOfFlippedSurface)
     home.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
     urn->GetShape(0)->ContentUnload();
     ASSERT_FALSE(urn->GetShape(0)->ContentIsLoaded());
+    // Saves the scene, and loads the file into another one. The shape is still unloaded afterwards.
     Send();
     EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
     const KZemNurb* arrived = FindArrived<KZemNurb>("urn");
     ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1);
-    // The shape moves a single control point by 2. Its index is 3, because U and V are exchanged.
+    // The shape moves a single control point by 2. The exchange of U and V changes the index of this point
+    // from 4 to 3.
     EXPECT_EQ(arrived->GetShape(0)->GetControlPoints()[3].z, arrived->GetControlPoints()[3].z + 2);
 }
 

@@ -60,8 +60,10 @@ TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesAndCurrentTake)
                 node->mLclTranslation.Set(zemVectorTemplate3<double>(1, double(pick() % 7), 2));
             }
         }
+        // The global matrices of the nodes at several times of each take.
         const std::vector<KZemXMatrix> before = Play(*random.scene, random.nodes);
         random.scene->SetCurrentTake("run");
+        // Rename the nodes, so that `FindNodes` finds them in the loaded scene.
         random.NumberNodes();
 
         ASSERT_EQ(testScene.Save(name, GetParam()), "");
@@ -233,6 +235,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatOnlyNestedDocumentHas)
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
+        // Loading also adds the take to the scene.
         EXPECT_TRUE(next.mScene->GetTakeInfo("fall")) << generation;
         const KZemObject* read = next.mScene->FindSrcObject("shelf");
         KZemNode* copy = read ? KZemCheckedCast<KZemNode>(read->FindSrcObject("vase")) : nullptr;
@@ -276,7 +279,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
     }
 }
 
-TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
+TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -288,6 +291,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwap
         node->SetDefaultT(KZemVector4(i, 0, 0));
         switcher->AddCameraName("Model::cam");
     }
+    // The take shows the third camera, then the second and the first.
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
     for (int i = 0; i < 3; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(3 - i));
@@ -323,7 +327,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwap
     }
 }
 
-TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
+TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfExportRenamesThem)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -413,12 +417,12 @@ protected:
 
 TEST_P(TravellingFilms, SaveAndLoadKeepNodeAndShownCamerasOfCameraSwitcher)
 {
+    // Adds the camera switcher "Cuts", which shows a camera at X = 12, and then another one at X = 11.
     AddFilm(*maker.mScene, "Cuts", 10);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
-        // The X coordinates of the two cameras that the switcher shows.
         EXPECT_THAT(GetCuts(*next.mScene), testing::ElementsAre(std::vector<double>{12, 11})) << generation;
         EXPECT_TRUE(next.mScene->FindNodeByName("Cuts")) << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
@@ -427,10 +431,11 @@ TEST_P(TravellingFilms, SaveAndLoadKeepNodeAndShownCamerasOfCameraSwitcher)
 
 TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 {
-    // Each switcher has two cameras of its own.
+    // Adds three switchers, each with two cameras of its own.
     for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
     maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
         KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
+    // The X coordinates of the cameras that each switcher shows.
     const auto cuts = GetCuts(*maker.mScene);
     ASSERT_EQ(cuts.size(), 3u);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
@@ -439,6 +444,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
         EXPECT_EQ(GetCuts(*next.mScene), cuts) << generation;
+        // No switcher lists the cameras of the others.
         for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(*next.mScene))
             EXPECT_LE(switcher->GetCameraNameCount(), 2u) << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
@@ -447,6 +453,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 
 TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode)
 {
+    // `own` is the name of the switcher in the camera settings. Readers treat "Camera Switcher" specially.
     for (const char* own : {"A film", "Camera Switcher", "The film"}) {
         TestScene film;
         KZemNode* root = film.mScene->GetRootNode();
@@ -464,6 +471,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
         }
         KZemGlobalCameraSettings& settings = film.mScene->GetGlobalCameraSettings();
         settings.SetCameraSwitcher(KZemListSources<KZemCameraSwitcher>(*film.mScene)[1]);
+        // The X coordinates of the cameras that each switcher shows.
         const auto cuts = GetCuts(*film.mScene);
         const std::vector<double> ownCuts = GetCuts(*film.mScene, settings.GetCameraSwitcher());
         ASSERT_EQ(cuts.size(), 3u);
@@ -486,6 +494,7 @@ TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysIsRotatedBySetDefaultR)
         KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
         made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));
     }
+    // In the take "walk", "walker" has keys only for its translation, and "box" has no keys.
     maker.mScene->CreateTake("walk");
     KZemNode* walker = maker.mScene->FindNodeByName("walker");
     walker->mLclTranslation.GetKFCurveNode(true, "walk");

@@ -20,7 +20,7 @@ public:
     /// Adds surfaces, shapes and shadow planes. `AddTestContent` does this too.
     void AddSurfaces();
     /// Moves the textures of meshes to the materials, as the reader of version 6 does. Several materials then
-    /// replace "red", so this function gives them different names. Call `AddTestContent` first.
+    /// replace the material "red", so this function gives them different names. Call `AddTestContent` first.
     void MoveTexturesToMaterials();
     /// Adds the producer cameras, and reference clones of objects in this scene, a nested document and
     /// another root document. Call `AddTestContent` first.

@@ -45,6 +45,7 @@ protected:
         return Split(folder.Read("said"), '\n');
     }
 
+    /// Returns the facts that the Python program finds in the file.
     Facts AskOtherProgram()
     {
         Facts facts;
@@ -117,6 +118,7 @@ TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
             ASSERT_TRUE(importer->Import(next.mScene));
             EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
             importer->ReleaseImportOptions(importer->GetImportOptions());
+            // The file contains the takes "walk" and "Default".
             ASSERT_EQ(importer->GetTakeCount(), 2) << form << ", " << time;
             EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
         }
@@ -218,14 +220,16 @@ TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
     }
 }
 
-TEST_F(Travel, IndependentProgramReadsSameFactsFromVersion7File)
+TEST_F(Travel, PythonProgramFindsSameContentInVersion7File)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
+        // A Python program that doesn't use the library reads the file.
         const Facts theirs = AskOtherProgram();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+        // Make sure that the program has found these parts.
         for (const char* key : {"KZemMesh cape layer 1 UV", "KZemNurb urn shape dent", "shadow planes",
                                 "KZemCluster bone 2 transform", "KZemLight spot property LightType",
                                 "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
@@ -234,7 +238,7 @@ TEST_F(Travel, IndependentProgramReadsSameFactsFromVersion7File)
     }
 }
 
-TEST_F(Travel, Version7FileOfIndependentProgramCanBeLoadedAndSaved)
+TEST_F(Travel, Version7FileWrittenByPythonProgramCanBeLoadedAndSaved)
 {
     // Binary files with little or big endian numbers and text files. The number is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
@@ -250,7 +254,7 @@ TEST_F(Travel, Version7FileOfIndependentProgramCanBeLoadedAndSaved)
     }
 }
 
-TEST_F(Travel, IndependentProgramReadsSameFactsFromVersion6File)
+TEST_F(Travel, PythonProgramFindsSameContentInVersion6File)
 {
     program = "earlier_program.py";
     testScene.AddTestContent();
@@ -262,12 +266,13 @@ TEST_F(Travel, IndependentProgramReadsSameFactsFromVersion6File)
     for (const EForm form : {eBinary6, eText6}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
+        // A Python program that doesn't use the library reads the file.
         const Facts theirs = AskOtherProgram();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
     }
 }
 
-TEST_F(Travel, Version6FileOfIndependentProgramCanBeLoadedAndSaved)
+TEST_F(Travel, Version6FileWrittenByPythonProgramCanBeLoadedAndSaved)
 {
     program = "earlier_program.py";
     // Binary files with little or big endian numbers and text files. The number is a random seed.
@@ -281,6 +286,7 @@ TEST_F(Travel, Version6FileOfIndependentProgramCanBeLoadedAndSaved)
         Facts former;
         for (int generation = 1; generation <= 2; ++generation) {
             SCOPED_TRACE(generation);
+            // The take, the node, the time in seconds, and the expected global position.
             const std::vector<ObjectPositions> places = {
                 {"wave", "pole", 1, {2, 1, 0}}, {"wave", "pole", 2, {10, -1, 0}},
                 {"wave", "tip", 2, {10, 7, 0}}, {"wave", "flag", 2, {3, 0, -1}},
@@ -291,6 +297,7 @@ TEST_F(Travel, Version6FileOfIndependentProgramCanBeLoadedAndSaved)
             ExpectNodesAt(*next.mScene, places, 1e-9);
             ASSERT_EQ(next.Save(name, eBinary6), "");
             ASSERT_EQ(next.Load(name), "");
+            // Another save and load changes nothing.
             const Facts read = GatherFacts(*next.mScene);
             if (former.empty()) former = read;
             EXPECT_EQ(FindMissing(former, read) + FindMissing(read, former), "");
@@ -368,6 +375,7 @@ TEST_F(Travel, SaveAndLoadKeepDeformationOfSkinnedMesh)
         TestScene next;
         ASSERT_EQ(rig.Save(name, EForm(eBinary + round % 3)), "");
         ASSERT_EQ(next.Load(name), "");
+        // The weighted positions to which the bones move the control points.
         const Eigen::MatrixX4d before = SkinPoints(*rig.mScene), after = SkinPoints(*next.mScene);
         ASSERT_EQ(after.rows(), before.rows());
         EXPECT_LE((after - before).norm(), 1e-9 * before.norm());

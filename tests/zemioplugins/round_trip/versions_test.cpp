@@ -100,13 +100,14 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
     Facts built = GatherFacts(*testScene.mScene);
     // Saving creates videos for the textures, so the list of objects changes.
     built.erase("objects");
+    // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
     const std::vector<Facts> files = SaveThroughVersions();
     EXPECT_EQ(FindMissing(built, files[0]), "");
     for (size_t i = 1; i < files.size(); ++i)
         EXPECT_EQ(FindMissing(files[0], files[i]) + FindMissing(files[i], files[0]), "") << i;
 }
 
-TEST_F(TravelThroughVersions, ExportForOlderVersionsDoesNotChangeOpenScene)
+TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
 {
     testScene.AddTestContent();
     AddRug(*testScene.mScene);
@@ -117,6 +118,7 @@ TEST_F(TravelThroughVersions, ExportForOlderVersionsDoesNotChangeOpenScene)
     for (const char* version : {"ZEM200508_QD70", "ZEM60_QD60", "ZEM200602_QD75", "ZEM200608", "ZEM200611",
                                 "ZEM200900", "ZEM201000", "ZEM200900v7", ""}) {
         for (const EForm form : {eBinary6, eText6, eBinary}) {
+            // Exports the scene, and compares a dump of the open scene with the one from before.
             EXPECT_EQ(SaveForVersion(form, version), dump) << version << " " << form;
             const Facts after = GatherFacts(*testScene.mScene);
             EXPECT_EQ(FindMissing(before, after) + FindMissing(after, before), "") << version << " " << form;
@@ -182,7 +184,8 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
     testScene.AddBorrowedObjects();
-    // Saving would give these attributes a name too.
+    // Saving gives these attributes the names of their nodes. Set the names now, so that saving doesn't
+    // change the facts.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
         camera->GetNodeAttribute()->SetName(camera->GetName());
     Facts built = GatherFacts(*testScene.mScene);
@@ -191,6 +194,7 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
     // clones on nodes become independent objects.
     built.erase("KZemMesh bent tile original");
     built.erase("KZemLight stub original");
+    // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
     const std::vector<Facts> files = SaveThroughVersions();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(FindMissing(built, files[i]), "") << i;
 

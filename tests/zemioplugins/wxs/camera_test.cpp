@@ -26,6 +26,7 @@ TEST_F(WxsCamera, GetAndPutKeepEveryField)
     databasewxs* target = Create();
     PutCamerawxs(target, mCamera);
     EXPECT_EQ(Save(target), file);
+    // Getting and putting a camera also report each failed allocation.
     ExpectLackOfMemoryIsReported(file, GetCameraByIndexwxs, PutCamerawxs, ReleaseCamerawxs);
 }
 

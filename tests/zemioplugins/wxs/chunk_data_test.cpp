@@ -109,6 +109,7 @@ TEST_F(WxsChunkData, ReadChunkDataStoresFieldsInMatchingMembers)
     const auto* masks = static_cast<arraydatawxs<ulongwxs>*>(read(SMOOTH_GROUP, Bytes(1, 2, 4) + "x"));
     ASSERT_EQ(masks->count, 3);
     EXPECT_EQ(masks->items[2], 4u);
+    // A track with two keys, each with the name "box".
     const auto* morph = static_cast<trackdatawxs*>(read(MORPH_TRACK_TAG, Track("box\0"s)));
     EXPECT_EQ(morph->keys[1].easefrom, 2.f);
     EXPECT_STREQ(static_cast<kfmorphkeywxs*>(morph->values)[1], "box");
@@ -125,7 +126,7 @@ TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
 {
     const std::string manyKeys = Bytes(ushortwxs{0}, 0, 0, 0x7FFFFFF);
     const std::string cases[] = {
-        // The two points need 24 bytes.
+        // Two points need 24 bytes, but the chunk has only 23.
         Chunk(POINT_ARRAY, Bytes(ushortwxs{2}) + Filler(23)) + Filler(9),
         // Chunks that are longer than the file.
         Header(TEX_VERTS, 1 << 30) + Bytes(ushortwxs{0xFFFF}),
@@ -136,7 +137,7 @@ TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
         // More keys than the file can contain.
         Chunk(HIDE_TRACK_TAG, manyKeys),
         Header(POS_TRACK_TAG, 0xFFFFFFFF) + manyKeys,
-        // A key whose last value is missing.
+        // The flags of the key require another value, which is missing.
         Chunk(HIDE_TRACK_TAG, Bytes(ushortwxs{0}, 0, 0, 1, 0, ushortwxs{1})) + Filler(9),
         // Names with more than 10 characters.
         Chunk(MORPH_TRACK_TAG, Track(Filler(11) + '\0')),
@@ -144,13 +145,13 @@ TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
     };
     for (const std::string& bytes : cases) {
         const Tree tree = Load(bytes);
+        // Allows 100 allocations, and records the size of the largest.
         const ShortHeap heap(100);
         // A second attempt fails too.
         for (int attempt = 0; attempt < 2; ++attempt) {
             EXPECT_EQ(ReadChunkDatawxs(tree.get()), nullptr);
             EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE}) << ChunkTagToStringwxs(tree->tag);
         }
-        // The largest allocation, in bytes.
         EXPECT_LT(ShortHeap::sLargest, 100u) << ChunkTagToStringwxs(tree->tag);
     }
 }

@@ -82,7 +82,7 @@ TEST_F(WxsChunk, SaveUpdatesLengthsOfParentsIfChildrenAreAddedOrDeleted)
     }
 }
 
-TEST_F(WxsChunk, LoadSkipsOrReportsInvalidChunks)
+TEST_F(WxsChunk, LoadToleratesOrReportsInvalidChunks)
 {
     const std::string app = Chunk(XDATA_APPNAME, "a\0"s);
     const struct {
@@ -99,7 +99,7 @@ TEST_F(WxsChunk, LoadSkipsOrReportsInvalidChunks)
         {Chunk(NAMED_OBJECT, "elevenchars\0"s), "NAMED_OBJECT", {ERR_READING_FILE, ERR_READING_DATABASE}},
         // Chunks of this type are always skipped.
         {Chunk(PARENT_NAME, "x\0"s) + Chunk(USE_FOG), "USE_FOG", {}},
-        // A child that ends after its parent.
+        // A child that ends after its parent. The next chunk is still found.
         {Header(MDATA, 12) + Chunk(kStranger, "ab") + Chunk(USE_FOG), "MDATA(UNKNOWN_CHUNK) USE_FOG", {}},
         // An XDATA_ENTRY can contain any data, so nothing in this chunk is an error.
         {Chunk(XDATA_ENTRY, Header(XDATA_VOID, 99) + app), "XDATA_ENTRY(XDATA_APPNAME)", {}},
@@ -164,7 +164,7 @@ TEST_F(WxsChunk, AddChildOrderedInsertsBeforeFirstSiblingWithLowerRank)
     }
 }
 
-TEST_F(WxsChunk, CopyMovesRecordThatCanBeReadFromFileAgain)
+TEST_F(WxsChunk, CopyChunkMovesDataIfSourceFileIsStillOpen)
 {
     const Tree tree = Load(Chunk(MASTER_SCALE, Bytes(2.f)));
     const void* record = ReadChunkDatawxs(tree.get());
@@ -174,7 +174,7 @@ TEST_F(WxsChunk, CopyMovesRecordThatCanBeReadFromFileAgain)
     EXPECT_EQ(tree->data, nullptr);
     EXPECT_EQ(*static_cast<float*>(ReadChunkDatawxs(tree.get())), 2.f);
 
-    // Without the file, the record is duplicated.
+    // After the file is closed, the data is duplicated instead.
     ReleaseAllFileswxs();
     CopyChunkwxs(tree.get(), &copy);
     EXPECT_EQ(Save(Tree(copy)), Save(tree));

@@ -25,7 +25,7 @@ chunkwxs* Find(databasewxs* database, const char* name)
     return found;
 }
 
-TEST_F(WxsDatabase, NewDatabaseHasRequestedKindAndRelease2)
+TEST_F(WxsDatabase, NewDatabaseHasRequestedTypeAndRelease2)
 {
     const Bytes sections = Chunk(MDATA, Chunk(MESH_VERSION, Dword(3))) +
                            Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(30)));
@@ -40,13 +40,15 @@ TEST_F(WxsDatabase, NewDatabaseHasRequestedKindAndRelease2)
         EXPECT_EQ(GetDatabaseTypewxs(loaded), kind);
         EXPECT_EQ(GetDatabaseReleasewxs(loaded), WXS_RELEASE_2);
     }
-    // There is no such kind.
+    // There is no type 4.
     Create(4);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
 }
 
 TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSaveWritesRelease2)
 {
+    // The version of the scene and its meshes, the revision of the keyframer data, and the release that both
+    // numbers belong to. Unknown numbers count as release 3.
     const struct {
         int version, revision;
         ulongwxs release;
@@ -59,6 +61,7 @@ TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSaveWritesRelease2)
         EXPECT_EQ(GetDatabaseReleasewxs(database), c.release);
         EXPECT_EQ(GetMeshReleasewxs(database), c.release);
         EXPECT_EQ(GetKfReleasewxs(database), c.release);
+        // The saved scene has the version numbers of release 2.
         EXPECT_EQ(Save(database), Scene("", "", 99));
         EXPECT_EQ(GetKfReleasewxs(database), WXS_RELEASE_2);
     }
@@ -71,6 +74,7 @@ TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
     databasewxs* foreign = Load(Chunk(MATMAGIC, Material("a")));
     EXPECT_EQ(GetDatabaseTypewxs(foreign), WXS_UNKNOWN_FILE);
     EXPECT_EQ(foreign->topchunk->children, nullptr);
+    // The errors when searching for objects and nodes, and when searching for materials.
     const struct {
         databasewxs* database;
         Codes ofObjects, ofMaterials;
@@ -82,6 +86,7 @@ TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
         // A material has no name.
         {Load(Scene(Material("a") + Chunk(MAT_ENTRY), "")), {}, {ERR_INVALID_ARG}},
     };
+    // A second search reports the same errors.
     for (int round = 0; round < 2; ++round) {
         for (const auto& c : cases) {
             EXPECT_EQ(Find(c.database, "a"), nullptr);
@@ -245,6 +250,7 @@ TEST_F(WxsDatabase, KeyframerSettingsHaveDefaultsAndCanBeCopied)
     databasewxs* database = Load(Chunk(M3DMAGIC));
     // Length, current frame, whether there is a segment, and start and end of the segment.
     EXPECT_EQ(SettingsOf(database), (Codes{30, 0, 0, 0, 30}));
+    // `GetKfSettingswxs` has added the missing KFDATA chunk.
     ASSERT_NE(database->topchunk->children, nullptr);
     EXPECT_EQ(database->topchunk->children->tag, KFDATA);
 
