@@ -1,4 +1,4 @@
-// Characters, constraints and shading bindings on their way through whole files.
+// Saving and loading of characters, constraints, shading bindings and objects of rarely used classes.
 
 #include <gmock/gmock.h>
 
@@ -81,7 +81,8 @@ protected:
         return link;
     }
 
-    /// With its plug before or behind it, as its source or only as its input.
+    /// Adds a character with random slots, effectors and properties, and its control set plug. The plug is
+    /// created before or after the character, and connected as its source or only set as its input.
     KZemCharacter* AddCharacter(const KString& characterName)
     {
         KZemControlSetPlug* plug = Any(2) ? KZemControlSetPlug::Create(scene, characterName) : nullptr;
@@ -123,7 +124,7 @@ protected:
         ShakeProperties(*constraint);
     }
 
-    /// The scene comes back equal, and stays so through another save.
+    /// Saves and loads the scene twice, and expects that nothing changes.
     void ExpectToTravel(EForm form)
     {
         const Facts built = GatherFacts(*scene);
@@ -147,9 +148,10 @@ protected:
 
 class RandomRigs : public Rigs, public testing::WithParamInterface<int> {};
 
-TEST_P(RandomRigs, EachLinkOffsetLimitAndPropertyComesBack)
+TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
 {
     random.seed(random() + unsigned(GetParam()));
+    // `AddCharacter`, `AddWeightedConstraint` and `ShakeProperties` set random values.
     AddCharacter("first");
     AddCharacter("second");
     AddWeightedConstraint<KZemConstraintPosition>();
@@ -169,12 +171,13 @@ TEST_P(RandomRigs, EachLinkOffsetLimitAndPropertyComesBack)
     KZemConstraintCustom* custom = KZemConstraintCustom::Create(scene, "own");
     KZemProperty::Create(custom, "Slack", DTDouble).ConnectSrcObject(AnyNode());
     ShakeProperties(*custom);
+    // Saves and loads the scene, and compares everything. Each round uses one of the six formats.
     ExpectToTravel(EForm(GetParam() % 6));
 }
 
 INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 12));
 
-TEST_F(Rigs, ACharacterThatFollowsAnotherKeepsItsInputAndItsControlSet)
+TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
 {
     KZemCharacter* follower = KZemCharacter::Create(scene, "follower");
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
@@ -182,11 +185,14 @@ TEST_F(Rigs, ACharacterThatFollowsAnotherKeepsItsInputAndItsControlSet)
     follower->GetControlSet().ToPlug(plug);
     follower->ConnectSrcObject(plug);
     follower->SetInput(eCharacterInputCharacter, KZemCharacter::Create(scene, "leader"));
+    // Saves and loads the scene, and compares everything.
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
+TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrNameContainsPipe)
 {
+    // The names of the source when it is added to the constraint, and when the scene is saved. Names with "|"
+    // are special, because this character separates the names of nested properties.
     const struct {
         const char *mAdded, *mSaved;
     } cases[] = {{"arm", "left arm"}, {"rig|arm", "rig|arm"}, {"arm", "rig|arm"}};
@@ -216,6 +222,7 @@ TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
             EXPECT_EQ(tie->GetSourceWeight(read), 20);
             EXPECT_EQ(tie->GetTranslationOffset(read)[1], 2);
             EXPECT_EQ(tie->GetRotationOffset(read)[1], 5);
+            // The animated weight still has its key with the value 70.
             Facts facts = GatherFacts(*next.mScene);
             const std::string key = std::string("KZemConstraintParent tie ") + c.mSaved + ".Weight in ";
             const auto keys = std::find_if(facts.begin(), facts.end(), [&](const auto& fact) {
@@ -228,7 +235,7 @@ TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
     }
 }
 
-TEST_F(Rigs, SourcesThatShareOrExchangeNamesKeepTheirWeights)
+TEST_F(Rigs, SaveAndLoadKeepWeightsOfConstraintSourcesWithEqualOrSwappedNames)
 {
     for (const EForm form : {eBinary6, eText}) {
         for (const bool haveOneName : {false, true}) {
@@ -244,6 +251,7 @@ TEST_F(Rigs, SourcesThatShareOrExchangeNamesKeepTheirWeights)
                 KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
                 curve->KeySetValue(curve->KeyAdd(KTime(0)), float(20 + i));
             }
+            // Now both sources are called "b", or they have swapped their names.
             sources[0]->SetName("b");
             if (!haveOneName) sources[1]->SetName("a");
             ASSERT_EQ(maker.Save(name, form), "");
@@ -266,7 +274,7 @@ TEST_F(Rigs, SourcesThatShareOrExchangeNamesKeepTheirWeights)
     }
 }
 
-TEST_F(Rigs, TheRigsOfANestedDocumentTravelWithTheScene)
+TEST_F(Rigs, SaveAndLoadKeepConstraintsAndCharactersOfNestedDocument)
 {
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
     KZemConstraintAim::Create(inner, "gaze")->AddConstraintSource(KZemNode::Create(inner, "goal"), 5);
@@ -276,10 +284,11 @@ TEST_F(Rigs, TheRigsOfANestedDocumentTravelWithTheScene)
     KZemCharacter::Create(inner, "extra")->SetCharacterLink(eCharacterHips, link);
     KZemControlSetPlug::Create(inner, "plug");
     KZemCache::Create(inner, "cloth");
+    // Saves and loads the scene, and compares everything.
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, ClassesThatHaveOnlyPropertiesComeBackAsThemselves)
+TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfEachObject)
 {
     KZemSdkManager& manager = *testScene.mManager;
     for (const char* className :
@@ -296,16 +305,20 @@ TEST_F(Rigs, ClassesThatHaveOnlyPropertiesComeBackAsThemselves)
             group->AddDisplayLevel(KZemLodGroup::eByDistance);
             group->AddDisplayLevel(KZemLodGroup::eNeverShown);
         }
+        // Set random values.
         ShakeProperties(*object);
     }
+    // Saves and loads the scene, and compares everything.
     ExpectToTravel(eBinary);
     ExpectToTravel(eText);
 }
 
-TEST_F(Rigs, OptionsLeaveOutCharactersOrTheOtherConstraints)
+TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
 {
     AddCharacter("hero");
     AddWeightedConstraint<KZemConstraintParent>();
+    // The disabled option, and how many characters and other constraints the loaded scene has. Characters
+    // have an option of their own, although their class is derived from `KZemConstraint`.
     const struct {
         const char* mOff;
         int mCharacters, mOthers;
@@ -325,13 +338,14 @@ TEST_F(Rigs, OptionsLeaveOutCharactersOrTheOtherConstraints)
     }
 }
 
-TEST_F(Rigs, ClonesHaveTheirEntriesOnceAndGenericNodesAllTheirValues)
+TEST_F(Rigs, SaveAndLoadKeepInheritedEntriesAndValuesOfReferenceClones)
 {
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->AddNewEntry().SetSource("inherited");
     KZemBindingTable* longer = table->TypedClone(scene, KZemObject::eReferenceClone);
     longer->SetName("longer");
     longer->AddNewEntry().SetSource("own");
+    // Saves and loads the scene, and compares everything. Inherited entries must not be duplicated.
     ExpectToTravel(eText);
 
     KZemGenericNode* original = KZemGenericNode::Create(scene, "original");
@@ -340,29 +354,36 @@ TEST_F(Rigs, ClonesHaveTheirEntriesOnceAndGenericNodesAllTheirValues)
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eText), "");
     ASSERT_EQ(next.Load(name), "");
+    // The clone's property has no flags (""), and inherits the value 4.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemGenericNode copy property Mass"], ElementsAre("", "4"));
 }
 
-TEST_F(Rigs, ATextureThatIsLayeredTwiceTakesNoModeFromTheNext)
+TEST_F(Rigs, SavedBlendModesMatchTexturesIfTextureIsConnectedTwice)
 {
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "stack");
     KZemTexture* base = KZemTexture::Create(scene, "base");
     for (KZemTexture* input : {base, base, KZemTexture::Create(scene, "top")}) stack->ConnectSrcObject(input);
+    // "base" has the modes 0 and 1, and "top" has the mode 2.
     for (const int i : {1, 2}) stack->SetTextureBlendMode(i, KZemLayeredTexture::EBlendMode(i));
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     ASSERT_EQ(next.Load(name), "");
+    // In the loaded scene, "base" is connected only once, with its first mode. "top" still has the mode 2.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemLayeredTexture stack modes"], ElementsAre("0", "2"));
 }
 
-TEST_F(Rigs, ACacheFindsItsFileBesideASceneThatHasMoved)
+TEST_F(Rigs, LoadingFindsCacheFileByAbsoluteOrRelativePath)
 {
     const std::string beside = folder.Write("cloth.tkc", ""), elsewhere = folder.Write("other.tkc", "");
     const struct {
         std::string mRelative, mAbsolute, mExpected, mExpectedRelative;
-    } cases[] = {{"sub\\..\\cloth.tkc", "/gone/cloth.tkc", beside, "sub\\..\\cloth.tkc"},
+    } cases[] = {// Only the relative path leads to a file.
+                 {"sub\\..\\cloth.tkc", "/gone/cloth.tkc", beside, "sub\\..\\cloth.tkc"},
+                 // The paths lead to different files. The absolute path has priority.
                  {"cloth.tkc", elsewhere, elsewhere, "other.tkc"},
+                 // The file doesn't exist.
                  {"lost.tkc", "/gone/lost.tkc", "/gone/lost.tkc", "lost.tkc"},
+                 // The cache has no file.
                  {"", "", "", ""}};
     KZemCache* cache = KZemCache::Create(scene, "cloth");
     for (const auto& c : cases) {
@@ -372,14 +393,16 @@ TEST_F(Rigs, ACacheFindsItsFileBesideASceneThatHasMoved)
         ASSERT_EQ(testScene.Save(name, eBinary), "");
         ASSERT_EQ(next.Load(name), "");
         Facts read = GatherFacts(*next.mScene);
+        // The first string contains the flags of the property. These properties have none.
         EXPECT_THAT(read["KZemCache cloth property CacheFileName"], ElementsAre("", c.mExpectedRelative));
         EXPECT_THAT(read["KZemCache cloth property CacheAbsoluteFileName"], ElementsAre("", c.mExpected));
     }
 }
 
-/// Records as other programs write them.
+/// Loads text files with a single object, as other programs can write them.
 class WrittenRigs : public Rigs {
 protected:
+    /// Loads a file with an object "x" whose record contains `body`, and returns the facts of the scene.
     Facts Read(const std::string& type, const std::string& subType, const std::string& body)
     {
         TestScene next;
@@ -392,19 +415,24 @@ protected:
     }
 };
 
-TEST_F(WrittenRigs, GroupsAreReadByNameOrByPosition)
+TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameOrElseByOrder)
 {
     const struct {
         const char* mGroup;
         std::vector<std::string> mNames;
-        /// The slots that are filled, and the place of the record for each.
+        /// The filled slots, each with the index of its name in `mNames`.
         std::map<int, std::string> mSlots;
     } cases[] = {
+        // The first name isn't empty, so the names determine the slots. "Tail" is unknown, and "Neck1"
+        // belongs to a later group.
         {"SPINE",
          {"Model::Spine3", "Tail", "Neck1", "Hips"},
          {{eCharacterSpine3, "0"}, {eCharacterHips, "3"}}},
+        // "Hips" belongs to an earlier group. After this name, those of the group "SPINE" aren't found.
         {"SPINE", {"Hips", "Spine3"}, {{eCharacterHips, "0"}}},
+        // The first name is empty, so the order determines the slots.
         {"BASE", {"", "Head"}, {{eCharacterHips, "0"}, {eCharacterLeftUpLeg, "1"}}},
+        // This group has only one slot.
         {"SPECIAL", {"", "", ""}, {{eCharacterHipsTranslation, "0"}}},
     };
     for (const auto& c : cases) {
@@ -417,6 +445,7 @@ TEST_F(WrittenRigs, GroupsAreReadByNameOrByPosition)
             const auto slot = facts.find("KZemCharacter x slot " + std::to_string(id));
             if (slot == facts.end()) continue;
             slots[id] = slot->second[0];
+            // The name, and the offsets of translation, rotation, scaling and parent rotation.
             EXPECT_THAT(slot->second,
                         ElementsAre(slots[id], "0", "0", "0", "0", "5", "0", "1", "1", "1", "0", "0", "0"));
         }
@@ -424,7 +453,7 @@ TEST_F(WrittenRigs, GroupsAreReadByNameOrByPosition)
     }
 }
 
-TEST_F(WrittenRigs, OnlyVersion101ReplacesTheOffsetsOfTheFirstParent)
+TEST_F(WrittenRigs, ParentConstraintUsesOffsetRecordOnlyInVersion101)
 {
     for (const std::string version : {"Version: 101\n", "Version: 100\n", ""}) {
         std::string body = version + "Offset: 1,2,3,4,5,6,0,0,0\nProperties70: {\n";
@@ -434,17 +463,22 @@ TEST_F(WrittenRigs, OnlyVersion101ReplacesTheOffsetsOfTheFirstParent)
         const auto x = [&](const std::string& property) {
             return facts["KZemConstraintParent x property " + property].at(1);
         };
+        // In version 101, the record "Offset" replaces the rotation offset of the first source with (1, 2,
+        // 3), and its translation offset with (4, 5, 6). All other X values are 9.
         EXPECT_EQ(x("a.Offset R") + x("a.Offset T") + x("b.Offset R") + x("a.Offset Rx"),
                   version == "Version: 101\n" ? "1499" : "9999");
     }
 }
 
-TEST_F(WrittenRigs, UnknownKindsAndModesDoNoHarm)
+TEST_F(WrittenRigs, RecordsWithUnknownOrMissingValuesCanBeRead)
 {
+    // Unknown blend modes become 0.
     EXPECT_THAT(Read("LayeredTexture", "", "BlendModes: 1,7,-1,3")["KZemLayeredTexture x modes"],
                 ElementsAre("1", "0", "0", "3"));
+    // An entry should have four values. Missing values become empty.
     EXPECT_THAT(Read("BindingOperator", "", "Entry: \"alone\"")["KZemBindingOperator x entries"],
                 ElementsAre("alone", "", "", ""));
+    // A constraint of the unknown type "Spring" gets a new class.
     EXPECT_THAT(Read("Constraint", "Spring", "")["objects"], ElementsAre("Constraint_Spring x"));
 }
 

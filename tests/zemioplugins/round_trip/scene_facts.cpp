@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t kSecond = 46186158000;
 
-/// The values of one fact.
+/// Appends values to a fact.
 struct Values {
     std::vector<std::string>& mTexts;
 
@@ -91,11 +91,11 @@ private:
             KZemObject* object = document.GetSrcObject(i);
             if (!mSeen.insert(object).second || IsCurves(object)) continue;
             if (object->Is(KZemGlobalSettings::ClassId) || object->Is(KZemDocumentInfo::ClassId)) continue;
-            // Their geometries tell of them.
+            // `AddSurface` adds the shapes of each geometry.
             if (object->Is(KZemShape::ClassId)) continue;
             const std::string name = Name(object);
             if (object != mScene.GetRootNode()) Fact("objects") << name;
-            // Pivots and limits live beside their properties until a save.
+            // The properties for pivots and limits can be outdated until the scene is saved.
             if (auto* node = KZemCheckedCast<KZemNode>(object)) node->UpdatePropertiesFromPivotsAndLimits();
             AddProperties(name, *object);
             if (auto* inner = KZemCheckedCast<KZemDocument>(object)) {
@@ -121,7 +121,7 @@ private:
             if (auto* thumbnail = KZemCheckedCast<KZemThumbnail>(object)) {
                 Values picture = Fact(name + " picture")
                                  << thumbnail->GetDataFormat() << thumbnail->GetSize();
-                // A damaged file may claim millions.
+                // Limits the time, because a thumbnail from a damaged file can have millions of bytes.
                 for (uint32_t at = 0; at < std::min(thumbnail->GetSizeInBytes(), 100u); ++at)
                     picture << thumbnail->GetThumbnailImage()[at];
             }

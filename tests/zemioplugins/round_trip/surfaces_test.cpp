@@ -1,4 +1,5 @@
-// What belongs to a surface but travels in other records.
+// Saving and loading of the clusters, curves and shapes of surfaces, which have records of their own in
+// files.
 
 #include <gtest/gtest.h>
 
@@ -19,6 +20,7 @@ namespace {
 
 class TravellingSurfaces : public testing::Test {
 protected:
+    /// Saves the scene of `home`, and loads the file into the scene of `away`.
     void Send()
     {
         EXPECT_EQ(home.Save(folder / "sent.zem", eBinary), "");
@@ -31,7 +33,8 @@ protected:
         return KZemCheckedCast<T>(away.mScene->FindSrcObject(T::ClassId, name));
     }
 
-    /// Point 1 of the 3 by 2 is point 2 of the flipped grid.
+    /// Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
+    /// index 1. Expects that the loaded cluster contains the index `expected`.
     template <class Surface>
     void ExpectSkinnedPoint(bool flipUV, bool flipLinks, int expected)
     {
@@ -55,6 +58,7 @@ protected:
         KZemCluster* arrived = FindArrived<KZemCluster>("pull");
         ASSERT_TRUE(arrived && arrived->GetControlPointIndicesCount() == 1);
         EXPECT_EQ(arrived->GetControlPointIndices()[0], expected) << flipUV << flipLinks;
+        // If U and V are exchanged, the control point with the index 1 gets the index 2.
         EXPECT_EQ(FindArrived<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
     }
 
@@ -62,8 +66,11 @@ protected:
     TestScene home, away;
 };
 
-TEST_F(TravellingSurfaces, ClustersAreRenumberedWhenLinksAreFlipped)
+TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
 {
+    // Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
+    // index 1. If U and V are exchanged, this point has the index 2. The last argument is the index that the
+    // loaded cluster should contain.
     for (const bool flipUV : {false, true}) {
         for (const bool flipLinks : {false, true}) {
             ExpectSkinnedPoint<KZemNurb>(flipUV, flipLinks, flipLinks ? 2 : 1);
@@ -72,7 +79,7 @@ TEST_F(TravellingSurfaces, ClustersAreRenumberedWhenLinksAreFlipped)
     }
 }
 
-TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
+TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
 {
     home.AddSurfaces();
     auto* sail =
@@ -89,8 +96,10 @@ TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
         for (const bool flipUV : {false, true}) {
             curve->SetDimension(dimension);
             sail->SetApplyFlipUV(flipUV);
+            // Saves the scene, and loads the file into another one.
             Send();
             ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
+            // The coordinates of 2D curves are U and V. Those of 3D curves don't depend on U and V.
             const bool isSwapped = flipUV && dimension == KZemNurbsCurve::e2D;
             EXPECT_EQ(FindArrived<KZemNurbsCurve>("seam")->GetControlPoints()[1],
                       isSwapped ? KZemVector4(2, 1, 0, 3) : KZemVector4(1, 2, 0, 3));
@@ -98,10 +107,12 @@ TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
     }
 }
 
-TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
+TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    // The shape "dent" has the weight 30 in the surface. The clone "twin" gets the weight 70, and the clone
+    // "same" inherits 30.
     for (const char* name : {"twin", "same"}) {
         auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
         clone->SetName(name);
@@ -109,6 +120,7 @@ TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
         if (*name == 't') clone->SetDefaultShape("dent", 70);
     }
     urn->SetApplyFlipUV(true);
+    // Saves the scene, and loads the file into another one.
     Send();
     for (const auto& [name, weight] : {std::pair("urn", 30), {"twin", 70}, {"same", 30}}) {
         KZemNurb* arrived = FindArrived<KZemNurb>(name);
@@ -117,7 +129,7 @@ TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
     }
 }
 
-TEST_F(TravellingSurfaces, AnUnloadedShapeOfAFlippedSurfaceArrives)
+TEST_F(TravellingSurfaces, SavedFileContainsUnloadedShapeOfFlippedSurface)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
@@ -125,10 +137,13 @@ TEST_F(TravellingSurfaces, AnUnloadedShapeOfAFlippedSurfaceArrives)
     home.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
     urn->GetShape(0)->ContentUnload();
     ASSERT_FALSE(urn->GetShape(0)->ContentIsLoaded());
+    // Saves the scene, and loads the file into another one. The shape is still unloaded afterwards.
     Send();
     EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
     const KZemNurb* arrived = FindArrived<KZemNurb>("urn");
     ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1);
+    // The shape moves a single control point by 2. The exchange of U and V changes the index of this point
+    // from 4 to 3.
     EXPECT_EQ(arrived->GetShape(0)->GetControlPoints()[3].z, arrived->GetControlPoints()[3].z + 2);
 }
 

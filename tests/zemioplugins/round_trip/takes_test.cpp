@@ -1,4 +1,4 @@
-// The animation of takes on its way through exporter and importer.
+// Saving and loading of takes and their animation.
 
 #include <gmock/gmock.h>
 
@@ -27,7 +27,7 @@ protected:
     TestScene maker;
 };
 
-/// With the take "Default" as one that plays.
+/// Returns the global matrices of the nodes at several times of each take, including "Default".
 std::vector<KZemXMatrix> Play(KZemScene& scene, const std::vector<KZemNode*>& nodes)
 {
     std::vector<KZemXMatrix> matrices = RandomScene::Sample(scene, nodes);
@@ -39,7 +39,7 @@ std::vector<KZemXMatrix> Play(KZemScene& scene, const std::vector<KZemNode*>& no
     return matrices;
 }
 
-TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
+TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesAndCurrentTake)
 {
     for (unsigned seed = 0; seed < 6; ++seed) {
         TestScene testScene, next;
@@ -47,7 +47,7 @@ TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
         testScene.mScene = random.scene;
         std::mt19937 pick(seed);
         for (KZemNode* node : random.nodes) {
-            // Some have keys that no take was named for, some stand elsewhere in one take.
+            // Some nodes also have keys in "Default". Some get another translation while "run" is current.
             if (pick() % 3 == 0) {
                 random.scene->SetCurrentTake("Default");
                 node->mLclTranslation.GetKFCurveNode(true, "Default");
@@ -60,8 +60,10 @@ TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
                 node->mLclTranslation.Set(zemVectorTemplate3<double>(1, double(pick() % 7), 2));
             }
         }
+        // The global matrices of the nodes at several times of each take.
         const std::vector<KZemXMatrix> before = Play(*random.scene, random.nodes);
         random.scene->SetCurrentTake("run");
+        // Rename the nodes, so that `FindNodes` finds them in the loaded scene.
         random.NumberNodes();
 
         ASSERT_EQ(testScene.Save(name, GetParam()), "");
@@ -87,8 +89,10 @@ void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
         curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
 }
 
-TEST_P(TravellingTakes, AFileOpensWithWhatTheSceneShows)
+TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfSavedSceneOrElseOfItsNodes)
 {
+    // The current takes of the saved scene, of its node, and of the loaded scene. The take "gone" doesn't
+    // exist.
     const struct {
         const char *scene, *node, *opened;
     } cases[] = {{"run", "run", "run"},
@@ -109,7 +113,7 @@ TEST_P(TravellingTakes, AFileOpensWithWhatTheSceneShows)
     }
 }
 
-TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
+TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSpan)
 {
     KZemScene*& scene = maker.mScene;
     const auto add = [&](std::initializer_list<int> seconds) {
@@ -131,7 +135,9 @@ TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
 
     KZemNode::Create(scene->GetRootNode(), "node");
     scene->CreateTake("walk");
+    // A take without keys lasts one second.
     EXPECT_EQ(getSaved(), Span(0, 1));
+    // The time span follows the keys, also in a loaded scene.
     ASSERT_EQ(maker.Load(name), "");
     add({4, 6});
     EXPECT_EQ(getSaved(), Span(4, 6));
@@ -140,10 +146,12 @@ TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
     ASSERT_EQ(maker.Load(name), "");
     add({2});
     EXPECT_EQ(getSaved(), Span(2, 8));
+    // A new take with the same name has its own time span.
     scene->RemoveTake("walk");
     scene->CreateTake("walk");
     add({20, 24});
     EXPECT_EQ(getSaved(), Span(20, 24));
+    // The host sets the time span. Later keys don't change it, also in a loaded scene.
     set(20, 24);
     add({30});
     EXPECT_EQ(getSaved(), Span(20, 24));
@@ -152,7 +160,7 @@ TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
     EXPECT_EQ(getSaved(), Span(20, 24));
 }
 
-TEST_P(TravellingTakes, TheirSpansHoldAllThatMoves)
+TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
 {
     const auto getSaved = [&] {
         EXPECT_EQ(maker.Save(name, GetParam()), "");
@@ -177,13 +185,14 @@ TEST_P(TravellingTakes, TheirSpansHoldAllThatMoves)
     maker.mScene->CreateTake("walk");
     key(getNode()->mLclTranslation, {0, 2});
     key(getPaint()->GetDiffuseColor(), {0, 10});
-    // Nothing wears it.
+    // No node uses this material, so its keys don't count.
     key(KZemSurfacePhong::Create(maker.mScene, "rest")->GetDiffuseColor(), {0, 60});
     EXPECT_EQ(getSaved(), 10);
     key(getPaint()->GetDiffuseColor(), {12});
     EXPECT_EQ(getSaved(), 12);
 
-    // Earlier versions counted nodes alone. A span that says so stays until something else moves.
+    // In files of earlier versions, time spans include only the keys of nodes. Such a time span is kept until
+    // there are new keys.
     setSpan(2);
     EXPECT_EQ(getSaved(), 2);
     EXPECT_EQ(getSaved(), 2);
@@ -191,7 +200,7 @@ TEST_P(TravellingTakes, TheirSpansHoldAllThatMoves)
     EXPECT_EQ(getSaved(), 12);
 }
 
-TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
+TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesInNestedDocument)
 {
     KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
     KZemNode* node = KZemNode::Create(shelf, "vase");
@@ -214,7 +223,7 @@ TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
     }
 }
 
-TEST_P(TravellingTakes, ATakeOfANestedDocumentAloneIsKept)
+TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatOnlyNestedDocumentHas)
 {
     KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
     KZemNode* node = KZemNode::Create(shelf, "vase");
@@ -226,6 +235,7 @@ TEST_P(TravellingTakes, ATakeOfANestedDocumentAloneIsKept)
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
+        // Loading also adds the take to the scene.
         EXPECT_TRUE(next.mScene->GetTakeInfo("fall")) << generation;
         const KZemObject* read = next.mScene->FindSrcObject("shelf");
         KZemNode* copy = read ? KZemCheckedCast<KZemNode>(read->FindSrcObject("vase")) : nullptr;
@@ -236,7 +246,7 @@ TEST_P(TravellingTakes, ATakeOfANestedDocumentAloneIsKept)
     }
 }
 
-TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
+TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
 {
     KZemScene& scene = *maker.mScene;
     for (const char* camera : {"B", "C", "A"}) {
@@ -262,23 +272,26 @@ TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
         curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
         ASSERT_TRUE(curve) << generation;
         ASSERT_EQ(curve->KeyGetCount(), 2);
+        // The switcher of a loaded scene lists all cameras in the order of the nodes.
         EXPECT_STREQ(cameras[int(curve->KeyGetValue(0)) - 1]->GetName(), "A") << generation;
         EXPECT_STREQ(cameras[int(curve->KeyGetValue(1)) - 1]->GetName(), "B") << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
     }
 }
 
-TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
+TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    // Three cameras with the same name, which differ in their X coordinates.
     for (int i = 1; i <= 3; ++i) {
         KZemNode* node = KZemNode::Create(scene.GetRootNode(), "cam");
         node->SetNodeAttribute(KZemCamera::Create(&scene, "lens"));
         node->SetDefaultT(KZemVector4(i, 0, 0));
         switcher->AddCameraName("Model::cam");
     }
+    // The take shows the third camera, then the second and the first.
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
     for (int i = 0; i < 3; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(3 - i));
@@ -299,6 +312,7 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
             KZemVector4 place;
             EXPECT_EQ(cameras[number - 1]->GetDefaultT(place)[0], 3 - i) << generation;
         }
+        // Rename the cameras, and then swap two names and change the order of the nodes.
         if (generation == 1) {
             const char* const names[] = {"cam2", "cam1", "cam3"};
             for (int i = 0; i < 3; ++i) cameras[i]->SetName(names[i]);
@@ -306,7 +320,6 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
         if (generation == 2) {
             cameras[0]->SetName("cam1");
             cameras[1]->SetName("cam2");
-            // It becomes the last.
             root->RemoveChild(cameras[0]);
             root->AddChild(cameras[0]);
         }
@@ -314,13 +327,15 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
     }
 }
 
-TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatAWriterRenames)
+TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfExportRenamesThem)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+    // Version 6 requires unique names that don't end with a number in parentheses, so its writer renames
+    // these.
     const char* const names[] = {"x", "Cam(1)", "x", "Cam(2)"};
     for (int i = 0; i < 4; ++i) {
         KZemNode* node = KZemNode::Create(scene.GetRootNode(), names[i]);
@@ -350,10 +365,12 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatAWriterRenames)
 INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
                          testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
 
-/// Version 5 too.
+/// Tests of camera switchers and animated nodes, also in files of version 5.
 class TravellingFilms : public TravellingTakes {
 protected:
-    /// Below a node of its own, a switcher that shows the second camera and then the first.
+    /// Adds a node at the X coordinate `place`, with a camera switcher and two cameras as children. The
+    /// cameras are at X = 1 and X = 2, relative to the node. In the take "cut", the switcher shows the second
+    /// camera and then the first.
     static void AddFilm(KZemScene& scene, const char* switcherName, double place)
     {
         KZemNode* set = KZemNode::Create(scene.GetRootNode(), "set");
@@ -371,7 +388,8 @@ protected:
         for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(2 - i));
     }
 
-    /// Where the cameras stand that the switcher shows.
+    /// Returns the global X coordinate of the camera that the switcher shows at each key of the take "cut",
+    /// or -1 if there is no camera.
     static std::vector<double> GetCuts(KZemScene& scene, KZemCameraSwitcher* switcher)
     {
         const std::vector<KZemNode*> cameras = switcher->FindCameras(scene);
@@ -385,6 +403,7 @@ protected:
         return places;
     }
 
+    /// Returns the X coordinates of the shown cameras for each camera switcher of the scene that has keys.
     static std::multiset<std::vector<double>> GetCuts(KZemScene& scene)
     {
         std::multiset<std::vector<double>> cuts;
@@ -396,8 +415,9 @@ protected:
     }
 };
 
-TEST_P(TravellingFilms, ASwitcherThatAHostHasMadeKeepsItsCuts)
+TEST_P(TravellingFilms, SaveAndLoadKeepNodeAndShownCamerasOfCameraSwitcher)
 {
+    // Adds the camera switcher "Cuts", which shows a camera at X = 12, and then another one at X = 11.
     AddFilm(*maker.mScene, "Cuts", 10);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
     for (int generation = 1; generation <= 2; ++generation) {
@@ -409,11 +429,13 @@ TEST_P(TravellingFilms, ASwitcherThatAHostHasMadeKeepsItsCuts)
     }
 }
 
-TEST_P(TravellingFilms, MergedOnesKeepTheirOwnCameras)
+TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 {
+    // Adds three switchers, each with two cameras of its own.
     for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
     maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
         KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
+    // The X coordinates of the cameras that each switcher shows.
     const auto cuts = GetCuts(*maker.mScene);
     ASSERT_EQ(cuts.size(), 3u);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
@@ -422,19 +444,22 @@ TEST_P(TravellingFilms, MergedOnesKeepTheirOwnCameras)
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
         EXPECT_EQ(GetCuts(*next.mScene), cuts) << generation;
+        // No switcher lists the cameras of the others.
         for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(*next.mScene))
             EXPECT_LE(switcher->GetCameraNameCount(), 2u) << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
     }
 }
 
-TEST_P(TravellingFilms, MergedOnesKeepTheirCamerasWhereverTheseHang)
+TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode)
 {
+    // `own` is the name of the switcher in the camera settings. Readers treat "Camera Switcher" specially.
     for (const char* own : {"A film", "Camera Switcher", "The film"}) {
         TestScene film;
         KZemNode* root = film.mScene->GetRootNode();
         for (const char* cuts : {"Camera Switcher", own, "Cuts"}) AddFilm(*film.mScene, cuts, 10);
-        // All nodes go below the root, with the second camera of each film before its first.
+        // Make all cameras and switchers children of the root node. The second camera of each switcher then
+        // comes before the first.
         for (int set = 0; set < 3; ++set) {
             KZemNode* former = root->GetChild(0);
             for (int i = former->GetChildCount(); i > 0; --i) {
@@ -446,6 +471,7 @@ TEST_P(TravellingFilms, MergedOnesKeepTheirCamerasWhereverTheseHang)
         }
         KZemGlobalCameraSettings& settings = film.mScene->GetGlobalCameraSettings();
         settings.SetCameraSwitcher(KZemListSources<KZemCameraSwitcher>(*film.mScene)[1]);
+        // The X coordinates of the cameras that each switcher shows.
         const auto cuts = GetCuts(*film.mScene);
         const std::vector<double> ownCuts = GetCuts(*film.mScene, settings.GetCameraSwitcher());
         ASSERT_EQ(cuts.size(), 3u);
@@ -462,12 +488,13 @@ TEST_P(TravellingFilms, MergedOnesKeepTheirCamerasWhereverTheseHang)
     }
 }
 
-TEST_P(TravellingFilms, WhatStandsStillIsMovedByItsProperties)
+TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysIsRotatedBySetDefaultR)
 {
     for (const char* node : {"walker", "box"}) {
         KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
         made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));
     }
+    // In the take "walk", "walker" has keys only for its translation, and "box" has no keys.
     maker.mScene->CreateTake("walk");
     KZemNode* walker = maker.mScene->FindNodeByName("walker");
     walker->mLclTranslation.GetKFCurveNode(true, "walk");
@@ -484,6 +511,7 @@ TEST_P(TravellingFilms, WhatStandsStillIsMovedByItsProperties)
         read->SetDefaultR({0, 0, 90});
         EXPECT_NEAR(read->GetLocalRFromCurrentTake(KTime(0))[2], 90, 1e-9) << node;
     }
+    // The translation still follows its keys.
     EXPECT_NEAR(next.mScene->FindNodeByName("walker")->GetLocalTFromCurrentTake(KTime(1000))[0], 1, 1e-5);
 }
 

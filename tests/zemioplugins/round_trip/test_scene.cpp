@@ -42,7 +42,7 @@ KZemTexture* MakeTexture(KZemScene* scene, const char* name)
     return texture;
 }
 
-/// A quad and a triangle, with every kind of element.
+/// Creates a mesh with a quad, a triangle and layer elements of many types.
 KZemMesh* MakeMesh(KZemScene* scene)
 {
     KZemMesh* mesh = KZemMesh::Create(scene, "cape");
@@ -218,7 +218,7 @@ void AddUserProperties(KZemNode* node)
     wind.ConnectSrcProperty(node->mVisibility);
 }
 
-/// Keys of every kind.
+/// Sets seven keys with different types of interpolation and tangents.
 template <class Curve>
 void SetKeys(Curve& curve, float size)
 {
@@ -238,7 +238,7 @@ void Animate(KZemProperty property, KZemAnimLayer* layer, const char* channel, f
     SetKeys(*property.GetCurve<KZemAnimCurveKFCurve>(layer, channel, true), size);
 }
 
-/// In two layers.
+/// Animates the property in two layers of the take.
 void Animate(KZemProperty property, const char* take, float size)
 {
     property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);

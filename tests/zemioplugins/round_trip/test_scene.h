@@ -8,23 +8,25 @@
 
 namespace zemsdk_vq_infra {
 
-/// The ids of the native writers, of version 7 unless the name says another. Version 5 has no id: its writer
-/// serves hosts that open the file themselves.
+/// The native formats, of version 7 unless the name contains another version. The values are the ids of the
+/// writers, except for version 5: its writer has no id, so `TestScene::Save` calls it directly.
 enum EForm : int { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted, eBinary5 = 1000, eText5 };
 
-/// A manager of its own with one scene.
+/// An SDK manager with a scene.
 class TestScene {
 public:
-    /// Fills the scene with something of every kind that a file holds.
+    /// Adds examples of the content that native files can contain.
     void AddTestContent();
-    /// A part of that.
+    /// Adds surfaces, shapes and shadow planes. `AddTestContent` does this too.
     void AddSurfaces();
-    /// Of a furnished scene, as readers of version 6 leave them. Each of these materials gets a name.
+    /// Moves the textures of meshes to the materials, as the reader of version 6 does. Several materials then
+    /// replace the material "red", so this function gives them different names. Call `AddTestContent` first.
     void MoveTexturesToMaterials();
-    /// Adds to a furnished scene: clones, objects of nested and other documents, the viewer's cameras.
+    /// Adds the producer cameras, and reference clones of objects in this scene, a nested document and
+    /// another root document. Call `AddTestContent` first.
     void AddBorrowedObjects();
 
-    /// The text of the error, empty after a clean success.
+    /// `Save` and `Load` return the error message. It is empty if there was neither an error nor a warning.
     std::string Save(const std::string& fileName, EForm form, bool withMedia = false) const;
     std::string Load(const std::string& fileName);
 

@@ -1,4 +1,4 @@
-// The part of the travelling scene that is surfaces, shapes and shadow planes.
+// The surfaces, shapes and shadow planes of the test scene.
 
 #include "tests/zemioplugins/round_trip/test_scene.h"
 #include "zemfilesdk/zemsdk.h"

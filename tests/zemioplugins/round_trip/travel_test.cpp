@@ -1,4 +1,5 @@
-// Whole scenes on their way through exporter and importer, and through another program.
+// Saving and loading of whole scenes. Python programs that only know the format check the files, or write
+// them.
 
 #include <gmock/gmock.h>
 
@@ -35,7 +36,7 @@ std::vector<std::string> Split(const std::string& text, char end)
 
 class Travel : public testing::Test {
 protected:
-    /// The lines that it prints.
+    /// Runs the Python program `program` for the file `name`, and returns the lines that the program prints.
     std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
     {
         const std::string command = "python3 '" OTHER_PROGRAMS + program + "' " + verb + " '" + name + "' " +
@@ -44,12 +45,13 @@ protected:
         return Split(folder.Read("said"), '\n');
     }
 
+    /// Returns the facts that the Python program finds in the file.
     Facts AskOtherProgram()
     {
         Facts facts;
         for (const std::string& line : RunOtherProgram("facts")) {
             const std::vector<std::string> parts = Split(line + '\t', '\t');
-            // Objects without a name share their keys.
+            // Several objects without a name can have the same key.
             std::vector<std::string>& values = facts[parts[0]];
             values.insert(values.end(), parts.begin() + 1, parts.end());
         }
@@ -63,16 +65,18 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
+TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
 {
     testScene.AddTestContent();
     Facts built = GatherFacts(*testScene.mScene);
+    // Make sure that the facts to compare include materials, trim regions and animation.
     EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
     EXPECT_THAT(built["KZemTrimNurbsSurface rag regions"],
                 ElementsAre("KZemBoundary hem", "2", "KZemBoundary scrap", "1"));
     EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());
 
-    // A save gives textures their videos, and connects those of a mesh to its nodes.
+    // Saving creates videos for the textures, and connects the textures of a mesh to its nodes. Apart from
+    // this, the open scene doesn't change.
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     const Facts saved = GatherFacts(*testScene.mScene);
     for (const char* key : {"objects", "KZemNode hero sources", "KZemNode twin sources"}) built.erase(key);
@@ -81,6 +85,7 @@ TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
     Facts first;
     for (const EForm form : {eBinary, eText, eEncrypted}) {
         ASSERT_EQ(testScene.Save(name, form), "");
+        // Encrypted files don't contain the name of the node as plain text. The others do.
         EXPECT_EQ(folder.Read("scene.zem").find("hero") == std::string::npos, form == eEncrypted);
         for (int generation = 1; generation <= 3; ++generation) {
             TestScene next;
@@ -93,14 +98,15 @@ TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
         }
     }
 
-    // Nothing is gained on the way but the properties that materials carry for older readers.
+    // The loaded scene contains nothing new, except for the properties of materials that files contain for
+    // older readers.
     for (const auto& [key, values] : first) {
         const bool isOfMaterial = key.rfind("KZemSurface", 0) == 0 && key.find(" property ") != key.npos;
         EXPECT_TRUE(saved.count(key) || isOfMaterial) << key;
     }
 }
 
-TEST_F(Travel, TheImporterStillKnowsTheTakesAfterAnImport)
+TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eEncrypted}) {
@@ -112,19 +118,21 @@ TEST_F(Travel, TheImporterStillKnowsTheTakesAfterAnImport)
             ASSERT_TRUE(importer->Import(next.mScene));
             EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
             importer->ReleaseImportOptions(importer->GetImportOptions());
+            // The file contains the takes "walk" and "Default".
             ASSERT_EQ(importer->GetTakeCount(), 2) << form << ", " << time;
             EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
         }
     }
 }
 
-TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
+TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
 {
     testScene.AddTestContent();
     testScene.AddBorrowedObjects();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
+    // Saving doesn't move the original out of its document.
     const KZemDocument* home = testScene.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
     EXPECT_TRUE(home && home->IsARootDocument() && home != testScene.mScene);
     Facts first;
@@ -139,7 +147,7 @@ TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
     }
 }
 
-TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
+TEST_F(Travel, LoadReplacesTargetSceneWithoutChangingOtherOpenScene)
 {
     testScene.AddTestContent();
     testScene.AddBorrowedObjects();
@@ -149,18 +157,21 @@ TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
     ASSERT_EQ(alone.Load(name), "");
     const Facts expected = GatherFacts(*alone.mScene);
 
+    // Load the file into a second scene of the same SDK manager, twice. The first scene stays open.
     KZemScene* open = std::exchange(testScene.mScene, KZemScene::Create(testScene.mManager.get(), ""));
     for (int time = 1; time <= 2; ++time) {
         ASSERT_EQ(testScene.Load(name), "");
         EXPECT_EQ(FindMissing(expected, GatherFacts(*testScene.mScene)), "") << time;
         EXPECT_EQ(FindMissing(saved, GatherFacts(*open)), "") << time;
     }
+    // The second scene doesn't need the first one.
     open->Destroy();
     EXPECT_EQ(FindMissing(expected, GatherFacts(*testScene.mScene)), "");
 }
 
-TEST_F(Travel, NoFilePutsTheSceneIntoItsOwnDocuments)
+TEST_F(Travel, LoadIgnoresConnectionsThatWouldPutSceneIntoNestedDocument)
 {
+    // Each record connects the scene, which has the id 1, as a source of a nested document or its node.
     for (const char* record : {R"(C: "OO",1,2)", R"(C: "OO",1,3)", R"(C: "EP",3, "LookAtProperty")"}) {
         folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
 Documents: {
@@ -187,11 +198,12 @@ C: "OO",2,1
     }
 }
 
-TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)
+TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
         ASSERT_EQ(testScene.Save(name, form), "");
+        // The sorted records of the file, without ids and times.
         const std::vector<std::string> first = RunOtherProgram("records");
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
@@ -208,14 +220,16 @@ TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)
     }
 }
 
-TEST_F(Travel, AnotherProgramFindsOurSceneByName)
+TEST_F(Travel, PythonProgramFindsSameContentInVersion7File)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
+        // A Python program that doesn't use the library reads the file.
         const Facts theirs = AskOtherProgram();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+        // Make sure that the program has found these parts.
         for (const char* key : {"KZemMesh cape layer 1 UV", "KZemNurb urn shape dent", "shadow planes",
                                 "KZemCluster bone 2 transform", "KZemLight spot property LightType",
                                 "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
@@ -224,8 +238,9 @@ TEST_F(Travel, AnotherProgramFindsOurSceneByName)
     }
 }
 
-TEST_F(Travel, TheSceneOfAnotherProgramIsReadAndSurvivesASave)
+TEST_F(Travel, Version7FileWrittenByPythonProgramCanBeLoadedAndSaved)
 {
+    // Binary files with little or big endian numbers and text files. The number is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
         RunOtherProgram("write", how);
@@ -239,11 +254,11 @@ TEST_F(Travel, TheSceneOfAnotherProgramIsReadAndSurvivesASave)
     }
 }
 
-TEST_F(Travel, AnEarlierProgramFindsOurSceneByName)
+TEST_F(Travel, PythonProgramFindsSameContentInVersion6File)
 {
     program = "earlier_program.py";
     testScene.AddTestContent();
-    // The scene gets the names that the files have, its videos included.
+    // Create the videos and names that the files contain, so that the facts are equal.
     testScene.mScene->ConnectVideos();
     KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemWriterZem6(*testScene.mManager, *exporter, 0).PreprocessScene(*testScene.mScene);
@@ -251,14 +266,16 @@ TEST_F(Travel, AnEarlierProgramFindsOurSceneByName)
     for (const EForm form : {eBinary6, eText6}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
+        // A Python program that doesn't use the library reads the file.
         const Facts theirs = AskOtherProgram();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
     }
 }
 
-TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
+TEST_F(Travel, Version6FileWrittenByPythonProgramCanBeLoadedAndSaved)
 {
     program = "earlier_program.py";
+    // Binary files with little or big endian numbers and text files. The number is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
         RunOtherProgram("write", how);
@@ -269,6 +286,7 @@ TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
         Facts former;
         for (int generation = 1; generation <= 2; ++generation) {
             SCOPED_TRACE(generation);
+            // The take, the node, the time in seconds, and the expected global position.
             const std::vector<ObjectPositions> places = {
                 {"wave", "pole", 1, {2, 1, 0}}, {"wave", "pole", 2, {10, -1, 0}},
                 {"wave", "tip", 2, {10, 7, 0}}, {"wave", "flag", 2, {3, 0, -1}},
@@ -279,6 +297,7 @@ TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
             ExpectNodesAt(*next.mScene, places, 1e-9);
             ASSERT_EQ(next.Save(name, eBinary6), "");
             ASSERT_EQ(next.Load(name), "");
+            // Another save and load changes nothing.
             const Facts read = GatherFacts(*next.mScene);
             if (former.empty()) former = read;
             EXPECT_EQ(FindMissing(former, read) + FindMissing(read, former), "");
@@ -291,7 +310,8 @@ Eigen::Matrix4d ToEigen(const KZemXMatrix& matrix)
     return Eigen::Matrix4d::NullaryExpr([&](auto row, auto column) { return matrix[int(row)][int(column)]; });
 }
 
-/// Where each bone alone takes each point of the scene's mesh, as it stands now.
+/// Returns the weighted positions to which each bone moves its control points of the mesh "body", in the
+/// current pose.
 Eigen::MatrixX4d SkinPoints(KZemScene& scene)
 {
     const KZemMesh& mesh = *scene.FindNodeByName("body")->GetMesh();
@@ -313,7 +333,7 @@ Eigen::MatrixX4d SkinPoints(KZemScene& scene)
     return points;
 }
 
-TEST_F(Travel, ASkinDoesNotMoveByBeingSaved)
+TEST_F(Travel, SaveAndLoadKeepDeformationOfSkinnedMesh)
 {
     std::mt19937 random(1);
     const auto any = [&](double low, double high) {
@@ -349,12 +369,13 @@ TEST_F(Travel, ASkinDoesNotMoveByBeingSaved)
             for (int point = i % 2; point < 8; point += 2) cluster->AddControlPointIndex(point, any(0, 1).x);
             skin->AddCluster(cluster);
         }
-        // Every other rig is saved in another pose than it was bound in.
+        // Every second rig is saved in a pose that differs from the bind pose.
         for (; round % 2 && bone->GetParent(); bone = bone->GetParent()) bone->SetDefaultR(any(-180, 180));
 
         TestScene next;
         ASSERT_EQ(rig.Save(name, EForm(eBinary + round % 3)), "");
         ASSERT_EQ(next.Load(name), "");
+        // The weighted positions to which the bones move the control points.
         const Eigen::MatrixX4d before = SkinPoints(*rig.mScene), after = SkinPoints(*next.mScene);
         ASSERT_EQ(after.rows(), before.rows());
         EXPECT_LE((after - before).norm(), 1e-9 * before.norm());

@@ -4,7 +4,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A skin from the time when it was a part of its mesh.
+/// A cluster as old files contain it, inside the record of its mesh.
 const std::string kOldSkin = R"(Link: "Model::bone 1" {
 Mode: "Additive"
 Indexes: 0,2
@@ -18,7 +18,7 @@ Transform: 1,0,0,0,0,1
 
 struct KUnwrittenRecords {
     EForm mForm;
-    /// The line that they follow.
+    /// The records are inserted after the first line that contains this string.
     const char* mPlace;
     std::string mRecords;
 };

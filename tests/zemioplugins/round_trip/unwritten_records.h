@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Adds to a text file what only other and older programs write. Records whose place isn't there are left
-/// out.
+/// Returns the text of a file with additional records, which only other or older programs write. Leaves out
+/// records whose section isn't in the file.
 std::string AddUnwrittenRecords(std::string file, EForm form);
 
 }  // namespace zemsdk_vq_infra

@@ -15,10 +15,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// What a reader says first when the file names an original in a document that isn't open.
+/// The start of the error message if a file refers to an original in a document that isn't open.
 constexpr const char* kMissingOriginal = "Some objects refer to originals that were not found";
 
-/// The writers of other formats take a sample for each frame: hours of it, if a file's last key says so.
+/// Writers of foreign formats write a sample for each frame. If a damaged file has a very late key, this
+/// could take hours.
 constexpr int64_t kMaxTakeDuration = 60 * KTime::kSecondTicks;
 
 bool IsMotionShort(KZemScene& scene)
@@ -40,8 +41,8 @@ void ReadNormals(KZemScene& scene)
     }
 }
 
-/// Asks all that an importer tells of a file. `error` gets its text, also after a success that left things
-/// out.
+/// Imports a file and requests all information about it. Sets `error` to the error message, which can also be
+/// a warning after a successful import.
 bool Import(KZemScene& scene, const std::string& path, std::string& error)
 {
     KZemSdkManager* manager = scene.GetZemSdkManager();
@@ -97,7 +98,8 @@ void UseFile(KZemSdkManager* manager, const TemporaryFolder& folder, const std::
         KZemScene* again = KZemScene::Create(manager, "");
         const bool isRead = Import(*again, saved, error);
         again->Destroy();
-        // Wrong weights are kept, saved and reported again. Nothing else of a native file may be wrong.
+        // Saved native files can still refer to missing originals, or contain invalid weights. They must not
+        // cause other errors.
         const bool isExpected = !formats.WriterIsZEM(format) || error.empty() ||
                                 error.rfind(kMissingOriginal, 0) == 0 ||
                                 error.rfind("Weight of control point", 0) == 0;

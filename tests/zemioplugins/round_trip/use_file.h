@@ -7,11 +7,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Writes a file that may hold anything and does with it what hosts do: imports it in the format that its
-/// extension names, walks, evaluates, copies, saves and destroys the scene, also the part of it that a failed
-/// import leaves. `choice` tells how it is copied and saved.
+/// Writes `bytes` to a file, and uses this file as hosts do: imports the scene, and then evaluates, copies,
+/// saves and destroys it. If the import fails, uses the part that was read. The extension of `name`
+/// determines the import format. `choice` selects options, the type of the copies and the format for saving.
 ///
-/// Nothing may come of it but errors; a saved file can be read again.
+/// The bytes can be damaged. This can cause errors, but no crashes. If the scene is saved without an error,
+/// expects that the new file can be imported.
 void UseFile(KZemSdkManager* manager, const TemporaryFolder& folder, const std::string& name,
              const std::string& bytes, unsigned choice);
 

@@ -1,4 +1,4 @@
-// Whole scenes on their way through the versions of the native format.
+// Saving and loading of whole scenes in the versions of the native format.
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/round_trip/scene_facts.h"
@@ -28,7 +28,7 @@ std::vector<KZemNode*> GetViewerCameras(const KZemScene& scene)
     return nodes;
 }
 
-/// A mesh without textures in its layers, whose material has one.
+/// Adds a mesh whose texture is connected to the material, not to a layer of the mesh.
 void AddRug(KZemScene& scene)
 {
     KZemMesh* mesh = KZemMesh::Create(&scene, "rug");
@@ -56,7 +56,7 @@ protected:
         return folder.Read("dump");
     }
 
-    /// What the scene is afterwards. The names that it gets are taken off.
+    /// Exports the scene, restores the names that the export has changed, and returns a dump of the scene.
     std::string SaveForVersion(EForm form, const char* version)
     {
         std::vector<std::pair<KZemObject*, std::string>> names;
@@ -72,13 +72,14 @@ protected:
         return Dump();
     }
 
-    /// Saves and reads the scene again and again. The answer is what each file held.
+    /// Saves and loads the scene in one format after the other. Returns the facts after each load.
     std::vector<Facts> SaveThroughVersions()
     {
         std::vector<Facts> files;
         for (const EForm form : {eBinary6, eBinary, eText6, eText, eEncrypted6, eEncrypted, eBinary6}) {
             EXPECT_EQ(testScene.Save(name, form), "") << form;
-            // The other documents of the manager stay: version 6 refers to what was borrowed there.
+            // Keep the other documents of the SDK manager, because files of version 6 refer to originals
+            // there.
             testScene.mScene->Destroy();
             testScene.mScene = KZemScene::Create(testScene.mManager.get(), "");
             EXPECT_EQ(testScene.Load(name), "") << form;
@@ -92,20 +93,21 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravelThroughVersions, AllOfASceneArrivesAndNothingChangesAfterwards)
+TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
 {
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
     Facts built = GatherFacts(*testScene.mScene);
-    // A save gives textures their videos.
+    // Saving creates videos for the textures, so the list of objects changes.
     built.erase("objects");
+    // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
     const std::vector<Facts> files = SaveThroughVersions();
     EXPECT_EQ(FindMissing(built, files[0]), "");
     for (size_t i = 1; i < files.size(); ++i)
         EXPECT_EQ(FindMissing(files[0], files[i]) + FindMissing(files[i], files[0]), "") << i;
 }
 
-TEST_F(TravelThroughVersions, ASaveForAnyVersionLeavesTheOpenSceneAsItWas)
+TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
 {
     testScene.AddTestContent();
     AddRug(*testScene.mScene);
@@ -116,6 +118,7 @@ TEST_F(TravelThroughVersions, ASaveForAnyVersionLeavesTheOpenSceneAsItWas)
     for (const char* version : {"ZEM200508_QD70", "ZEM60_QD60", "ZEM200602_QD75", "ZEM200608", "ZEM200611",
                                 "ZEM200900", "ZEM201000", "ZEM200900v7", ""}) {
         for (const EForm form : {eBinary6, eText6, eBinary}) {
+            // Exports the scene, and compares a dump of the open scene with the one from before.
             EXPECT_EQ(SaveForVersion(form, version), dump) << version << " " << form;
             const Facts after = GatherFacts(*testScene.mScene);
             EXPECT_EQ(FindMissing(before, after) + FindMissing(after, before), "") << version << " " << form;
@@ -123,7 +126,7 @@ TEST_F(TravelThroughVersions, ASaveForAnyVersionLeavesTheOpenSceneAsItWas)
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
             Facts read = GatherFacts(*next.mScene);
-            // Textures are back in the materials, and clones of materials move like them.
+            // In the loaded scene, the materials have their texture and animation again.
             for (const char* key : {"KZemSurfacePhong wool sources DiffuseColor",
                                     "KZemSurfaceLambert grey DiffuseColor in take walk"}) {
                 EXPECT_EQ(read[key], before.at(key)) << version << " " << form;
@@ -132,7 +135,7 @@ TEST_F(TravelThroughVersions, ASaveForAnyVersionLeavesTheOpenSceneAsItWas)
     }
 }
 
-TEST_F(TravelThroughVersions, ImporterAndExporterTellTheVersion)
+TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImportedFile)
 {
     const struct {
         EForm form;
@@ -151,7 +154,7 @@ TEST_F(TravelThroughVersions, ImporterAndExporterTellTheVersion)
         KZemImporter* importer = KZemImporter::Create(testScene.mManager.get(), "");
         EXPECT_TRUE(importer->Initialize(name.c_str()));
         EXPECT_EQ(importer->GetFileHeaderInfo()->mFileVersion, c.version);
-        // Streams hold no scenes of version 7.
+        // Version 7 can't be read from a stream.
         if (c.version < 7000) {
             auto* stream = new KFile;
             stream->Open(name.c_str(), "rb");
@@ -162,36 +165,41 @@ TEST_F(TravelThroughVersions, ImporterAndExporterTellTheVersion)
     }
 }
 
-TEST_F(TravelThroughVersions, ShadersForgetTheMaterialsThatTexturedOnesReplace)
+TEST_F(TravelThroughVersions, LoadingVersion6DisconnectsReplacedMaterialsFromShader)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
     ASSERT_EQ(testScene.Load(name), "");
     const KZemObject* shader = testScene.mScene->FindSrcObject(KZemImplementation::ClassId, "satin");
     ASSERT_TRUE(shader);
-    // Its mesh wears the material with one texture on each node.
+    // The two nodes of the mesh use the material with different textures. So two new materials replace the
+    // original one, which isn't in the scene any more.
     EXPECT_EQ(shader->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 2);
     for (int i = 0; KZemObject* material = shader->GetSrcObject(KZemSurfaceMaterial::ClassId, i); ++i)
         EXPECT_EQ(material->GetDocument(), testScene.mScene);
 }
 
-TEST_F(TravelThroughVersions, BorrowedObjectsKeepTheirValues)
+TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferenceClones)
 {
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
     testScene.AddBorrowedObjects();
-    // A save would name them.
+    // Saving gives these attributes the names of their nodes. Set the names now, so that saving doesn't
+    // change the facts.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
         camera->GetNodeAttribute()->SetName(camera->GetName());
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
-    // Attributes without a node follow the nodes in version 6, so those of nodes can't be their clones.
+    // In version 6, attributes without a node come after all nodes. If such an attribute is an original, its
+    // clones on nodes become independent objects.
     built.erase("KZemMesh bent tile original");
     built.erase("KZemLight stub original");
+    // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
     const std::vector<Facts> files = SaveThroughVersions();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(FindMissing(built, files[i]), "") << i;
 
-    // A program that has never seen the originals only misses these.
+    // Without the document "library", the clone of its material becomes independent too, but keeps its
+    // values.
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
     built.erase("KZemSurfacePhong dull brass original");
     TestScene elsewhere;

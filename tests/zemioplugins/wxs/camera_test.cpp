@@ -12,26 +12,29 @@ protected:
     camerawxs* mCamera = nullptr;
 };
 
-TEST_F(WxsCamera, EveryFieldIsFetchedAndPutBackAsItWas)
+TEST_F(WxsCamera, GetAndPutKeepEveryField)
 {
     const std::string file =
         Scene(Object("eye", Chunk(N_CAMERA, Floats(1, 2, 3, 4, 5, 6, 7, 80) + Chunk(CAM_SEE_CONE) +
                                                 Chunk(CAM_RANGES, Floats(8, 9)))));
     GetCameraByIndexwxs(Load(file), 0, &mCamera);
     ASSERT_NE(mCamera, nullptr);
+    // The file contains the focal length 80. The field of view is 2400 / 80 = 30 degrees.
     const camerawxs& c = *mCamera;
     EXPECT_EQ(Floats(c.position.x, c.target.z, c.roll, c.fov, c.nearrange, c.farrange),
               Floats(1, 6, 7, 30, 8, 9));
     databasewxs* target = Create();
     PutCamerawxs(target, mCamera);
     EXPECT_EQ(Save(target), file);
+    // Getting and putting a camera also report each failed allocation.
     ExpectLackOfMemoryIsReported(file, GetCameraByIndexwxs, PutCamerawxs, ReleaseCamerawxs);
 }
 
-TEST_F(WxsCamera, ACameraThatReplacesAnObjectGoesLastWithItsExtendedData)
+TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsExtendedData)
 {
     const std::string other = Object("b", Chunk(N_CAMERA, Floats(0, 0, 0, 0, 0, 0, 0, 50)));
     databasewxs* database = Load(Scene(Object("a", Chunk(N_TRI_OBJECT, ExtendedData())) + other));
+    // Getting a camera that doesn't exist isn't an error. Getting a mesh as a camera is an error.
     GetCameraByNamewxs(database, "missing", &mCamera);
     GetCameraByIndexwxs(database, 1, &mCamera);
     GetCameraByNamewxs(database, "a", &mCamera);
@@ -41,6 +44,7 @@ TEST_F(WxsCamera, ACameraThatReplacesAnObjectGoesLastWithItsExtendedData)
     InitCamerawxs(&mCamera);
     std::strcpy(mCamera->name, "a");
     PutCamerawxs(database, mCamera);
+    // The new camera comes after all other objects.
     EXPECT_EQ(GetCameraCountwxs(database), 2u);
     EXPECT_EQ(NamesOf(database, GetCameraNameListwxs), (Names{"b", "a"}));
     const std::string defaults =
@@ -48,7 +52,7 @@ TEST_F(WxsCamera, ACameraThatReplacesAnObjectGoesLastWithItsExtendedData)
     EXPECT_EQ(Save(database), Scene(other + Object("a", Chunk(N_CAMERA, defaults + ExtendedData()))));
 }
 
-TEST_F(WxsCamera, AProjectTakesNoCamera)
+TEST_F(WxsCamera, PutCameraRejectsProjectDatabases)
 {
     InitCamerawxs(&mCamera);
     PutCamerawxs(Create(WXS_PROJECT_FILE), mCamera);

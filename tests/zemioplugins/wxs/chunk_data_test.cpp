@@ -11,7 +11,7 @@ namespace {
 
 using WxsChunkData = ChunkFixture;
 
-/// Bytes that all differ.
+/// Returns bytes with the values 1, 2, 3 and so on.
 std::string Filler(size_t size)
 {
     std::string bytes;
@@ -78,7 +78,7 @@ std::vector<std::pair<ulongwxs, std::string>> EveryKindOfRecord()
     };
 }
 
-TEST_F(WxsChunkData, CopyOfEveryRecordOutlivesItsSourceAndWritesTheSameBytes)
+TEST_F(WxsChunkData, CopiedRecordIsSavedUnchangedAfterSourceIsReleased)
 {
     for (const auto& [tag, content] : EveryKindOfRecord()) {
         const Tree copy(Make(tag));
@@ -89,13 +89,14 @@ TEST_F(WxsChunkData, CopyOfEveryRecordOutlivesItsSourceAndWritesTheSameBytes)
     }
 }
 
-TEST_F(WxsChunkData, FieldsLandInTheirMembers)
+TEST_F(WxsChunkData, ReadChunkDataStoresFieldsInMatchingMembers)
 {
     Tree tree;
     const auto read = [&](ulongwxs tag, const std::string& content) {
         tree = Load(Chunk(tag, content));
         return ReadChunkDatawxs(tree.get());
     };
+    // In files, the width comes before the target.
     const auto* view =
         static_cast<userviewdatawxs*>(read(VIEW_USER, Bytes(100.f, 4.f, 5.f, 6.f, 1.f, 2.f, 3.f)));
     EXPECT_EQ(Bytes(view->target, view->width, view->bankangle), Bytes(1.f, 2.f, 3.f, 100.f, 6.f));
@@ -104,40 +105,49 @@ TEST_F(WxsChunkData, FieldsLandInTheirMembers)
     const auto* map =
         static_cast<meshmapwxs*>(read(MESH_TEXTURE_INFO, Bytes(ushortwxs{2}, 7.f) + Filler(76) + Bytes(8.f)));
     EXPECT_EQ(Bytes(map->maptype, map->tilex, map->ch), Bytes(ushortwxs{2}, 7.f, 8.f));
+    // The last byte isn't a complete item.
     const auto* masks = static_cast<arraydatawxs<ulongwxs>*>(read(SMOOTH_GROUP, Bytes(1, 2, 4) + "x"));
     ASSERT_EQ(masks->count, 3);
     EXPECT_EQ(masks->items[2], 4u);
+    // A track with two keys, each with the name "box".
     const auto* morph = static_cast<trackdatawxs*>(read(MORPH_TRACK_TAG, Track("box\0"s)));
     EXPECT_EQ(morph->keys[1].easefrom, 2.f);
     EXPECT_STREQ(static_cast<kfmorphkeywxs*>(morph->values)[1], "box");
 }
 
-TEST_F(WxsChunkData, CountWithoutItsArrayIsWrittenAsZero)
+TEST_F(WxsChunkData, CountOfNullArrayIsWrittenAsZero)
 {
     const Tree group(Make(MSH_MAT_GROUP));
     static_cast<matgroupdatawxs*>(InitChunkDatawxs(group.get()))->faces.count = 3;
     EXPECT_EQ(Save(group), Chunk(MSH_MAT_GROUP, "\0\0\0"s));
 }
 
-TEST_F(WxsChunkData, ClaimsAreCheckedBeforeMemoryIsTakenAndFailEveryTime)
+TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
 {
     const std::string manyKeys = Bytes(ushortwxs{0}, 0, 0, 0x7FFFFFF);
     const std::string cases[] = {
+        // Two points need 24 bytes, but the chunk has only 23.
         Chunk(POINT_ARRAY, Bytes(ushortwxs{2}) + Filler(23)) + Filler(9),
+        // Chunks that are longer than the file.
         Header(TEX_VERTS, 1 << 30) + Bytes(ushortwxs{0xFFFF}),
         Header(SMOOTH_GROUP, 100000),
         Header(C_MSCALE, 1 << 30),
         Header(PROC_DATA, 1 << 30),
         Header(XDATA_STRING, 1 << 30) + "abc",
+        // More keys than the file can contain.
         Chunk(HIDE_TRACK_TAG, manyKeys),
         Header(POS_TRACK_TAG, 0xFFFFFFFF) + manyKeys,
+        // The flags of the key require another value, which is missing.
         Chunk(HIDE_TRACK_TAG, Bytes(ushortwxs{0}, 0, 0, 1, 0, ushortwxs{1})) + Filler(9),
+        // Names with more than 10 characters.
         Chunk(MORPH_TRACK_TAG, Track(Filler(11) + '\0')),
         Chunk(DL_EXCLUDE, Filler(11) + '\0'),
     };
     for (const std::string& bytes : cases) {
         const Tree tree = Load(bytes);
+        // Allows 100 allocations, and records the size of the largest.
         const ShortHeap heap(100);
+        // A second attempt fails too.
         for (int attempt = 0; attempt < 2; ++attempt) {
             EXPECT_EQ(ReadChunkDatawxs(tree.get()), nullptr);
             EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE}) << ChunkTagToStringwxs(tree->tag);
@@ -146,10 +156,11 @@ TEST_F(WxsChunkData, ClaimsAreCheckedBeforeMemoryIsTakenAndFailEveryTime)
     }
 }
 
-TEST_F(WxsChunkData, LackOfMemoryIsAnErrorThatPasses)
+TEST_F(WxsChunkData, CopyReportsLackOfMemoryAndKeepsSourceIntact)
 {
     for (const auto& [tag, content] : EveryKindOfRecord()) {
         Codes errors = {ERR_NO_MEM};
+        // Allow one more allocation in each round, until the copy succeeds.
         for (size_t blocks = 0; !errors.empty(); ++blocks) {
             const Tree tree = Load(Chunk(tag, content));
             const Tree copy(Make(tag));
@@ -165,16 +176,18 @@ TEST_F(WxsChunkData, LackOfMemoryIsAnErrorThatPasses)
     }
 }
 
-TEST_F(WxsChunkData, ReaderIsToldOfAnArrayWithoutMemory)
+TEST_F(WxsChunkData, ReadingArrayWithoutEnoughMemorySetsReaderError)
 {
     const Tree tree = Load(Chunk(POINT_ARRAY, Bytes(ushortwxs{1}) + Filler(12)));
     KError error;
     readererrorwxs = &error;
     {
+        // Enough memory for the record, but not for its array.
         const ShortHeap heap(1);
         ReadChunkDatawxs(tree.get());
     }
     readererrorwxs = nullptr;
+    // This error means that the data of a chunk can't be read.
     EXPECT_EQ(error.GetLastErrorID(), 10);
     EXPECT_EQ(static_cast<arraydatawxs<pointwxs>*>(tree->data)->count, 0);
     EXPECT_EQ(TakeErrors(), Codes{ERR_NO_MEM});

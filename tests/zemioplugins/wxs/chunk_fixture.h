@@ -20,7 +20,7 @@ using namespace std::string_literals;
 
 using Codes = std::vector<ulongwxs>;
 
-/// The values as a file holds them.
+/// Returns the bytes of the values, as a file contains them.
 template <class... T>
 std::string Bytes(T... values)
 {
@@ -37,7 +37,7 @@ inline std::string Chunk(ulongwxs tag, const std::string& content = "")
     return Header(tag, content.size() + 6) + content;
 }
 
-/// The codes on the stack, which is cleared.
+/// Returns the codes on the error stack, and clears the stack.
 inline Codes TakeErrors()
 {
     Codes codes;
@@ -59,7 +59,8 @@ inline chunkwxs* Make(ulongwxs tag)
     return chunk;
 }
 
-/// A test starts without files and errors, and has to take the errors that it causes.
+/// Closes all files after each test. Also fails the test if there are still errors on the error stack. If a
+/// test expects errors, it has to remove them with `TakeErrors`.
 class ChunkFixture : public testing::Test {
 protected:
     void SetUp() override { ClearErrListwxs(); }
@@ -70,7 +71,7 @@ protected:
         ClearErrListwxs();
     }
 
-    /// A new file of these bytes, current.
+    /// Writes the bytes to a new file, opens this file for reading, and makes it the current file.
     filewxs* Open(const std::string& bytes)
     {
         filewxs* file = OpenFilewxs(mFolder.Write("in" + std::to_string(mFiles++), bytes).c_str(), "rb");
@@ -87,7 +88,7 @@ protected:
         return top;
     }
 
-    /// What the call writes to the current file.
+    /// Opens a file for writing, makes it the current file, runs `call`, and returns the written bytes.
     template <class Call>
     std::string Written(Call call)
     {

@@ -10,7 +10,7 @@
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 
-/// Files spelt out byte by byte, and the databases that are loaded from them.
+/// Functions that return the bytes of WXS files, and a fixture that loads databases from them.
 namespace database_fixture {
 
 using namespace zemsdk_vq_infra;
@@ -70,7 +70,7 @@ inline Bytes Scene(const Bytes& objects, const Bytes& keyframer, int length = 30
                                Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(length)) + keyframer));
 }
 
-/// Databases that go when the test ends.
+/// Creates databases, and releases them when the test ends.
 class DatabaseTest : public chunk_test::ChunkFixture {
 protected:
     void TearDown() override

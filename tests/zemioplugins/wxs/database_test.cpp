@@ -25,7 +25,7 @@ chunkwxs* Find(databasewxs* database, const char* name)
     return found;
 }
 
-TEST_F(WxsDatabase, NewOnesCarryTheVersionsOfTheirKind)
+TEST_F(WxsDatabase, NewDatabaseHasRequestedTypeAndRelease2)
 {
     const Bytes sections = Chunk(MDATA, Chunk(MESH_VERSION, Dword(3))) +
                            Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(30)));
@@ -40,12 +40,15 @@ TEST_F(WxsDatabase, NewOnesCarryTheVersionsOfTheirKind)
         EXPECT_EQ(GetDatabaseTypewxs(loaded), kind);
         EXPECT_EQ(GetDatabaseReleasewxs(loaded), WXS_RELEASE_2);
     }
+    // There is no type 4.
     Create(4);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
 }
 
-TEST_F(WxsDatabase, ReleasesStandForVersionsAndASaveStampsItsOwn)
+TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSaveWritesRelease2)
 {
+    // The version of the scene and its meshes, the revision of the keyframer data, and the release that both
+    // numbers belong to. Unknown numbers count as release 3.
     const struct {
         int version, revision;
         ulongwxs release;
@@ -58,17 +61,20 @@ TEST_F(WxsDatabase, ReleasesStandForVersionsAndASaveStampsItsOwn)
         EXPECT_EQ(GetDatabaseReleasewxs(database), c.release);
         EXPECT_EQ(GetMeshReleasewxs(database), c.release);
         EXPECT_EQ(GetKfReleasewxs(database), c.release);
+        // The saved scene has the version numbers of release 2.
         EXPECT_EQ(Save(database), Scene("", "", 99));
         EXPECT_EQ(GetKfReleasewxs(database), WXS_RELEASE_2);
     }
+    // A missing version number counts as release 3.
     EXPECT_EQ(GetKfReleasewxs(Load(Chunk(M3DMAGIC))), WXS_RELEASE_3);
 }
 
-TEST_F(WxsDatabase, LookupsSayWhatIsWrongWithADatabase)
+TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
 {
     databasewxs* foreign = Load(Chunk(MATMAGIC, Material("a")));
     EXPECT_EQ(GetDatabaseTypewxs(foreign), WXS_UNKNOWN_FILE);
     EXPECT_EQ(foreign->topchunk->children, nullptr);
+    // The errors when searching for objects and nodes, and when searching for materials.
     const struct {
         databasewxs* database;
         Codes ofObjects, ofMaterials;
@@ -77,8 +83,10 @@ TEST_F(WxsDatabase, LookupsSayWhatIsWrongWithADatabase)
         {Empty(), {ERR_INVALID_DATABASE}, {ERR_INVALID_DATABASE}},
         {foreign, {ERR_WRONG_DATABASE}, {ERR_WRONG_DATABASE}},
         {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}, {}},
+        // A material has no name.
         {Load(Scene(Material("a") + Chunk(MAT_ENTRY), "")), {}, {ERR_INVALID_ARG}},
     };
+    // A second search reports the same errors.
     for (int round = 0; round < 2; ++round) {
         for (const auto& c : cases) {
             EXPECT_EQ(Find(c.database, "a"), nullptr);
@@ -91,19 +99,22 @@ TEST_F(WxsDatabase, LookupsSayWhatIsWrongWithADatabase)
     }
 }
 
-TEST_F(WxsDatabase, AFailedLoadAddsItsCodeToTheCause)
+TEST_F(WxsDatabase, FailedLoadRecordsCauseAndThenGeneralErrors)
 {
+    // The file ends in the first header.
     Load("MM");
     EXPECT_EQ(TakeErrors(), (Codes{ERR_READING_FILE, ERR_CREATING_DATABASE}));
+    // A chunk has the length 0.
     Load(Chunk(M3DMAGIC, Word(MDATA) + Dword(0)));
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_CHUNK, ERR_READING_DATABASE, ERR_CREATING_DATABASE}));
 }
 
-TEST_F(WxsDatabase, ObjectsAreCountedByWhatTheyHold)
+TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsThatContainTag)
 {
     databasewxs* database = Load(Scene(Object("a", kOmni) + Object("b", kMesh + kSpotlight) +
                                            Object("c", kSpot) + Object("d", kOtherMesh),
                                        ""));
+    // "b" contains a DL_SPOTLIGHT chunk, but isn't a spotlight, because the chunk isn't part of a light.
     const std::pair<ulongwxs, Names> cases[] = {
         {N_TRI_OBJECT, {"b", "d", "none"}},
         {N_DIRECT_LIGHT, {"a", "c", "none"}},
@@ -116,13 +127,15 @@ TEST_F(WxsDatabase, ObjectsAreCountedByWhatTheyHold)
             EXPECT_EQ(NameOf(FindNamedObjectByIndexwxs(database, tag, i)), names[i]) << tag;
         }
     }
+    // Delete the first mesh, "b".
     DeleteObjectByIndexwxs(database, N_TRI_OBJECT, 0);
     EXPECT_EQ(NameOf(FindNamedObjectByIndexwxs(database, N_TRI_OBJECT, 0)), "d");
     EXPECT_EQ(Find(database, "b"), nullptr);
+    // Names are case-sensitive.
     EXPECT_EQ(Find(database, "D"), nullptr);
 }
 
-TEST_F(WxsDatabase, MaterialsLieInMdataOrAtTheTopOfALibrary)
+TEST_F(WxsDatabase, MaterialsAreFoundInScenesAndMaterialLibraries)
 {
     const Bytes materials = Material("a") + Material("b");
     for (const Bytes& bytes : {Scene(materials, ""), Chunk(MLIBMAGIC, materials)}) {
@@ -135,7 +148,7 @@ TEST_F(WxsDatabase, MaterialsLieInMdataOrAtTheTopOfALibrary)
     }
 }
 
-TEST_F(WxsDatabase, DeletingAnObjectUncoversItsNamesake)
+TEST_F(WxsDatabase, DeleteObjectByNameDeletesOnlyFirstObjectWithName)
 {
     databasewxs* database = Load(Scene(Object("a", kMesh) + Object("a", kOmni) + Object("a", kSpot), ""));
     DeleteObjectByNamewxs(database, "a");
@@ -143,7 +156,7 @@ TEST_F(WxsDatabase, DeletingAnObjectUncoversItsNamesake)
     EXPECT_EQ(Save(database), Scene(Object("a", kSpot), ""));
 }
 
-TEST_F(WxsDatabase, AChangeByHandShowsOnceTheListIsStale)
+TEST_F(WxsDatabase, ObjectIsFoundByChangedNameAfterListIsMarkedStale)
 {
     databasewxs* database = Load(Scene(Object("a", kMesh) + Object("b", kMesh), ""));
     chunkwxs* object = Find(database, "a");
@@ -160,7 +173,7 @@ TEST_F(WxsDatabase, AChangeByHandShowsOnceTheListIsStale)
     EXPECT_EQ(Find(database, "x"), nullptr);
 }
 
-TEST_F(WxsDatabase, ACopiedObjectReplacesItsNamesakeAndOutlivesTheFileWhenDisconnected)
+TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
 {
     databasewxs* target = Create();
     databasewxs* first = Load(Scene(Object("a", kMesh) + Object("b", kOmni), ""));
@@ -169,17 +182,20 @@ TEST_F(WxsDatabase, ACopiedObjectReplacesItsNamesakeAndOutlivesTheFileWhenDiscon
     CopyObjectByNamewxs(target, first, "a");
     CopyObjectByIndexwxs(target, first, N_DIRECT_LIGHT, 0);
     CopyObjectByNamewxs(target, second, "a");
+    // Missing objects, and copies to the same database, have no effect.
     CopyObjectByNamewxs(target, second, "missing");
     CopyObjectByNamewxs(target, target, "a");
     EXPECT_EQ(Save(second), bytes);
 
+    // A disconnected database doesn't need the files from which its objects were copied.
     DisconnectDatabasewxs(target);
     ReleaseAllFileswxs();
     EXPECT_EQ(Save(target), Scene(Object("b", kOmni) + Object("a", kOtherMesh), ""));
 }
 
-TEST_F(WxsDatabase, NodesAreListedWithTheirInstanceAndOnlyWithAHeader)
+TEST_F(WxsDatabase, NodesAreListedByNodeNameAndInstanceName)
 {
+    // The first node isn't listed, because it has no header with a name.
     databasewxs* database =
         Load(Scene("", Chunk(OBJECT_NODE_TAG) + Node(OBJECT_NODE_TAG, 0, "box", -1, Instance("b1")) +
                            Node(LIGHT_NODE_TAG, 1, "box") + Node(OBJECT_NODE_TAG, 2, "lid")));
@@ -187,6 +203,7 @@ TEST_F(WxsDatabase, NodesAreListedWithTheirInstanceAndOnlyWithAHeader)
     ASSERT_NE(instance, nullptr);
     EXPECT_EQ(FindKfNodeByIndexwxs(database, 0, OBJECT_NODE_TAG), instance);
     EXPECT_EQ(FindKfNodeByNamewxs(database, "box", OBJECT_NODE_TAG), nullptr);
+    // Unlike FindKfNodeByName, FindNodeByName ignores the instance name.
     chunkwxs* byHeader = nullptr;
     FindNodeByNamewxs(database, "box", OBJECT_NODE_TAG, &byHeader);
     EXPECT_EQ(byHeader, instance);
@@ -198,7 +215,7 @@ TEST_F(WxsDatabase, NodesAreListedWithTheirInstanceAndOnlyWithAHeader)
     ReleaseNameListwxs(&names);
 }
 
-TEST_F(WxsDatabase, ATargetGoesWithItsCameraOrSpotlight)
+TEST_F(WxsDatabase, CopyingOrDeletingCameraOrSpotlightNodeIncludesItsTarget)
 {
     const std::pair<ulongwxs, ulongwxs> cases[] = {{CAMERA_NODE_TAG, TARGET_NODE_TAG},
                                                    {SPOTLIGHT_NODE_TAG, L_TARGET_NODE_TAG}};
@@ -208,6 +225,7 @@ TEST_F(WxsDatabase, ATargetGoesWithItsCameraOrSpotlight)
         databasewxs* database = Load(alone);
         CopyKfNodeByIndexwxs(database, Load(pair), 0, tag);
         EXPECT_EQ(Save(database), pair);
+        // A copy without a target also replaces the existing target.
         CopyKfNodeByNamewxs(database, Load(alone), "a", tag);
         EXPECT_EQ(Save(database), alone);
 
@@ -217,6 +235,7 @@ TEST_F(WxsDatabase, ATargetGoesWithItsCameraOrSpotlight)
     }
 }
 
+/// Returns the length, the current frame, whether there is a segment, and the start and end of the segment.
 Codes SettingsOf(databasewxs* database)
 {
     kfsetswxs* settings = nullptr;
@@ -229,7 +248,9 @@ Codes SettingsOf(databasewxs* database)
 TEST_F(WxsDatabase, KeyframerSettingsHaveDefaultsAndCanBeCopied)
 {
     databasewxs* database = Load(Chunk(M3DMAGIC));
+    // Length, current frame, whether there is a segment, and start and end of the segment.
     EXPECT_EQ(SettingsOf(database), (Codes{30, 0, 0, 0, 30}));
+    // `GetKfSettingswxs` has added the missing KFDATA chunk.
     ASSERT_NE(database->topchunk->children, nullptr);
     EXPECT_EQ(database->topchunk->children->tag, KFDATA);
 
@@ -239,7 +260,7 @@ TEST_F(WxsDatabase, KeyframerSettingsHaveDefaultsAndCanBeCopied)
     EXPECT_EQ(Save(database), bytes);
 }
 
-TEST_F(WxsDatabase, ChangedKeyframerSettingsDoNotFallBackOnTheFile)
+TEST_F(WxsDatabase, PutKfSettingsReplacesSettingsThatWereReadFromFile)
 {
     databasewxs* database =
         Load(Scene("", Chunk(KFSEG, Dword(2) + Dword(8)) + Chunk(KFCURTIME, Dword(4)), 50));
@@ -250,18 +271,19 @@ TEST_F(WxsDatabase, ChangedKeyframerSettingsDoNotFallBackOnTheFile)
         EXPECT_EQ(Save(database),
                   Scene("", Chunk(KFSEG, Dword(3) + Dword(6)) + Chunk(KFCURTIME, Dword(9)), 70));
     }
+    // Without a segment, its chunk is removed.
     settings.seg.use = 0;
     PutKfSettingswxs(database, &settings);
     EXPECT_EQ(Save(database), Scene("", Chunk(KFCURTIME, Dword(9)), 70));
 }
 
-TEST_F(WxsDatabase, SectionsOfAProjectMayLieInAChunkOfTheirOwn)
+TEST_F(WxsDatabase, ProjectCanContainObjectsAndNodesInNestedSceneChunk)
 {
     const Bytes inner = Scene(Object("a", Chunk(N_TRI_OBJECT)), Node(OBJECT_NODE_TAG, 0, "a"));
     databasewxs* database = Load(Chunk(CMAGIC, inner));
     EXPECT_EQ(GetMeshCountwxs(database), 1u);
     EXPECT_EQ(GetObjectNodeCountwxs(database), 1u);
-    // What is put joins them there.
+    // New objects are also added to the nested chunk.
     meshwxs* mesh = nullptr;
     InitMeshwxs(&mesh, 3, 1, 0);
     mesh->name[0] = 'b';
