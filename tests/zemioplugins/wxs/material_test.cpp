@@ -146,7 +146,7 @@ TEST_F(WxsMaterial, GetAndPutKeepAllMapsWithTheirData)
     EXPECT_EQ(Fetch(Map(MAT_BUMPMAP, 100, 0, Chunk(MAT_BUMP_PERCENT, Words(250)))).bump.percent, 2.5);
 }
 
-TEST_F(WxsMaterial, GetAndPutKeepSettingsOfAMap)
+TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
 {
     const std::string tints = Chunk(MAT_MAP_COL1, "abc") + Chunk(MAT_MAP_COL2, "def");
     const std::string components =

@@ -51,8 +51,8 @@ std::string FullMesh()
 TEST_F(WxsMesh, GetAndPutKeepEveryField)
 {
     databasewxs* source = Load(Scene(FullMesh()));
-    // The first round reads the mesh from the file, and the others from memory. Reading the mesh must not
-    // remove its arrays from memory.
+    // The first round reads the mesh from the file, and the others from the memory of the database, which
+    // must keep its own copy of the arrays.
     for (int round = 0; round < 3; ++round) {
         GetMeshByNamewxs(source, "ten.letter", &mMesh);
         ASSERT_NE(mMesh, nullptr);
@@ -149,12 +149,13 @@ TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
 
 TEST_F(WxsMesh, MissingSmoothingGroupsOfFacesAreZero)
 {
-    // Each case: the faces and smoothing groups in the file, and the smoothing groups of the mesh. These are
-    // empty if the file has none. The last case has two FACE_ARRAY chunks, of which the second replaces the
-    // first.
+    // Each case: the faces and smoothing groups in the file, and the expected smoothing groups of the mesh.
     const std::pair<std::string, Codes> cases[] = {
-        {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},      {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
-        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},         {Faces(3), {}},
+        {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},
+        {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
+        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},
+        {Faces(3), {}},
+        // The second FACE_ARRAY replaces the first, with its smoothing groups.
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(9))) + Faces(30), {}},
     };
     for (const auto& [geometry, words] : cases) {

@@ -18,7 +18,7 @@ TEST_F(WxsPrimitives, KeyHeaderContainsOnlyValuesSelectedByItsFlags)
 
 TEST_F(WxsPrimitives, ReadFaceStopsAtIncompleteValue)
 {
-    // The file ends within the second value, which is then 0. The others keep their defaults.
+    // The file ends within the second value, which is then 0. The values after that keep their defaults.
     Open(Bytes(ushortwxs{9}) + "x");
     facewxs face;
     ReadFacewxs(&face);
