@@ -54,7 +54,7 @@ protected:
 TEST_F(WxsDump, PrintsChunkTreeIndentedByDepth)
 {
     EXPECT_STREQ(IndentStringwxs(-1), "");
-    // At most 14 levels of 3 characters.
+    // The indentation ends at 14 levels of 3 characters.
     EXPECT_EQ(std::strlen(IndentStringwxs(15)), 42u);
 
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(M3D_VERSION, Dword(3)) + Chunk(MDATA)))->topchunk;
@@ -140,11 +140,12 @@ TEST_F(WxsDump, PrintsChunksOfEveryTagWithMissingOrEmptyRecord)
 
 TEST_F(WxsDump, PrintingStopsAndRecordsErrorOnFailure)
 {
-    // The POINT_ARRAY claims 900 points, but contains none.
+    // The POINT_ARRAY claims 900 points, but contains none. So nothing is printed after its length.
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(POINT_ARRAY, Word(900)) + Chunk(MDATA)))->topchunk;
     EXPECT_THAT(Printed(DumpChunkDatawxs, top, 0), EndsWith("Length is 8 (8H) \n"));
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
 
+    // Writing to /dev/full always fails.
     FILE* full = std::fopen("/dev/full", "w");
     ASSERT_NE(full, nullptr);
     std::setbuf(full, nullptr);

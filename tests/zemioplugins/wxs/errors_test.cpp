@@ -9,7 +9,7 @@ using WxsErrors = ChunkFixture;
 
 TEST_F(WxsErrors, StackKeeps19ErrorsAndRecordsOverflow)
 {
-    PushErrListwxs(NO_FTK_ERRORS);
+    PushErrListwxs(NO_FTK_ERRORS);  // Ignored.
     EXPECT_FALSE(ftkerrwxs);
     for (int i = 0; i < 21; ++i) PushErrListwxs(ERR_NO_MEM);
     EXPECT_EQ(TakeErrors(), Codes(19, ERR_NO_MEM));

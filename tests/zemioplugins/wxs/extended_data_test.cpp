@@ -115,13 +115,13 @@ TEST_F(WxsExtendedData, PutReplacesTheEntryOfTheSameApplication)
     }
 }
 
-TEST_F(WxsExtendedData, FailedPutLeavesEntryToCallerAndFailedGetReturnsNull)
+TEST_F(WxsExtendedData, FailedPutDoesntTakeOwnershipAndFailedGetReturnsNull)
 {
     // The object "box" has no mesh to which the entry could be added.
     chunkwxs* entry = EntryOfChunks("A", "one");
     PutXDataEntrywxs(Box(Load(Scene(Object("box", ""), ""))), "A", entry);
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_ARG, ERR_PUT_FAILED}));
-    ReleaseChunkwxs(&entry);
+    ReleaseChunkwxs(&entry);  // The caller still owns the entry.
 
     xdataentrywxs stale = {};
     xdataentrywxs* data = &stale;

@@ -17,7 +17,7 @@ TEST_F(WxsFileTable, FailedOpenRecordsErrorsAndAddsNoFileToTheTable)
     } cases[] = {
         {"rb", {ERR_OPENING_FILE}},  // The file doesn't exist.
         {"ab", {ERR_INIT_FAILED}},   // Neither "r" nor "w".
-        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},
+        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},  // Too long.
         {nullptr, {ERR_INVALID_ARG}},
     };
     for (const auto& c : cases) {
@@ -88,9 +88,10 @@ TEST_F(WxsFileTable, FileOpenForReadingStaysReadableWhenOverwritten)
     EXPECT_EQ(mFolder.Read("kept"), "abc");
 }
 
-TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughAnotherPath)
+TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
 {
     namespace fs = std::filesystem;
+    // Writing to "hard" replaces only this link with a new file, so "a" keeps its old content.
     const struct {
         std::vector<const char*> read;
         const char* written;

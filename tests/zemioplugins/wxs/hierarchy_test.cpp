@@ -73,7 +73,7 @@ TEST_F(WxsHierarchy, EmptyParentNameDoesntReferToNodeWithoutName)
     EXPECT_EQ(Save(database), Scene("", Mesh(0, "") + Node(L_TARGET_NODE_TAG, 1, "a")));
 }
 
-TEST_F(WxsHierarchy, GetParentNameTruncatesLongNames)
+TEST_F(WxsHierarchy, GetParentNameTruncatesNamesTo22Characters)
 {
     chunkwxs* header = nullptr;
     InitChunkAswxs(&header, NODE_HDR);

@@ -48,6 +48,7 @@ TEST_F(WxsLight, GetAndPutKeepEveryField)
     databasewxs* target = Create();
     PutOmnilightwxs(target, mLight);  // Also stores spotlights.
     EXPECT_EQ(Save(target), file);
+    // If there isn't enough memory, getting or putting the light records an error.
     ExpectLackOfMemoryIsReported(file, GetSpotlightByIndexwxs, PutLightwxs, ReleaseLightwxs);
 }
 
@@ -87,6 +88,7 @@ TEST_F(WxsLight, PutRejectsTooLongNamesOfExcludedObjectsAndProjectors)
         PutLightwxs(database, mLight);
         EXPECT_EQ(TakeErrors(), c.errors) << c.excluded;
     }
+    // The rejected lights haven't replaced the first one.
     GetSpotlightByIndexwxs(Load(Save(database)), 0, &mLight);
     EXPECT_STREQ(mLight->spot->projectorname, "twelve12.tif");
 }
@@ -106,12 +108,12 @@ TEST_F(WxsLight, OmniLightsAndSpotlightsAreFoundSeparately)
     GetSpotlightByIndexwxs(database, 1, &mLight);
     GetOmnilightByNamewxs(database, "spot", &mLight);
     EXPECT_EQ(TakeErrors(), Codes{});
-    // Only this function reports that the object is no light.
+    // Unlike `GetSpotlightByNamewxs`, this function records an error if the object isn't a light.
     GetOmnilightByNamewxs(database, "mesh", &mLight);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
     EXPECT_EQ(mLight, nullptr);
 
-    // A structure can be used again for the other kind of light.
+    // `InitLightwxs` keeps `spot`, but reading an omni light into the structure frees it.
     GetSpotlightByIndexwxs(database, 0, &mLight);
     EXPECT_EQ(mLight->spot->shadowed, 1);
     InitLightwxs(&mLight);

@@ -76,6 +76,7 @@ TEST_F(WxsMaterial, GetAndPutKeepColorsAndOtherSettings)
     const materialwxs& m = Fetch(content);
     // Colors are bytes in the file: 0x33, 0x66 and 0xFF of 255.
     EXPECT_EQ(Floats(m.ambient.r, m.diffuse.g, m.specular.b), Floats(0.2, 0.4, 1));
+    // MAT_XPFALLIN makes `transfalloff` negative.
     EXPECT_EQ(Floats(m.shininess, m.shinstrength, m.transparency, m.transfalloff, m.blur, m.selfillumpct),
               Floats(0.1, 0.2, 0.3, -0.25, 0.4, 0.5));
     EXPECT_EQ((Codes{m.useauto, m.firstframe, m.flatmirror, m.automapsize, m.nthframe}),
@@ -109,7 +110,7 @@ TEST_F(WxsMaterial, EachFlagIsStoredAsAChunk)
     EXPECT_EQ(mMaterial->usewire, 0);
 }
 
-TEST_F(WxsMaterial, GetAndPutKeepAllMapsWithTheirData)
+TEST_F(WxsMaterial, GetAndPutKeepMapsWithTheirData)
 {
     const std::pair<ulongwxs, ulongwxs> slots[] = {
         {MAT_TEXMAP, MAT_SXP_TEXT_DATA},       {MAT_TEXMASK, MAT_SXP_TEXT_MASKDATA},
@@ -154,7 +155,7 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
     const struct {
         int word;  ///< The bits in MAT_MAP_TILING.
         std::string rest;
-        Codes fields;  ///< The expected values of the members below.
+        Codes fields;  ///< tiling, ignorealpha, filter, mirror, negative, source
     } cases[] = {
         {0x011, Chunk(MAT_MAP_USCALE, Floats(1)) + Chunk(MAT_MAP_VSCALE, Floats(2)), {2, 0, 0, 0, 0, 0}},
         {0x041, Chunk(MAT_MAP_UOFFSET, Floats(3)) + Chunk(MAT_MAP_VOFFSET, Floats(0)), {3, 0, 0, 0, 0, 1}},

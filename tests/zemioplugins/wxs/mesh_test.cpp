@@ -135,7 +135,7 @@ TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
         {nullptr, {ERR_INVALID_ARG}},
         {Empty(), {ERR_INVALID_DATABASE}},
         {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}},
-        {Create(WXS_PROJECT_FILE), {}},
+        {Create(WXS_PROJECT_FILE), {}},  // Project files can contain meshes.
     };
     for (const auto& [database, errors] : cases) {
         PutMeshwxs(database, mMesh);
@@ -147,14 +147,14 @@ TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
     }
 }
 
-TEST_F(WxsMesh, MissingSmoothingGroupsOfFacesAreZero)
+TEST_F(WxsMesh, SmoothingGroupsArePaddedOrTruncatedToFaceCount)
 {
     // Each case: the faces and smoothing groups in the file, and the expected smoothing groups of the mesh.
     const std::pair<std::string, Codes> cases[] = {
         {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},
         {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},
-        {Faces(3), {}},
+        {Faces(3), {}},  // Without a SMOOTH_GROUP, the array is null.
         // The second FACE_ARRAY replaces the first, with its smoothing groups.
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(9))) + Faces(30), {}},
     };
@@ -179,6 +179,7 @@ TEST_F(WxsMesh, InitAllocatesAndResizesArraysAccordingToTheirCounts)
     InitMeshwxs(&mMesh, 4, 2, WXS_MESH_TEXTURE_VERTICES | WXS_MESH_VERTEX_FLAGS | WXS_MESH_SMOOTHING);
     EXPECT_THAT((Codes{mMesh->ntextverts, mMesh->nvflags, mMesh->smootharray[1]}), ElementsAre(4, 4, 0));
     EXPECT_THAT(mMesh->map.matrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0));
+    // New faces refer to the vertices 0, 1 and 2.
     const facewxs face = mMesh->facearray[1];
     EXPECT_THAT((Codes{face.va, face.vb, face.vc, face.flag}), ElementsAre(0, 1, 2, 0));
 
@@ -256,7 +257,7 @@ TEST_F(WxsMesh, InitMeshFieldsLimitsVertexFlagsToVertexCount)
     EXPECT_EQ(Save(target), Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(1, 7)) + Placement())));
 }
 
-TEST_F(WxsMesh, PutAcceptsMissingFaceListAndUnterminatedName)
+TEST_F(WxsMesh, PutAcceptsMaterialGroupWithoutFacesAndUnterminatedMeshName)
 {
     InitMeshwxs(&mMesh, 0, 1, 0);
     mMesh->facearray[0] = {};

@@ -65,6 +65,7 @@ TEST_F(WxsMotion, InitFillsNewKeysWithDefaultValues)
     PutCameraMotionwxs(database, camera.record);
     PutSpotlightMotionwxs(database, spot.record);
 
+    // `Still` and `kAtRest` are tracks with one key. Their values are the expected defaults.
     const Bytes roll = Still(ROLL_TRACK_TAG, Floats({0}));
     EXPECT_EQ(
         Save(database),
@@ -99,6 +100,7 @@ TEST_F(WxsMotion, InitKeepsExistingTracksIfRequestedKeyCountIsZero)
 
 TEST_F(WxsMotion, GetAndPutKeepEveryField)
 {
+    // Each node has different flags, and each track a different number `n`, so that the test detects mix-ups.
     const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
         return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent, 0x4000 + tag % 16, 0x11 + id * 2) +
                               rest);
@@ -190,7 +192,7 @@ TEST_F(WxsMotion, PutKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
     GetCameraMotionByNamewxs(database, "cam", &motion.record);
     PutCameraMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), bytes);
-    motion->ntkeys = 0;
+    motion->ntkeys = 0;  // The number of keys of the target.
     PutCameraMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), Scene("", Node(CAMERA_NODE_TAG, 0, "cam", -1, ExtendedData("two"))));
 }
@@ -239,7 +241,7 @@ TEST_F(WxsMotion, GetObjectMotionRejectsWrongAndDamagedNodes)
 
 TEST_F(WxsMotion, PutFunctionsRejectUnsuitableDatabases)
 {
-    // The functions record different errors for the same database.
+    // The functions record different errors for the same database. Only cameras are rejected in projects.
     const struct {
         databasewxs* database;
         Codes object, camera, ambient;

@@ -118,10 +118,11 @@ TEST_F(WxsMaterials, ImportedTexturesGetUniqueNames)
         names.push_back(texture->GetName());
         EXPECT_STREQ(texture->GetFileName().Buffer(), "a.tif");
     }
+    // The suffix is the index of the material, and ".2" for its second map.
     EXPECT_THAT(names, ElementsAre("a.tif", "a.tif-1", "a.tif-1.2"));
 }
 
-TEST_F(WxsMaterials, TextureImagesInTheFolderOfTheFileAreFound)
+TEST_F(WxsMaterials, ImportFindsTextureImagesInFolderOfSceneFile)
 {
     folder.Write("a.tif", "image");
     const KZemTexture* texture = ReadTexture("");

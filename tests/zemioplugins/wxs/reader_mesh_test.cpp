@@ -68,6 +68,7 @@ protected:
 TEST_F(WxsMeshes, FacesWithoutCommonSmoothingGroupGetSeparateControlPoints)
 {
     // Two triangles share an edge. `groups` contains the smoothing groups of each triangle, as bits.
+    // Triangles without any group (0) are smoothed together.
     const struct {
         const char* groups;
         int pointCount;
@@ -124,6 +125,8 @@ NAMED_OBJECT "Box"
 
 TEST_F(WxsMeshes, VerticesKeepTheirGlobalPositions)
 {
+    // Files contain global positions. If the mesh has a node, the import converts them to the space of this
+    // node, with the inverse of MESH_MATRIX. `flat` has no inverse.
     const std::string faces = "    FACE_ARRAY 1 0 1 2 7\n";
     const std::string small = "    MESH_MATRIX 0 0.005 0 -0.005 0 0 0 0 0.005 10 20 30\n";
     const std::string flat = "    MESH_MATRIX 1 0 0 0 1 0 0 0 0 10 20 30\n";
@@ -214,6 +217,7 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
 
 TEST_F(WxsMeshes, SecondTextureMapIsImportedAsTheLowerLayer)
 {
+    // The material "both" has two texture maps, "wood" has one, and "plain" has none.
     ASSERT_TRUE(Read(std::string(kMaterials) + kPoints + R"(
     TEX_VERTS 4 0 0 1 0 0 1 1 1
     FACE_ARRAY 3 0 1 2 7 2 1 3 7 0 2 3 7

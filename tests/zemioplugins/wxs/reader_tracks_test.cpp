@@ -93,7 +93,7 @@ TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
                                       std::to_string(turns * 2 * M_PI) + " 1 1 0\n");
             // Points on the rotation axis don't move.
             const KZemVector4 axis(1, 0, -1);
-            double angle = 0;
+            double angle = 0;  // The sum of the rotations from frame to frame.
             KZemVector4 last(0, 1, 0);
             for (int frame = 0; frame <= 30; ++frame) {
                 EXPECT_LT(LocalPoint(node, frame, axis).Distance(axis), 0.1) << frame;
@@ -108,7 +108,7 @@ TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
     }
 }
 
-TEST_F(WxsTracks, KeyFilterUsesTheUnitOfTheScene)
+TEST_F(WxsTracks, KeyFilterToleranceIsInUnitOfTheScene)
 {
     SetOption("Filter", true);
     for (const bool hasReference : {false, true}) {
@@ -126,7 +126,7 @@ OBJECT_NODE_TAG
     }
 }
 
-TEST_F(WxsTracks, PropertiesGetTheFirstValueOfTheirTrack)
+TEST_F(WxsTracks, ImportSetsPropertiesToFirstValueOfTheirTrack)
 {
     const std::string position = "  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 4 5 6\n";
     const std::string rest =
@@ -134,12 +134,13 @@ TEST_F(WxsTracks, PropertiesGetTheFirstValueOfTheirTrack)
     for (const bool isAnimated : {true, false}) {
         SetOption("Animation", isAnimated);
         KZemNode& node = ReadNode(position + rest);
+        // (x, y, z) in the file becomes (x, z, -y) in the scene. Angles in the file are clockwise.
         const auto t = node.mLclTranslation.Get(), r = node.mLclRotation.Get(), s = node.mLclScaling.Get();
         EXPECT_EQ(KZemVector4(t), KZemVector4(1, 3, -2));
         EXPECT_LT(KZemVector4(r).Distance({0, -90, 0}), 1e-4);
         EXPECT_EQ(KZemVector4(s), KZemVector4(1, 3, 2));
         EXPECT_EQ(Keys(node.mLclTranslation, "X").size(), isAnimated ? 2u : 0u);
-        // Evaluating the current take gives the same values, with and without keys.
+        // The current take has the same values at frame 0, with and without keys.
         EXPECT_LT(LocalPoint(node, 0, {0, 1, 0}).Distance({1, 6, -2}), 1e-4);
         EXPECT_LT(LocalPoint(node, 0, {1, 0, 0}).Distance({1, 3, -1}), 1e-4);
     }
@@ -156,7 +157,7 @@ TEST_F(WxsTracks, NodesWithConstantTracksMoveWhenPropertiesAreSet)
     EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
 }
 
-TEST_F(WxsTracks, ImportExtendsTimelineToConstantTracks)
+TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
 {
     // The last key is at frame 60. If the timeline of the host is longer, it isn't shortened.
     for (const int told : {30, 600}) {
@@ -220,7 +221,7 @@ CAMERA_NODE_TAG
     EXPECT_EQ(eye.Roll.Get(), 15);
 }
 
-TEST_F(WxsTracks, MessageReportsSkippedMorphAndHideTracks)
+TEST_F(WxsTracks, ImportReportsSkippedMorphAndHideTracks)
 {
     ReadNode("  MORPH_TRACK_TAG 0 0 0 1 0 0 \"a\"\n  HIDE_TRACK_TAG 0 0 0 1 7 0\n");
     EXPECT_THAT(message, HasSubstr("morph track"));

@@ -25,6 +25,8 @@ std::vector<std::string> RenameAll(const std::vector<std::string>& names, int li
 
 TEST(RenamingStrategyWxs, NamesAreShortenedAndMadeUnique)
 {
+    // The name space before the first "::" is removed. If a truncated name is already used, the name loses
+    // three more characters. If the result is used too, it gets a number.
     const struct {
         int limit;
         std::vector<std::string> names, renamed;

@@ -81,7 +81,7 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
             if (!node->GetMesh()) continue;
             ++found;
-            // Each quad becomes two triangles.
+            // `LookOf` describes the material and textures of a polygon. Each quad becomes two triangles.
             for (int i = 0; i < 12; ++i)
                 EXPECT_EQ(LookOf(*node, i), LookOf(*nodes.at(node->GetName()), i / 2))
                     << node->GetName() << i;
@@ -126,7 +126,7 @@ TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
             EXPECT_NEAR(material->GetEmissiveFactor().Get(), 0.5, 0.01) << trip;
         }
     }
-    // From the second round trip on, the names and the order of the nodes stay the same too.
+    // After the second round trip, the names and the order of the nodes don't change either.
     EXPECT_EQ(nodes[1].size(), nodes[0].size());
     EXPECT_EQ(nodes[3], nodes[1]);
 }

@@ -16,7 +16,7 @@
 namespace zemsdk_vq_infra {
 
 /// Creates WXS files from listings, and imports them. The program walk_chunks.py converts the listings to
-/// files, independently of the library. It also describes their format.
+/// files, independently of the library. Its docstring describes the format of the listings.
 class WxsSceneFixture : public ManagerFixture {
 protected:
     /// Writes a WXS file, and returns its path. `objects` lists the chunks in the MDATA section, and `nodes`

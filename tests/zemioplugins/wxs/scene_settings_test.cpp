@@ -95,7 +95,7 @@ TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
     ReadBackground(Load(Save(copied)));
     EXPECT_STREQ(mBackground->bitmap, "SKY.TIF");
 
-    // A file without settings gives the defaults.
+    // If a file has no settings, the functions return the defaults.
     databasewxs* bare = Load(Chunk(M3DMAGIC));
     GetAtmospherewxs(bare, &mAtmosphere);
     ReadBackground(bare);
@@ -202,8 +202,8 @@ TEST_F(WxsSceneSettings, GetAndPutKeepMeshSettings)
 TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
 {
     const Bytes ortho = Floats({2, 1, 2, 3, 20, 30});
-    // Each case: the type and its number in files, the expected data in the layouts, and the DEFAULT_VIEW,
-    // which contains the width of the view instead of the zoom.
+    // Each case: the type and its number in files, the expected data in the layouts, and the DEFAULT_VIEW.
+    // Instead of the zoom, DEFAULT_VIEW contains the width of the view: 600 divided by the zoom.
     const struct {
         ulongwxs type;
         int number;
