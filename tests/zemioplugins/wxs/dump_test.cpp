@@ -26,7 +26,7 @@ std::string Printed(Print print, Arguments... arguments)
     return text;
 }
 
-/// Whole floats without their six zeros.
+/// Removes the six zeros after the decimal point of whole numbers.
 std::string Short(const std::string& text)
 {
     static const std::regex zeros("\\.000000");
@@ -51,9 +51,10 @@ protected:
     }
 };
 
-TEST_F(WxsDump, TheTreeIsIndentedByDepth)
+TEST_F(WxsDump, PrintsChunkTreeIndentedByDepth)
 {
     EXPECT_STREQ(IndentStringwxs(-1), "");
+    // The indentation ends at 14 levels of 3 characters.
     EXPECT_EQ(std::strlen(IndentStringwxs(15)), 42u);
 
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(M3D_VERSION, Dword(3)) + Chunk(MDATA)))->topchunk;
@@ -61,20 +62,24 @@ TEST_F(WxsDump, TheTreeIsIndentedByDepth)
     const std::string second = "\n|  Chunk M3D_VERSION (2H) \n|  Length is 10 (aH) \n";
     const std::string third = "\n|  Chunk MDATA (3d3dH) \n|  Length is 6 (6H) \n";
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + "|  Version 3\n" + third);
+    // Printing doesn't keep the records in memory.
     EXPECT_EQ(top->children->data, nullptr);
     EXPECT_EQ(Printed(DumpChunkChecksumswxs, top, 0), first + "Checksum Of 35509\n" + second +
                                                           "|  Checksum Of 15\n" + third +
                                                           "|  Checksum Of 15683\n");
+    // At this level, records aren't printed.
     SetDumpLevelwxs(WXS_DUMP_HEADERS);
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + third);
 
+    // The flags of a key select which of its values are printed.
     const keyheaderwxs key = {10, WXS_KEY_TENSION | WXS_KEY_BIAS | WXS_KEY_EASE_FROM, 0.5f, 9, -1, 9, 2};
     EXPECT_EQ(Printed(DumpKeyHeaderwxs, &key, 2), "|  |  Frame 10, Tens 0.50, Bias -1.00, Ease from 2.00\n");
 }
 
-TEST_F(WxsDump, RecordsAreDecoded)
+TEST_F(WxsDump, PrintsRecordsOfChunksAsText)
 {
     const std::string track = "1 Keys, 1a Flags.\nFrame 7\n";
+    // `withoutElements` is the text without array items and the names of flags, if it differs from `lines`.
     const struct {
         ulongwxs tag;
         Bytes record;
@@ -83,7 +88,7 @@ TEST_F(WxsDump, RecordsAreDecoded)
         {INT_PERCENTAGE, Word(-5), "Percentage of -5%\n"},
         {COLOR_24, "\xff\x02\x03", "Color R: 255,G: 2,B: 3\n"},
         {MESH_COLOR, "\xc8", "Color index of 200\n"},
-        {NAMED_OBJECT, Text("%s%n"), "Name: %s%n\n"},
+        {NAMED_OBJECT, Text("%s%n"), "Name: %s%n\n"},  // Names aren't format strings.
         {LAYER_FOG, Floats({1, 2, 3}) + Dword(0x100002),
          "Fog Z range is 1 to 2.\nFog density is 3.\nFog type of 100002.\n"},
         {VIEW_LEFT, Floats({9, 1, 2, 3}), "Target at 1, 2, 3\nView width of 9\n"},
@@ -117,13 +122,13 @@ TEST_F(WxsDump, RecordsAreDecoded)
     }
 }
 
-/// Under the sanitizers this also finds a row that takes its record for a larger one.
-TEST_F(WxsDump, AChunkOfAnyTagIsPrintedWithoutARecordAndWithAnEmptyOne)
+TEST_F(WxsDump, PrintsChunksOfEveryTagWithMissingOrEmptyRecord)
 {
     for (ulongwxs tag = 0; tag <= 0xFFFF; ++tag) {
         chunkwxs* chunk = nullptr;
         InitChunkAswxs(&chunk, tag);
         const std::string header = Printed(DumpChunkDatawxs, chunk, 0);
+        // Adds an empty record. The address sanitizer detects if printing reads beyond its end.
         InitChunkDatawxs(chunk);
         const std::string text = Printed(DumpChunkDatawxs, chunk, 0);
         ReleaseChunkwxs(&chunk);
@@ -133,12 +138,14 @@ TEST_F(WxsDump, AChunkOfAnyTagIsPrintedWithoutARecordAndWithAnEmptyOne)
     }
 }
 
-TEST_F(WxsDump, PrintingStopsAtAFailure)
+TEST_F(WxsDump, PrintingStopsAndRecordsErrorOnFailure)
 {
+    // The POINT_ARRAY claims 900 points, but contains none. So nothing is printed after its length.
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(POINT_ARRAY, Word(900)) + Chunk(MDATA)))->topchunk;
     EXPECT_THAT(Printed(DumpChunkDatawxs, top, 0), EndsWith("Length is 8 (8H) \n"));
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
 
+    // Writing to /dev/full always fails.
     FILE* full = std::fopen("/dev/full", "w");
     ASSERT_NE(full, nullptr);
     std::setbuf(full, nullptr);
@@ -146,13 +153,14 @@ TEST_F(WxsDump, PrintingStopsAtAFailure)
     std::fclose(full);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRITING_FILE});
 
+    // Null arguments are errors too.
     EXPECT_EQ(Printed(PrintMeshwxs, nullptr) + Printed(PrintMaterialwxs, nullptr) +
                   Printed(DumpChunkDatawxs, nullptr, 0),
               "");
     EXPECT_EQ(TakeErrors(), Codes(3, ERR_INVALID_ARG));
 }
 
-TEST_F(WxsDump, AMaterialShowsTheMapsThatItUses)
+TEST_F(WxsDump, PrintMaterialShowsSettingsAndUsedMaps)
 {
     materialwxs material = {};
     std::strcpy(material.name, "Brass");
@@ -171,7 +179,7 @@ TEST_F(WxsDump, AMaterialShowsTheMapsThatItUses)
     std::strcpy(material.bump.name, "DENTS");
     material.bump.percent = 2;
     material.bump.tiling = WXS_DECAL;
-    material.bump.source = 77;
+    material.bump.source = 77;  // Not a valid source.
     const std::string map = Short(Printed(PrintTexMapwxs, &material.bump));
     EXPECT_THAT(map,
                 StartsWith("   Name: DENTS\n   Strength: 2\n   Tiling: Decal\n   Pyramidal Map Filtering\n"));
@@ -183,7 +191,7 @@ TEST_F(WxsDump, AMaterialShowsTheMapsThatItUses)
                   map + "   R3 Bump of 2\n");
 }
 
-TEST_F(WxsDump, AMeshIsDescribedAndWrittenAsSource)
+TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
 {
     pointwxs points[] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}};
     ulongwxs smoothing[] = {3, 4, 0x80000000};
@@ -196,6 +204,7 @@ TEST_F(WxsDump, AMeshIsDescribedAndWrittenAsSource)
     mesh.vertexarray = points;
     mesh.smootharray = smoothing;
     mesh.locmatrix[10] = 5;
+    // The smoothing groups are bits. Groups 0 and 1 aren't listed, because their only face belongs to both.
     EXPECT_EQ(
         Short(Printed(PrintMeshwxs, &mesh)),
         "Meshwxs structure contents:\n\nName: box\nObject Flags: vislofter isfrozen\nNumber of vertices: 3\n"

@@ -7,19 +7,21 @@ namespace {
 
 using WxsErrors = ChunkFixture;
 
-TEST_F(WxsErrors, StackKeepsNineteenAndMarksTheRest)
+TEST_F(WxsErrors, StackKeeps19ErrorsAndRecordsOverflow)
 {
-    PushErrListwxs(NO_FTK_ERRORS);
+    PushErrListwxs(NO_FTK_ERRORS);  // Ignored.
     EXPECT_FALSE(ftkerrwxs);
     for (int i = 0; i < 21; ++i) PushErrListwxs(ERR_NO_MEM);
     EXPECT_EQ(TakeErrors(), Codes(19, ERR_NO_MEM));
+    // The last entry reports the overflow. Clearing the stack keeps this entry.
     EXPECT_STREQ(ReturnErrListwxs()[20].text, "N_ERRORS: More errors were reported then could be recorded.");
     EXPECT_FALSE(ftkerrwxs);
 }
 
-TEST_F(WxsErrors, DumpStartsWithTheLatest)
+TEST_F(WxsErrors, DumpPrintsLatestErrorFirst)
 {
     EXPECT_THAT(Written([] {
+                    // The codes 20 and 23 have no description.
                     for (ulongwxs code : {11, 13, 20, 23}) PushErrListwxs(code);
                     DumpErrListwxs(GetCurrentStreamwxs());
                 }),

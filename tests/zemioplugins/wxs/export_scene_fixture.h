@@ -11,11 +11,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Exports the scene as WXS, and looks into the file or imports it again.
+/// Exports the scene to a WXS file, and reads the records of the file or imports it.
 class WxsExportFixture : public ExportFixture {
 protected:
-    /// Clears the error that an earlier test's failed import or export has left: the toolkit fails while an
-    /// error is pending.
+    /// Clears the errors of earlier tests, because the toolkit fails while an error is pending.
     WxsExportFixture() { ClearErrListwxs(); }
 
     static void SetOption(const std::string& name, bool value)
@@ -24,7 +23,7 @@ protected:
                                                     value);
     }
 
-    /// The records of the file are read after this.
+    /// Exports the scene, and loads the file into `database`.
     void Write()
     {
         if (!Export("scene.wxs")) throw std::runtime_error("not written: " + message);
@@ -35,7 +34,7 @@ protected:
         ConnectDatabasewxs(file.get(), newDatabase);
     }
 
-    /// A new scene with what the file holds.
+    /// Exports the scene, and imports the file into a new scene.
     KZemScene* Travel()
     {
         Write();
@@ -60,7 +59,8 @@ protected:
         return wxs::KMaterialRecord(material);
     }
 
-    /// For each face the red of its material, in tenths, and its two textures: "3 wood.png dirt.png".
+    /// Describes the material and the textures of each face, such as "3 wood.png dirt.png". The number is the
+    /// red component of the diffuse color in tenths.
     std::vector<std::string> Looks(const char* mesh) const
     {
         const wxs::KMeshRecord record = Mesh(mesh);
@@ -76,7 +76,8 @@ protected:
         return looks;
     }
 
-    /// Its red tells it from the others in `Looks`.
+    /// Creates a material whose diffuse color has the red component `red` / 10. `Looks` identifies the
+    /// material by this number.
     KZemSurfacePhong* MakeMaterial(const std::string& name, int red, KZemObject* texture = nullptr)
     {
         KZemSurfacePhong* material = builder.Material(name);

@@ -60,7 +60,7 @@ chunkwxs* EntryOfBytes(const char* appName, const char* value)
     return entry;
 }
 
-TEST_F(WxsExtendedData, EntriesAreListedAndComeOutAsTheyLieInTheFile)
+TEST_F(WxsExtendedData, EntriesCanBeListedAndReadByIndexOrAppName)
 {
     const std::vector<Bytes> contents = {Content("A", "one"), "foreign bytes", Content("B", "two") + "tail",
                                          ""};
@@ -72,6 +72,7 @@ TEST_F(WxsExtendedData, EntriesAreListedAndComeOutAsTheyLieInTheFile)
     chunklistwxs* entries = nullptr;
     GetXDataAppNameListwxs(Box(database), &names);
     GetXDataAppChunkListwxs(Box(database), &entries);
+    // Entries without an XDATA_APPNAME chunk are listed with an empty name.
     EXPECT_EQ(Names(names->list, names->list + names->count), (Names{"A", "", "B", ""}));
     chunkwxs* third = nullptr;
     GetXDataEntryChunkByIndexwxs(Box(database), 2, &third);
@@ -85,6 +86,7 @@ TEST_F(WxsExtendedData, EntriesAreListedAndComeOutAsTheyLieInTheFile)
         GetObjectXDataByIndexwxs(database, "box", i, &data);
         EXPECT_EQ(Take(data), i < contents.size() ? contents[i] : "none");
     }
+    // Names are case-sensitive, and entries without a name can't be found by name.
     for (const std::string name : {"B", "b", ""}) {
         GetObjectXDataByAppNamewxs(database, "box", name.c_str(), &data);
         EXPECT_EQ(Take(data), name == "B" ? contents[2] : "none");
@@ -92,15 +94,16 @@ TEST_F(WxsExtendedData, EntriesAreListedAndComeOutAsTheyLieInTheFile)
     EXPECT_EQ(Save(database), SceneWith(contents));
 }
 
-TEST_F(WxsExtendedData, AnApplicationKeepsOneEntry)
+TEST_F(WxsExtendedData, PutReplacesTheEntryOfTheSameApplication)
 {
+    // The content of an entry can consist of chunks or of a block of bytes.
     for (const auto make : {EntryOfChunks, EntryOfBytes}) {
         databasewxs* database = Load(SceneWith({}));
         PutXDataEntrywxs(Box(database), "A", make("A", "old"));
         PutXDataEntrywxs(Box(database), "B", make("B", "two"));
         chunkwxs* entry = make("A", "new");
         PutXDataEntrywxs(Box(database), "A", entry);
-        PutXDataEntrywxs(Box(database), "A", entry);
+        PutXDataEntrywxs(Box(database), "A", entry);  // No effect.
         xdataentrywxs* data = nullptr;
         GetXDataByAppNamewxs(Box(database), "A", &data);
         EXPECT_EQ(Take(data), Content("A", "new"));
@@ -112,12 +115,13 @@ TEST_F(WxsExtendedData, AnApplicationKeepsOneEntry)
     }
 }
 
-TEST_F(WxsExtendedData, FailuresGiveNothingAndTakeNothing)
+TEST_F(WxsExtendedData, FailedPutDoesntTakeOwnershipAndFailedGetReturnsNull)
 {
+    // The object "box" has no mesh to which the entry could be added.
     chunkwxs* entry = EntryOfChunks("A", "one");
     PutXDataEntrywxs(Box(Load(Scene(Object("box", ""), ""))), "A", entry);
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_ARG, ERR_PUT_FAILED}));
-    ReleaseChunkwxs(&entry);
+    ReleaseChunkwxs(&entry);  // The caller still owns the entry.
 
     xdataentrywxs stale = {};
     xdataentrywxs* data = &stale;
@@ -125,6 +129,7 @@ TEST_F(WxsExtendedData, FailuresGiveNothingAndTakeNothing)
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
     EXPECT_EQ(data, nullptr);
 
+    // The file is closed before the entry has been read.
     chunkwxs* box = Box(Load(SceneWith({Content("A", "one")})));
     ReleaseAllFileswxs();
     GetXDataByIndexwxs(box, 0, &data);

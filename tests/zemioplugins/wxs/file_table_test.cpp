@@ -8,16 +8,16 @@ namespace {
 
 using WxsFileTable = ChunkFixture;
 
-TEST_F(WxsFileTable, FailedOpenLeavesNothingBehind)
+TEST_F(WxsFileTable, FailedOpenRecordsErrorsAndAddsNoFileToTheTable)
 {
     const std::string name = mFolder / "late";
     const struct {
         const char* mode;
         Codes errors;
     } cases[] = {
-        {"rb", {ERR_OPENING_FILE}},
-        {"ab", {ERR_INIT_FAILED}},
-        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},
+        {"rb", {ERR_OPENING_FILE}},  // The file doesn't exist.
+        {"ab", {ERR_INIT_FAILED}},   // Neither "r" nor "w".
+        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},  // Too long.
         {nullptr, {ERR_INVALID_ARG}},
     };
     for (const auto& c : cases) {
@@ -25,10 +25,11 @@ TEST_F(WxsFileTable, FailedOpenLeavesNothingBehind)
         EXPECT_EQ(TakeErrors(), c.errors);
         EXPECT_FALSE(IsFileIndexOpenwxs(0));
     }
+    // The first "r" or "w" decides between reading and writing.
     EXPECT_EQ(OpenFilewxs(name.c_str(), "bwr")->state, WXS_WRITING);
 }
 
-TEST_F(WxsFileTable, LastCloseOfASharedFileClosesIt)
+TEST_F(WxsFileTable, FileOpenedTwiceStaysOpenUntilTheSecondClose)
 {
     filewxs* file = Open("ab");
     EXPECT_EQ(OpenFilewxs(file->name, "rb"), file);
@@ -41,18 +42,19 @@ TEST_F(WxsFileTable, LastCloseOfASharedFileClosesIt)
     EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
 }
 
-TEST_F(WxsFileTable, FullTableTakesAFileOnceASlotIsFree)
+TEST_F(WxsFileTable, FullTableRejectsFilesUntilOneIsClosed)
 {
     for (int i = 0; i < WXS_MAX_FILES; ++i) Open("");
     EXPECT_EQ(Open(""), nullptr);
     EXPECT_EQ(TakeErrors(), Codes{ERR_TOO_MANY_FILES});
     CloseFilewxs(GetFileByIndexwxs(7));
     EXPECT_EQ(Open("")->index, 7);
+    // An invalid index doesn't change the current file.
     SetCurrentFileByIndexwxs(WXS_MAX_FILES);
     EXPECT_EQ(GetCurrentFileIndexwxs(), 7);
 }
 
-TEST_F(WxsFileTable, PendingErrorStopsTheReleaseAfterTheFirstSlot)
+TEST_F(WxsFileTable, ReleaseAllFilesStopsAfterTheFirstFileIfAnErrorIsPending)
 {
     Open("");
     Open("");
@@ -63,7 +65,7 @@ TEST_F(WxsFileTable, PendingErrorStopsTheReleaseAfterTheFirstSlot)
     ClearErrListwxs();
 }
 
-TEST_F(WxsFileTable, FileThatIsWrittenOverStaysReadable)
+TEST_F(WxsFileTable, FileOpenForReadingStaysReadableWhenOverwritten)
 {
     for (const bool movedByAnother : {false, true}) {
         filewxs* old = Open("abc");
@@ -75,6 +77,7 @@ TEST_F(WxsFileTable, FileThatIsWrittenOverStaysReadable)
         ASSERT_NE(file, nullptr);
         EXPECT_EQ(FindFileByNamewxs(name.c_str()), file);
         EXPECT_EQ(ReadBytewxs(), 'b');
+        // The old file gets a temporary name, unless another program has already renamed the file.
         const std::string aside = old->name;
         EXPECT_EQ(std::filesystem::exists(aside), !movedByAnother);
         EXPECT_EQ(std::filesystem::path(aside).parent_path(), mFolder.Path());
@@ -85,13 +88,14 @@ TEST_F(WxsFileTable, FileThatIsWrittenOverStaysReadable)
     EXPECT_EQ(mFolder.Read("kept"), "abc");
 }
 
-TEST_F(WxsFileTable, FileThatIsWrittenOverByAnotherNameStaysReadable)
+TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
 {
     namespace fs = std::filesystem;
+    // Writing to "hard" replaces only this link with a new file, so "a" keeps its old content.
     const struct {
         std::vector<const char*> read;
         const char* written;
-        const char* afterwards;  ///< In "a".
+        const char* afterwards;  ///< The content of "a" at the end.
     } cases[] = {
         {{"a"}, "./a", "new"},     {{"a"}, "link", "new"}, {{"link"}, "a", "new"},
         {{"link"}, "link", "new"}, {{"a"}, "hard", "old"}, {{"./a", "a", "link"}, "a", "new"},
@@ -99,6 +103,7 @@ TEST_F(WxsFileTable, FileThatIsWrittenOverByAnotherNameStaysReadable)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.read[0] + " and "s + c.written);
         const TemporaryFolder folder;
+        // "hard" and "link" lead to "a".
         fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
         fs::create_symlink("a", folder / "link");
         std::vector<filewxs*> readers;
@@ -119,24 +124,26 @@ TEST_F(WxsFileTable, FileThatIsWrittenOverByAnotherNameStaysReadable)
         EXPECT_EQ(folder.Read(c.written), "new");
         EXPECT_EQ(folder.Read("a"), c.afterwards);
         EXPECT_TRUE(fs::is_symlink(folder / "link"));
+        // No temporary files remain.
         EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 3);
     }
 }
 
-TEST_F(WxsFileTable, ReadingWhatIsBeingWrittenClosesTheWriter)
+TEST_F(WxsFileTable, OpeningForReadingClosesTheWriterOfTheSameFile)
 {
     const std::string name = mFolder / "both";
     SetCurrentFilewxs(OpenFilewxs(name.c_str(), "wb"));
     WriteDwordwxs(7);
     SetCurrentFilewxs(OpenFilewxs(name.c_str(), "rb"));
     EXPECT_EQ(ReadDwordwxs(), 7u);
-    EXPECT_FALSE(IsFileIndexOpenwxs(0));
+    EXPECT_FALSE(IsFileIndexOpenwxs(0));  // The writer.
 }
 
-TEST_F(WxsFileTable, FullDiskShowsInTheSeekOrTheClose)
+TEST_F(WxsFileTable, FullDiskIsReportedBySeekOrClose)
 {
     for (const bool seek : {true, false}) {
         {
+            // Files can't have more than 2 bytes, but the value has 4.
             const DiskLimit limit(2);
             Written([&] {
                 WriteDwordwxs(1);

@@ -26,25 +26,34 @@ std::string Printed(void (*print)(FILE*))
     return text;
 }
 
-TEST_F(WxsHierarchy, ParentsComeThroughALoadAndASave)
+TEST_F(WxsHierarchy, LoadingAndSavingKeepParentsOfNodes)
 {
+    // The arguments are the id and name of a node, the id of its parent, and the name of its instance.
     const Bytes cases[] = {
         Mesh(0, "child", 1) + Mesh(1, "root") + Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$"),
+        // Nodes with the same name, some of which are instances.
         Mesh(0, "m", -1, "a") + Mesh(1, "m", -1, "b") + Mesh(2, "m") + Mesh(3, "x", 1) + Mesh(4, "y", 2),
+        // A target has the same name as its camera.
         Node(TARGET_NODE_TAG, 0, "cam") + Node(CAMERA_NODE_TAG, 1, "cam") + Mesh(2, "x", 1),
+        // A target without a spotlight.
         Node(L_TARGET_NODE_TAG, 0, "alone") + Node(LIGHT_NODE_TAG, 1, "x", 0),
+        // Names with a dot, which usually separates the names of a mesh and its instance.
         Mesh(0, "a.b") + Mesh(1, "a.b", -1, "c") + Mesh(2, "x", 0) + Mesh(3, "y", 1),
+        // The longest possible names.
         Mesh(0, "tenletters", -1, "TENLETTERS") + Mesh(1, "x", 0),
     };
     for (const Bytes& nodes : cases) EXPECT_EQ(Save(Load(Scene("", nodes))), Scene("", nodes));
 }
 
-TEST_F(WxsHierarchy, ASaveNumbersTheNodesInOrder)
+TEST_F(WxsHierarchy, SaveAssignsConsecutiveNodeIds)
 {
     const std::pair<Bytes, Bytes> cases[] = {
+        // The ambient light gets no id.
         {Mesh(7, "a") + Node(AMBIENT_NODE_TAG, 8, "x") + Mesh(3, "b", 7),
          Mesh(0, "a") + Node(AMBIENT_NODE_TAG, -1, "x") + Mesh(1, "b", 0)},
+        // There is no node with the id 5.
         {Mesh(0, "a") + Mesh(1, "orphan", 5), Mesh(0, "a") + Mesh(1, "orphan")},
+        // Parents are lost if nodes have no ids.
         {Mesh(-1, "a") + Mesh(-1, "b", 0), Mesh(0, "a") + Mesh(1, "b")},
     };
     for (const auto& [before, after] : cases) {
@@ -54,19 +63,21 @@ TEST_F(WxsHierarchy, ASaveNumbersTheNodesInOrder)
     }
 }
 
-TEST_F(WxsHierarchy, ANamelessNodeAdoptsNoRoots)
+TEST_F(WxsHierarchy, EmptyParentNameDoesntReferToNodeWithoutName)
 {
     databasewxs* database = Load(Scene("", Mesh(0, "")));
     chunkwxs* kfdata = nullptr;
     GetKfDatawxs(database->topchunk, &kfdata);
+    // The first argument is the name of the parent.
     AddTargetNodewxs("", 0, 0, nullptr, nullptr, "a", 0, 0, 0, kfdata);
     EXPECT_EQ(Save(database), Scene("", Mesh(0, "") + Node(L_TARGET_NODE_TAG, 1, "a")));
 }
 
-TEST_F(WxsHierarchy, ALongParentNameIsCut)
+TEST_F(WxsHierarchy, GetParentNameTruncatesNamesTo22Characters)
 {
     chunkwxs* header = nullptr;
     InitChunkAswxs(&header, NODE_HDR);
+    // Without a parent, the name is empty.
     char name[23] = "old";
     GetParentNamewxs(header, name);
     EXPECT_STREQ(name, "");
@@ -76,7 +87,7 @@ TEST_F(WxsHierarchy, ALongParentNameIsCut)
     ReleaseChunkwxs(&header);
 }
 
-TEST_F(WxsHierarchy, MoreNodesThanIdsFailTheSave)
+TEST_F(WxsHierarchy, SaveFailsIfThereAreMoreThan65535Nodes)
 {
     databasewxs* database = Create();
     chunkwxs* kfdata = nullptr;
@@ -89,17 +100,20 @@ TEST_F(WxsHierarchy, MoreNodesThanIdsFailTheSave)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_WRITING_DATABASE}));
 }
 
-TEST_F(WxsHierarchy, EachEntryIsPrintedOnce)
+TEST_F(WxsHierarchy, PrintsEachNodeOnceInListAndInTree)
 {
     const struct {
         Bytes nodes;
         const char *list, *tree;
     } cases[] = {
+        // 65535 means that a node has no parent.
         {Mesh(4, "a") + Mesh(5, "b", 4, "i") + Mesh(6, "c", 4) + Mesh(7, "d", 5),
          "ID:4\tName:a\tParent:65535\nID:5\tName:b.i\tParent:4\nID:6\tName:c\tParent:4\nID:7\tName:d\tParent:"
          "5\n",
          "a\n-b\n--d\n-c\n"},
+        // Both nodes have the same id, so "b" is also its own parent.
         {Mesh(1, "a") + Mesh(1, "b", 1), "ID:1\tName:a\tParent:65535\nID:1\tName:b\tParent:1\n", "a\n-b\n"},
+        // If an id is missing, all nodes get new ids.
         {Mesh(9, "a") + Mesh(-1, "b"), "ID:0\tName:a\tParent:65535\nID:1\tName:b\tParent:65535\n", "a\nb\n"},
     };
     for (const auto& c : cases) {

@@ -25,7 +25,7 @@ std::string Spot(const std::string& children = "")
     return Chunk(DL_SPOTLIGHT, Floats(1, 1, 1, 44, 45) + children);
 }
 
-TEST_F(WxsLight, EveryFieldIsFetchedAndPutBackAsItWas)
+TEST_F(WxsLight, GetAndPutKeepEveryField)
 {
     const std::string spot =
         Floats(11, 12, 13, 14, 15) + Chunk(DL_SPOT_ROLL, Floats(16)) + Chunk(DL_SPOT_ASPECT, Floats(17)) +
@@ -46,18 +46,20 @@ TEST_F(WxsLight, EveryFieldIsFetchedAndPutBackAsItWas)
         Floats(s.hotspot, s.falloff, s.roll, s.aspect, s.raybias, s.shadowbias, s.shadowfilter, s.shadowsize),
         Floats(14, 15, 16, 17, 18, 19, 20, 40000));
     databasewxs* target = Create();
-    PutOmnilightwxs(target, mLight);
+    PutOmnilightwxs(target, mLight);  // Also stores spotlights.
     EXPECT_EQ(Save(target), file);
+    // If there isn't enough memory, getting or putting the light records an error.
     ExpectLackOfMemoryIsReported(file, GetSpotlightByIndexwxs, PutLightwxs, ReleaseLightwxs);
 }
 
-TEST_F(WxsLight, AReplacedLightKeepsItsPlaceAndWritesOnlyFlagsOfOne)
+TEST_F(WxsLight, PutReplacesLightInPlaceAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Light("a", ExtendedData()) + Light("b")));
     InitSpotlightwxs(&mLight);
     std::strcpy(mLight->name, "a");
+    // Flags are stored only if they are exactly 1.
     mLight->dloff = mLight->spot->shadowed = 2;
-    mLight->spot->projector = 1;  // Needs a name.
+    mLight->spot->projector = 1;  // Ignored, because there is no projector name.
     PutSpotlightwxs(database, mLight);
     const std::string defaults = Chunk(COLOR_F, Floats(0.708852, 0.708852, 0.708852)) +
                                  Chunk(DL_OUTER_RANGE, Floats(100)) + Chunk(DL_INNER_RANGE, Floats(10)) +
@@ -66,8 +68,9 @@ TEST_F(WxsLight, AReplacedLightKeepsItsPlaceAndWritesOnlyFlagsOfOne)
     EXPECT_EQ(Save(database), Scene(Light("a", defaults + ExtendedData()) + Light("b")));
 }
 
-TEST_F(WxsLight, NamesThatCouldNotBeFetchedAgainAreRefused)
+TEST_F(WxsLight, PutRejectsTooLongNamesOfExcludedObjectsAndProjectors)
 {
+    // At most 10 characters for an excluded object, and 12 for a projector.
     const struct {
         const char *excluded, *projector;
         Codes errors;
@@ -85,11 +88,12 @@ TEST_F(WxsLight, NamesThatCouldNotBeFetchedAgainAreRefused)
         PutLightwxs(database, mLight);
         EXPECT_EQ(TakeErrors(), c.errors) << c.excluded;
     }
+    // The rejected lights haven't replaced the first one.
     GetSpotlightByIndexwxs(Load(Save(database)), 0, &mLight);
     EXPECT_STREQ(mLight->spot->projectorname, "twelve12.tif");
 }
 
-TEST_F(WxsLight, TheTwoKindsAreKeptApart)
+TEST_F(WxsLight, OmniLightsAndSpotlightsAreFoundSeparately)
 {
     databasewxs* database =
         Load(Scene(Light("spot", Spot(Chunk(DL_LOCAL_SHADOW))) + Object("mesh", Chunk(N_TRI_OBJECT)) +
@@ -98,25 +102,28 @@ TEST_F(WxsLight, TheTwoKindsAreKeptApart)
     EXPECT_EQ(NamesOf(database, GetOmnilightNameListwxs), (Names{"omni", "second"}));
     EXPECT_EQ(NamesOf(database, GetSpotlightNameListwxs), Names{"spot"});
 
+    // No light of the requested kind has this name or index. This isn't an error.
     GetSpotlightByNamewxs(database, "omni", &mLight);
     GetSpotlightByNamewxs(database, "mesh", &mLight);
     GetSpotlightByIndexwxs(database, 1, &mLight);
     GetOmnilightByNamewxs(database, "spot", &mLight);
     EXPECT_EQ(TakeErrors(), Codes{});
+    // Unlike `GetSpotlightByNamewxs`, this function records an error if the object isn't a light.
     GetOmnilightByNamewxs(database, "mesh", &mLight);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
     EXPECT_EQ(mLight, nullptr);
 
+    // `InitLightwxs` keeps `spot`, but reading an omni light into the structure frees it.
     GetSpotlightByIndexwxs(database, 0, &mLight);
     EXPECT_EQ(mLight->spot->shadowed, 1);
     InitLightwxs(&mLight);
     EXPECT_NE(mLight->spot, nullptr);
     GetOmnilightByIndexwxs(database, 0, &mLight);
     EXPECT_EQ(mLight->spot, nullptr);
-    EXPECT_EQ(Bytes(mLight->color), Floats(1, 0.2, 0));
+    EXPECT_EQ(Bytes(mLight->color), Floats(1, 0.2, 0));  // 0xFF, 0x33 and 0 of 255.
 }
 
-TEST_F(WxsLight, ReleasingNoLightIsAnError)
+TEST_F(WxsLight, ReleaseRecordsErrorIfLightIsNull)
 {
     ReleaseLightwxs(&mLight);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});

@@ -29,7 +29,7 @@ std::string Map(ulongwxs tag, int percent, int tiling = 0, const std::string& re
                           Chunk(MAT_MAP_TILING, Words(tiling)) + rest);
 }
 
-/// What every material that is put starts with, for the default values.
+/// The chunks that `PutMaterialwxs` writes for a material with default values.
 std::string Defaults()
 {
     return Color(MAT_AMBIENT) + Color(MAT_DIFFUSE) + Color(MAT_SPECULAR) + Percent(MAT_SHININESS, 0) +
@@ -63,7 +63,7 @@ protected:
     materialwxs* mMaterial = nullptr;
 };
 
-TEST_F(WxsMaterial, EveryValueIsFetchedAndPutBackAsItWas)
+TEST_F(WxsMaterial, GetAndPutKeepColorsAndOtherSettings)
 {
     const std::string content =
         Color(MAT_AMBIENT, "\x33zz") + Color(MAT_DIFFUSE, "z\x66z") + Color(MAT_SPECULAR, "zz\xFF") +
@@ -74,7 +74,9 @@ TEST_F(WxsMaterial, EveryValueIsFetchedAndPutBackAsItWas)
         Chunk(MAT_REFLMAP, Chunk(INT_PERCENTAGE, Words(60)) + Chunk(MAT_MAPNAME, Text(""))) +
         Chunk(MAT_ACUBIC, Words(0, 0x11) + Bytes(256, 3));
     const materialwxs& m = Fetch(content);
+    // Colors are bytes in the file: 0x33, 0x66 and 0xFF of 255.
     EXPECT_EQ(Floats(m.ambient.r, m.diffuse.g, m.specular.b), Floats(0.2, 0.4, 1));
+    // MAT_XPFALLIN makes `transfalloff` negative.
     EXPECT_EQ(Floats(m.shininess, m.shinstrength, m.transparency, m.transfalloff, m.blur, m.selfillumpct),
               Floats(0.1, 0.2, 0.3, -0.25, 0.4, 0.5));
     EXPECT_EQ((Codes{m.useauto, m.firstframe, m.flatmirror, m.automapsize, m.nthframe}),
@@ -82,13 +84,13 @@ TEST_F(WxsMaterial, EveryValueIsFetchedAndPutBackAsItWas)
     ExpectPutAs(content);
 }
 
-TEST_F(WxsMaterial, LackOfMemoryIsReported)
+TEST_F(WxsMaterial, GetAndPutReportLackOfMemory)
 {
     const std::string entry = Entry("m", Defaults() + Map(MAT_TEXMAP, 1) + Chunk(MAT_SXP_TEXT_DATA, "data"));
     ExpectLackOfMemoryIsReported(Scene(entry), GetMaterialByIndexwxs, PutMaterialwxs, ReleaseMaterialwxs);
 }
 
-TEST_F(WxsMaterial, EachFlagHasItsChunk)
+TEST_F(WxsMaterial, EachFlagIsStoredAsAChunk)
 {
     const std::pair<ulongwxs, ubytewxs materialwxs::*> cases[] = {
         {MAT_USE_REFBLUR, &materialwxs::useblur},  {MAT_USE_XPFALL, &materialwxs::usefall},
@@ -101,13 +103,14 @@ TEST_F(WxsMaterial, EachFlagHasItsChunk)
         ExpectPutAs(Defaults() + Chunk(tag));
     }
 
+    // MAT_WIRE is read as the shading, not as the flag.
     Fetch("").usewire = 1;
     ExpectPutAs(Defaults() + Chunk(MAT_WIRE));
     EXPECT_EQ(Fetch(Chunk(MAT_WIRE)).shading, WXS_SHADING_WIRE);
     EXPECT_EQ(mMaterial->usewire, 0);
 }
 
-TEST_F(WxsMaterial, TheSlotsComeInOrderEachWithItsData)
+TEST_F(WxsMaterial, GetAndPutKeepMapsWithTheirData)
 {
     const std::pair<ulongwxs, ulongwxs> slots[] = {
         {MAT_TEXMAP, MAT_SXP_TEXT_DATA},       {MAT_TEXMASK, MAT_SXP_TEXT_MASKDATA},
@@ -119,6 +122,7 @@ TEST_F(WxsMaterial, TheSlotsComeInOrderEachWithItsData)
         {MAT_SELFIMAP, MAT_SXP_SELFI_DATA},    {MAT_SELFIMASK, MAT_SXP_SELFI_MASKDATA},
         {MAT_REFLMASK, MAT_SXP_REFL_MASKDATA},
     };
+    // Each map has a different percentage and a different amount of data.
     std::string content = Defaults();
     int size = 0;
     for (const auto& [tag, dataTag] : slots) {
@@ -135,21 +139,23 @@ TEST_F(WxsMaterial, TheSlotsComeInOrderEachWithItsData)
           &m.specularmap, &m.specularmask, &m.shinmap, &m.shinmask, &m.selfimap, &m.selfimask, &m.reflmask}) {
         ++size;
         EXPECT_EQ(Floats(map->datasize, map->percent), Floats(size, size / 100.0));
+        // Maps without a file name aren't written.
         map->name[0] = '\0';
     }
     ExpectPutAs(Defaults());
+    // MAT_BUMP_PERCENT takes precedence over the percentage of the map.
     EXPECT_EQ(Fetch(Map(MAT_BUMPMAP, 100, 0, Chunk(MAT_BUMP_PERCENT, Words(250)))).bump.percent, 2.5);
 }
 
-TEST_F(WxsMaterial, AMapIsFetchedAndPutBackAsItWas)
+TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
 {
     const std::string tints = Chunk(MAT_MAP_COL1, "abc") + Chunk(MAT_MAP_COL2, "def");
     const std::string components =
         Chunk(MAT_MAP_RCOL, "abc") + Chunk(MAT_MAP_GCOL, "def") + Chunk(MAT_MAP_BCOL, "ghi");
     const struct {
-        int word;
+        int word;  ///< The bits in MAT_MAP_TILING.
         std::string rest;
-        Codes fields;
+        Codes fields;  ///< tiling, ignorealpha, filter, mirror, negative, source
     } cases[] = {
         {0x011, Chunk(MAT_MAP_USCALE, Floats(1)) + Chunk(MAT_MAP_VSCALE, Floats(2)), {2, 0, 0, 0, 0, 0}},
         {0x041, Chunk(MAT_MAP_UOFFSET, Floats(3)) + Chunk(MAT_MAP_VOFFSET, Floats(0)), {3, 0, 0, 0, 0, 1}},
@@ -167,7 +173,7 @@ TEST_F(WxsMaterial, AMapIsFetchedAndPutBackAsItWas)
     }
 }
 
-TEST_F(WxsMaterial, AMapStandsOnItsOwn)
+TEST_F(WxsMaterial, PutTexMapSkipsMapsWithoutNameAndRoundsPercentage)
 {
     texmapwxs map, fetched;
     InitTexMapwxs(&map);
@@ -185,14 +191,14 @@ TEST_F(WxsMaterial, AMapStandsOnItsOwn)
     ReleaseChunkwxs(&slot);
 }
 
-TEST_F(WxsMaterial, TheBestColourWins)
+TEST_F(WxsMaterial, GetPrefersLinearColorsThenBytesThenFloats)
 {
     const std::string floats = Chunk(COLOR_F, Floats(0.5, 0, 0));
     const std::string bytes = Chunk(COLOR_24, "\x33zz");
     const std::string linear = Chunk(LIN_COLOR_24, "\x66zz");
     const std::pair<std::string, float> cases[] = {
         {"", 0},
-        {Chunk(LIN_COLOR_F, Floats(1, 1, 1)), 0},
+        {Chunk(LIN_COLOR_F, Floats(1, 1, 1)), 0},  // Ignored in materials.
         {floats, 0.5f},
         {bytes + floats, 0.2f},
         {linear + bytes, 0.4f},
@@ -200,16 +206,18 @@ TEST_F(WxsMaterial, TheBestColourWins)
     for (const auto& [content, red] : cases) EXPECT_EQ(Fetch(Chunk(MAT_AMBIENT, content)).ambient.r, red);
 }
 
-TEST_F(WxsMaterial, AFetchStopsAtWhatIsNoPartOfAMaterial)
+TEST_F(WxsMaterial, GetStopsAtInvalidChunkAndRecordsError)
 {
     const std::pair<std::string, Codes> cases[] = {
-        {Chunk(MAT_DIFFUSE), {ERR_UNFOUND_CHUNK}},
+        {Chunk(MAT_DIFFUSE), {ERR_UNFOUND_CHUNK}},  // No color.
         {Chunk(MAT_SPECULAR, Chunk(LIN_COLOR_24, "abc")), {ERR_UNFOUND_CHUNK}},
-        {Chunk(MAT_DECAL), {ERR_INVALID_CHUNK}},
+        {Chunk(MAT_DECAL), {ERR_INVALID_CHUNK}},  // Not part of a material.
         {Chunk(NULL_CHUNK, "data"), {ERR_INVALID_CHUNK}},
+        // These are ignored without an error.
         {ExtendedData() + Chunk(0x80FF) + Percent(MAT_SHIN3PCT, 1), {}},
     };
     for (const auto& [content, errors] : cases) {
+        // MAT_SHININESS is before the invalid chunk, and MAT_TWO_SIDE after it.
         Fetch(Chunk(MAT_SHININESS, Chunk(FLOAT_PERCENTAGE, Floats(0.125))) + content + Chunk(MAT_TWO_SIDE));
         EXPECT_EQ(TakeErrors(), errors);
         EXPECT_EQ(mMaterial->shininess, 0.125);
@@ -217,7 +225,7 @@ TEST_F(WxsMaterial, AFetchStopsAtWhatIsNoPartOfAMaterial)
     }
 }
 
-TEST_F(WxsMaterial, WholePercentagesAndColourBytesSurviveAPut)
+TEST_F(WxsMaterial, PutAndGetKeepWholePercentagesAndByteColors)
 {
     databasewxs* database = Create(WXS_MATERIAL_FILE);
     InitMaterialwxs(&mMaterial);
@@ -232,8 +240,9 @@ TEST_F(WxsMaterial, WholePercentagesAndColourBytesSurviveAPut)
     }
 }
 
-TEST_F(WxsMaterial, OtherValuesAreTruncatedAndClamped)
+TEST_F(WxsMaterial, PutTruncatesAndClampsColorsAndPercentages)
 {
+    // Colors are stored as bytes, and percentages as 16-bit integers.
     const struct {
         float value, channel, fraction;
     } cases[] = {
@@ -249,7 +258,7 @@ TEST_F(WxsMaterial, OtherValuesAreTruncatedAndClamped)
     }
 }
 
-TEST_F(WxsMaterial, AReplacedMaterialKeepsItsPlaceAndItsExtendedData)
+TEST_F(WxsMaterial, PutReplacesMaterialInPlaceAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Entry("m", ExtendedData() + Chunk(MAT_TWO_SIDE)) + Entry("n")));
     InitMaterialwxs(&mMaterial);
@@ -258,20 +267,20 @@ TEST_F(WxsMaterial, AReplacedMaterialKeepsItsPlaceAndItsExtendedData)
     EXPECT_EQ(Save(database), Scene(Entry("m", Defaults() + ExtendedData()) + Entry("n")));
 }
 
-TEST_F(WxsMaterial, CopiesReplaceTheirNamesakesAndDeletedOnesAreGone)
+TEST_F(WxsMaterial, CopyReplacesMaterialWithSameNameAndDeleteRemovesMaterial)
 {
     const std::string foreign = Entry("b", Chunk(MAT_DECAL));
     databasewxs* library = Load(Chunk(MLIBMAGIC, Entry("a") + foreign));
     databasewxs* scene = Load(Scene(Entry("b") + Entry("c") + Entry("d")));
     CopyMaterialByNamewxs(scene, library, "b");
     CopyMaterialByIndexwxs(scene, library, 0);
-    CopyMaterialByIndexwxs(scene, library, 2);
-    CopyMaterialByNamewxs(scene, scene, "c");
+    CopyMaterialByIndexwxs(scene, library, 2);  // There is no such material.
+    CopyMaterialByNamewxs(scene, scene, "c");   // Moves "c" to the end.
     EXPECT_EQ(NamesOf(scene, GetMaterialNameListwxs), (Names{"d", "b", "a", "c"}));
 
     DeleteMaterialByIndexwxs(scene, 0);
     DeleteMaterialByNamewxs(scene, "a");
-    DeleteMaterialByNamewxs(scene, "a");
+    DeleteMaterialByNamewxs(scene, "a");  // No effect.
     EXPECT_EQ(GetMaterialCountwxs(scene), 2u);
     EXPECT_EQ(Save(scene), Scene(foreign + Entry("c")));
 

@@ -48,10 +48,11 @@ std::string FullMesh()
     return Object("ten.letter", Chunk(N_TRI_OBJECT, geometry) + Chunk(OBJ_PROCEDURAL));
 }
 
-TEST_F(WxsMesh, EveryFieldIsFetchedAndPutBackAsItWas)
+TEST_F(WxsMesh, GetAndPutKeepEveryField)
 {
     databasewxs* source = Load(Scene(FullMesh()));
-    // Once from the file, and twice from memory, where a fetch must leave the arrays behind.
+    // The first round reads the mesh from the file, and the others from the memory of the database, which
+    // must keep its own copy of the arrays.
     for (int round = 0; round < 3; ++round) {
         GetMeshByNamewxs(source, "ten.letter", &mMesh);
         ASSERT_NE(mMesh, nullptr);
@@ -72,12 +73,12 @@ TEST_F(WxsMesh, EveryFieldIsFetchedAndPutBackAsItWas)
     }
 }
 
-TEST_F(WxsMesh, LackOfMemoryIsReported)
+TEST_F(WxsMesh, GetAndPutReportLackOfMemory)
 {
     ExpectLackOfMemoryIsReported(Scene(FullMesh()), GetMeshByIndexwxs, PutMeshwxs, ReleaseMeshwxs);
 }
 
-TEST_F(WxsMesh, EachFlagHasItsChunk)
+TEST_F(WxsMesh, EachFlagIsStoredAsAChunk)
 {
     const std::pair<ulongwxs, ubytewxs meshwxs::*> cases[] = {
         {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
@@ -95,23 +96,24 @@ TEST_F(WxsMesh, EachFlagHasItsChunk)
     }
 }
 
-TEST_F(WxsMesh, AReplacedMeshKeepsItsPlaceAndItsExtendedData)
+TEST_F(WxsMesh, PutReplacesMeshInPlaceAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Mesh("a", Faces(1) + ExtendedData()) + Mesh("b")));
     InitMeshwxs(&mMesh, 0, 0, 0);
     std::strcpy(mMesh->name, "a");
-    mMesh->useboxmap = 1;  // Needs faces.
-    mMesh->useproc = 1;    // Needs data.
+    mMesh->useboxmap = 1;  // Ignored, because there are no faces.
+    mMesh->useproc = 1;    // Ignored, because there is no data.
     PutMeshwxs(database, mMesh);
     EXPECT_EQ(Save(database), Scene(Mesh("a", Placement() + ExtendedData()) + Mesh("b")));
 }
 
-TEST_F(WxsMesh, OnlyMeshesAreCountedAndFetched)
+TEST_F(WxsMesh, GettersIgnoreObjectsOtherThanMeshes)
 {
     databasewxs* database =
         Load(Scene(Mesh("a") + Object("c", Chunk(N_CAMERA, std::string(32, '\0'))) + Mesh("b")));
     EXPECT_EQ(GetMeshCountwxs(database), 2u);
     EXPECT_EQ(NamesOf(database, GetMeshNameListwxs), (Names{"a", "b"}));
+    // No mesh has this index or name, which isn't an error. Names are case-sensitive.
     GetMeshByIndexwxs(database, 2, &mMesh);
     GetMeshByNamewxs(database, "c", &mMesh);
     GetMeshByNamewxs(database, "A", &mMesh);
@@ -119,20 +121,21 @@ TEST_F(WxsMesh, OnlyMeshesAreCountedAndFetched)
     GetMeshByIndexwxs(database, 1, &mMesh);
     EXPECT_STREQ(mMesh->name, "b");
 
+    // Reading the chunk of a camera as a mesh is an error.
     chunkwxs* camera = nullptr;
     FindNamedObjectwxs(database, "c", &camera);
     GetMeshFromChunkwxs(camera, &mMesh);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
 }
 
-TEST_F(WxsMesh, TheDatabaseIsChecked)
+TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
 {
     InitMeshwxs(&mMesh, 3, 1, 0);
     const std::pair<databasewxs*, Codes> cases[] = {
         {nullptr, {ERR_INVALID_ARG}},
         {Empty(), {ERR_INVALID_DATABASE}},
         {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}},
-        {Create(WXS_PROJECT_FILE), {}},
+        {Create(WXS_PROJECT_FILE), {}},  // Project files can contain meshes.
     };
     for (const auto& [database, errors] : cases) {
         PutMeshwxs(database, mMesh);
@@ -144,11 +147,15 @@ TEST_F(WxsMesh, TheDatabaseIsChecked)
     }
 }
 
-TEST_F(WxsMesh, SmoothingHasAWordForEachFaceOrIsNull)
+TEST_F(WxsMesh, SmoothingGroupsArePaddedOrTruncatedToFaceCount)
 {
+    // Each case: the faces and smoothing groups in the file, and the expected smoothing groups of the mesh.
     const std::pair<std::string, Codes> cases[] = {
-        {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},      {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
-        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},         {Faces(3), {}},
+        {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},
+        {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
+        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},
+        {Faces(3), {}},  // Without a SMOOTH_GROUP, the array is null.
+        // The second FACE_ARRAY replaces the first, with its smoothing groups.
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(9))) + Faces(30), {}},
     };
     for (const auto& [geometry, words] : cases) {
@@ -158,22 +165,25 @@ TEST_F(WxsMesh, SmoothingHasAWordForEachFaceOrIsNull)
     }
 }
 
-TEST_F(WxsMesh, AFetchStopsAtAnArrayThatItsChunkCannotHold)
+TEST_F(WxsMesh, GetStopsAtArrayThatExceedsItsChunk)
 {
     const std::string points = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
+    // TEX_VERTS claims 999 texture vertices, but contains none.
     GetMeshByIndexwxs(Load(Scene(Mesh("m", points + Chunk(TEX_VERTS, Words(999)) + Faces(1)))), 0, &mMesh);
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
     EXPECT_THAT((Codes{mMesh->nvertices, mMesh->ntextverts, mMesh->nfaces}), ElementsAre(1, 0, 0));
 }
 
-TEST_F(WxsMesh, ArraysFollowTheirCounts)
+TEST_F(WxsMesh, InitAllocatesAndResizesArraysAccordingToTheirCounts)
 {
     InitMeshwxs(&mMesh, 4, 2, WXS_MESH_TEXTURE_VERTICES | WXS_MESH_VERTEX_FLAGS | WXS_MESH_SMOOTHING);
     EXPECT_THAT((Codes{mMesh->ntextverts, mMesh->nvflags, mMesh->smootharray[1]}), ElementsAre(4, 4, 0));
     EXPECT_THAT(mMesh->map.matrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0));
+    // New faces refer to the vertices 0, 1 and 2.
     const facewxs face = mMesh->facearray[1];
     EXPECT_THAT((Codes{face.va, face.vb, face.vc, face.flag}), ElementsAre(0, 1, 2, 0));
 
+    // Resizing an array keeps its content. An array with the count 0 is freed.
     mMesh->facearray[1].vc = 3;
     mMesh->nfaces = 1000;
     mMesh->ntextverts = 0;
@@ -181,15 +191,16 @@ TEST_F(WxsMesh, ArraysFollowTheirCounts)
     EXPECT_EQ(mMesh->facearray[1].vc, 3);
     EXPECT_EQ(mMesh->textarray, nullptr);
 
+    // Releasing an array doesn't reset its count.
     ReleaseMeshFieldswxs(mMesh, WXS_MESH_FACES);
     EXPECT_EQ(mMesh->facearray, nullptr);
     EXPECT_EQ(mMesh->nfaces, 1000);
 }
 
-TEST_F(WxsMesh, GroupsThatAreAddedAreEmpty)
+TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAndAddsEmptyGroups)
 {
     InitMeshwxs(&mMesh, 3, 1, 0);
-    ushortwxs before = 0;
+    ushortwxs before = 0;  // The previous number of groups.
     for (ushortwxs count : {1, 3, 40, 2, 41, 0, 2}) {
         mMesh->nmats = count;
         InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
@@ -202,12 +213,13 @@ TEST_F(WxsMesh, GroupsThatAreAddedAreEmpty)
         }
         before = count;
     }
+    // There is no group with the index 2, and a group can't get 0 faces.
     InitMatGroupFaceswxs(mMesh, 2, 1);
     InitMatGroupFaceswxs(mMesh, 0, 0);
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_INVALID_ARG}));
 }
 
-TEST_F(WxsMesh, GroupsAreResizedOnAHeapThatKnowsNoSizes)
+TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsNoBlockSizes)
 {
     SetMsizeHandler([](void*) { return size_t{0}; });
     GetMeshByIndexwxs(Load(Scene(FullMesh())), 0, &mMesh);
@@ -217,13 +229,13 @@ TEST_F(WxsMesh, GroupsAreResizedOnAHeapThatKnowsNoSizes)
     EXPECT_STREQ(mMesh->matarray[1].name, "unused");
     for (int i = 2; i < mMesh->nmats; ++i) ASSERT_EQ(mMesh->matarray[i].faceindex, nullptr) << i;
 
-    // A count that was raised, with no resize behind it, names no group.
+    // Increasing the count without resizing the array doesn't add groups.
     mMesh->nmats = 60000;
     InitMatGroupFaceswxs(mMesh, 300, 1);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
 }
 
-TEST_F(WxsMesh, TheCallersOwnGroupsSurviveAResize)
+TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAllocatedByTheCaller)
 {
     InitMeshwxs(&mMesh, 3, 1, 0);
     mMesh->matarray = static_cast<objmatwxs*>(ZemSdkCalloc(1, sizeof(objmatwxs)));
@@ -234,9 +246,10 @@ TEST_F(WxsMesh, TheCallersOwnGroupsSurviveAResize)
     for (int i = 1; i < mMesh->nmats; ++i) ASSERT_EQ(mMesh->matarray[i].faceindex, nullptr) << i;
 }
 
-TEST_F(WxsMesh, NoMoreFlagsArePutThanTheirArrayHolds)
+TEST_F(WxsMesh, InitMeshFieldsLimitsVertexFlagsToVertexCount)
 {
     const std::string point = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
+    // The file has three flags for one vertex.
     GetMeshByIndexwxs(Load(Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(3, 7, 8, 9))))), 0, &mMesh);
     InitMeshFieldswxs(mMesh, WXS_MESH_VERTEX_FLAGS);
     databasewxs* target = Create();
@@ -244,13 +257,13 @@ TEST_F(WxsMesh, NoMoreFlagsArePutThanTheirArrayHolds)
     EXPECT_EQ(Save(target), Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(1, 7)) + Placement())));
 }
 
-TEST_F(WxsMesh, AGroupWithoutAListHasNoFacesAndAFullNameIsCut)
+TEST_F(WxsMesh, PutAcceptsMaterialGroupWithoutFacesAndUnterminatedMeshName)
 {
     InitMeshwxs(&mMesh, 0, 1, 0);
     mMesh->facearray[0] = {};
     mMesh->nmats = 1;
     InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
-    mMesh->matarray[0].nfaces = 5;
+    mMesh->matarray[0].nfaces = 5;  // Written as 0, because `faceindex` is null.
     std::memset(mMesh->name, 'n', sizeof mMesh->name);
     databasewxs* database = Create();
     PutMeshwxs(database, mMesh);
@@ -259,8 +272,9 @@ TEST_F(WxsMesh, AGroupWithoutAListHasNoFacesAndAFullNameIsCut)
               Scene(Mesh("nnnnnnnnnn", Placement() + Faces(1, Chunk(MSH_MAT_GROUP, Text("") + Words(0))))));
 }
 
-TEST_F(WxsMesh, TheMatrixIsCentredOnTheBox)
+TEST_F(WxsMesh, CentreMeshMatrixUsesCenterOfBoundingBox)
 {
+    // A mesh without vertices has no bounding box.
     InitMeshwxs(&mMesh, 0, 0, 0);
     CentreMeshMatrixwxs(mMesh);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
@@ -272,12 +286,13 @@ TEST_F(WxsMesh, TheMatrixIsCentredOnTheBox)
     EXPECT_THAT(mMesh->locmatrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, 5, -5, 5));
 }
 
-TEST_F(WxsMesh, SettingsAreCopiedOverTheOldOnes)
+TEST_F(WxsMesh, CopyMeshSettingsReplacesOldSettings)
 {
     const std::string settings = Chunk(MASTER_SCALE, Floats(2)) + Chunk(RAY_BIAS, Floats(3));
     databasewxs* target = Load(Scene(Chunk(MASTER_SCALE, Floats(7)) + Mesh("kept")));
+    // HI_SHADOW_BIAS and meshes aren't copied.
     CopyMeshSettingswxs(target, Load(Scene(settings + Chunk(HI_SHADOW_BIAS, Floats(4)) + Mesh("left"))));
-    CopyMeshSettingswxs(target, target);
+    CopyMeshSettingswxs(target, target);  // No effect.
     EXPECT_EQ(Save(target), Scene(settings + Mesh("kept")));
 }
 

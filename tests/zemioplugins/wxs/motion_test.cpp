@@ -8,13 +8,13 @@ namespace {
 
 using WxsMotion = DatabaseTest;
 
-/// One key, at frame 0 and without parameters.
+/// A track with one key at frame 0.
 Bytes Still(ulongwxs tag, const Bytes& value)
 {
     return Chunk(tag, Word(0) + Dword(0) + Dword(0) + Dword(1) + Dword(0) + Word(0) + value);
 }
 
-/// Two keys, the second with a bias.
+/// A track with keys at frames 0 and 10. The second key has a bias.
 Bytes Moving(ulongwxs tag, int flags, const Bytes& first, const Bytes& second)
 {
     return Chunk(tag, Word(flags) + Dword(0) + Dword(0) + Dword(2) + Dword(0) + Word(0) + first + Dword(10) +
@@ -31,7 +31,7 @@ const Bytes kOnes = Floats({1, 1, 1});
 const Bytes kPivot = Chunk(PIVOT, kZeros);
 const Bytes kAtRest = Still(POS_TRACK_TAG, kZeros);
 
-/// A record that is released at the end of its scope.
+/// Owns a record, and releases it at the end of the scope.
 template <class M, void (*Release)(M**)>
 struct Held {
     ~Held() { Release(&record); }
@@ -44,7 +44,7 @@ using OmniMotion = Held<kfomniwxs, ReleaseOmnilightMotionwxs>;
 using SpotMotion = Held<kfspotwxs, ReleaseSpotlightMotionwxs>;
 using AmbientMotion = Held<kfambientwxs, ReleaseAmbientMotionwxs>;
 
-TEST_F(WxsMotion, NewKeysHaveTheValuesOfTheirKind)
+TEST_F(WxsMotion, InitFillsNewKeysWithDefaultValues)
 {
     ObjectMotion object;
     CameraMotion camera;
@@ -56,7 +56,7 @@ TEST_F(WxsMotion, NewKeysHaveTheValuesOfTheirKind)
     InitOmnilightMotionwxs(&omni.record, 1, 1);
     InitSpotlightMotionwxs(&spot.record, 1, 1, 1, 1, 1, 1);
     InitAmbientMotionwxs(&ambient.record, 1);
-    object->flags2 = 1;
+    object->flags2 = 1;  // Without this flag, MORPH_SMOOTH isn't written.
 
     databasewxs* database = Create();
     PutOmnilightMotionwxs(database, omni.record);
@@ -65,6 +65,7 @@ TEST_F(WxsMotion, NewKeysHaveTheValuesOfTheirKind)
     PutCameraMotionwxs(database, camera.record);
     PutSpotlightMotionwxs(database, spot.record);
 
+    // `Still` and `kAtRest` are tracks with one key. Their values are the expected defaults.
     const Bytes roll = Still(ROLL_TRACK_TAG, Floats({0}));
     EXPECT_EQ(
         Save(database),
@@ -83,12 +84,13 @@ TEST_F(WxsMotion, NewKeysHaveTheValuesOfTheirKind)
                       Node(LIGHT_NODE_TAG, 5, "", -1, kAtRest + Still(COL_TRACK_TAG, kOnes))));
 }
 
-TEST_F(WxsMotion, AnInitLeavesTracksWithoutACountAlone)
+TEST_F(WxsMotion, InitKeepsExistingTracksIfRequestedKeyCountIsZero)
 {
     ObjectMotion motion;
     InitObjectMotionwxs(&motion.record, 2, 0, 0, 0, 1);
     motion->pos[1].x = motion->msangle = 5;
     motion->npflag = motion->nhflag = 3;
+    // Replaces only the hide track.
     InitObjectMotionwxs(&motion.record, 0, 0, 0, 0, 4);
     EXPECT_EQ((Codes{motion->npkeys, motion->npflag, motion->nrkeys, motion->nhkeys, motion->nhflag}),
               (Codes{2, 3, 0, 4, 0}));
@@ -96,8 +98,9 @@ TEST_F(WxsMotion, AnInitLeavesTracksWithoutACountAlone)
     EXPECT_EQ(motion->msangle, 5);
 }
 
-TEST_F(WxsMotion, EveryFieldComesThroughAGetAndAPut)
+TEST_F(WxsMotion, GetAndPutKeepEveryField)
 {
+    // Each node has different flags, and each track a different number `n`, so that the test detects mix-ups.
     const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
         return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent, 0x4000 + tag % 16, 0x11 + id * 2) +
                               rest);
@@ -136,6 +139,7 @@ TEST_F(WxsMotion, EveryFieldComesThroughAGetAndAPut)
     GetSpotlightMotionByNamewxs(source, "spot", &spot.record);
     GetAmbientMotionwxs(source, &ambient.record);
     ASSERT_TRUE(object.record && camera.record && omni.record && spot.record && ambient.record);
+    // Structures contain the names of parents instead of their ids.
     EXPECT_STREQ(camera->parent, "omni");
     EXPECT_STREQ(camera->tparent, "$$$DUMMY.d");
     EXPECT_EQ((std::vector<float>{object->bmax.z, object->scale[1].z, camera->tpos[1].z, spot->hotspot[1],
@@ -155,30 +159,31 @@ TEST_F(WxsMotion, EveryFieldComesThroughAGetAndAPut)
     putAll();
     EXPECT_EQ(Save(target), bytes);
     putAll();
+    // The nodes are replaced, not added again.
     EXPECT_EQ(Save(target).size(), bytes.size());
     EXPECT_EQ((Codes{GetObjectNodeCountwxs(target), GetCameraNodeCountwxs(target),
                      GetOmnilightNodeCountwxs(target)}),
               (Codes{1, 1, 1}));
 }
 
-TEST_F(WxsMotion, AnInstanceReplacesItselfAndKeepsItsExtendedData)
+TEST_F(WxsMotion, PutReplacesOnlyTheSameInstanceAndKeepsExtendedData)
 {
     const Bytes original = Node(OBJECT_NODE_TAG, 0, "box", -1, ExtendedData("one"));
     databasewxs* database =
         Load(Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", -1, Instance("b") + ExtendedData("two"))));
     ObjectMotion motion;
-    GetObjectMotionByIndexwxs(database, 2, &motion.record);
+    GetObjectMotionByIndexwxs(database, 2, &motion.record);  // There is no such node.
     EXPECT_EQ(motion.record, nullptr);
     GetObjectMotionByIndexwxs(database, 1, &motion.record);
     EXPECT_EQ(motion->msangle, 0);
     std::strcpy(motion->parent, "box");
-    motion->bmax = {1, 1, 1};
+    motion->bmax = {1, 1, 1};  // Only written for dummies.
     PutObjectMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", 0,
                                                         Instance("b") + kPivot + ExtendedData("two"))));
 }
 
-TEST_F(WxsMotion, ATargetKeepsItsOwnExtendedDataAndGoesWithItsKeys)
+TEST_F(WxsMotion, PutKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
 {
     const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kAtRest + ExtendedData("one")) +
                                       Node(CAMERA_NODE_TAG, 1, "cam", -1, ExtendedData("two")));
@@ -187,12 +192,12 @@ TEST_F(WxsMotion, ATargetKeepsItsOwnExtendedDataAndGoesWithItsKeys)
     GetCameraMotionByNamewxs(database, "cam", &motion.record);
     PutCameraMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), bytes);
-    motion->ntkeys = 0;
+    motion->ntkeys = 0;  // The number of keys of the target.
     PutCameraMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), Scene("", Node(CAMERA_NODE_TAG, 0, "cam", -1, ExtendedData("two"))));
 }
 
-TEST_F(WxsMotion, ANameThatFillsItsFieldIsCut)
+TEST_F(WxsMotion, PutTruncatesNameWithoutTerminator)
 {
     kfomniwxs motion = {};
     std::memcpy(motion.name, "elevenchars", sizeof motion.name);
@@ -201,7 +206,7 @@ TEST_F(WxsMotion, ANameThatFillsItsFieldIsCut)
     EXPECT_EQ(Save(database), Scene("", Node(LIGHT_NODE_TAG, 0, "elevenchar")));
 }
 
-TEST_F(WxsMotion, AMorphNameThatCouldNotBeFetchedAgainIsRefused)
+TEST_F(WxsMotion, PutRejectsMorphNamesWithMoreThan10Characters)
 {
     databasewxs* database = Create();
     ObjectMotion motion, fetched;
@@ -216,13 +221,13 @@ TEST_F(WxsMotion, AMorphNameThatCouldNotBeFetchedAgainIsRefused)
     EXPECT_STREQ(fetched->morph[1], "ten.letter");
 }
 
-TEST_F(WxsMotion, GettersRefuseWhatIsNotTheirNode)
+TEST_F(WxsMotion, GetObjectMotionRejectsWrongAndDamagedNodes)
 {
     const Bytes cutTrack = Chunk(POS_TRACK_TAG, Word(0) + Dword(0) + Dword(0) + Dword(1000));
     const std::pair<Bytes, ulongwxs> cases[] = {
-        {"", ERR_INVALID_ARG},
+        {"", ERR_INVALID_ARG},  // No node.
         {Node(CAMERA_NODE_TAG, 0, "a"), ERR_WRONG_OBJECT},
-        {Chunk(OBJECT_NODE_TAG, kPivot), ERR_UNFOUND_CHUNK},
+        {Chunk(OBJECT_NODE_TAG, kPivot), ERR_UNFOUND_CHUNK},  // No header.
         {Node(OBJECT_NODE_TAG, 0, "a", -1, cutTrack), ERR_READING_FILE},
     };
     for (const auto& [node, code] : cases) {
@@ -234,8 +239,9 @@ TEST_F(WxsMotion, GettersRefuseWhatIsNotTheirNode)
     }
 }
 
-TEST_F(WxsMotion, EachPutHasItsOwnCodesForADatabase)
+TEST_F(WxsMotion, PutFunctionsRejectUnsuitableDatabases)
 {
+    // The functions record different errors for the same database. Only cameras are rejected in projects.
     const struct {
         databasewxs* database;
         Codes object, camera, ambient;
@@ -258,11 +264,12 @@ TEST_F(WxsMotion, EachPutHasItsOwnCodesForADatabase)
     }
 }
 
-TEST_F(WxsMotion, BoundsAreThoseOfTheVertices)
+TEST_F(WxsMotion, ComputeMeshBoundsReturnsBoundingBoxOfVertices)
 {
     pointwxs vertices[] = {{1, -5, 3}, {2, -4, 1}, {4, -6, 2}};
     meshwxs mesh = {};
     kfmeshwxs motion = {};
+    // A mesh without vertices has no bounding box.
     ComputeMeshBoundswxs(&mesh, &motion);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
     mesh.nvertices = 3;

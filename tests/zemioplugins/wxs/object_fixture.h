@@ -32,7 +32,7 @@ inline std::string ExtendedData()
     return Chunk(XDATA_SECTION, Chunk(XDATA_ENTRY, Chunk(XDATA_APPNAME, Text("other"))));
 }
 
-/// A scene as it is saved, with that content behind the version of its MDATA.
+/// Returns the bytes of a saved scene. `content` follows the version in the MDATA section.
 inline std::string Scene(const std::string& content)
 {
     return Chunk(M3DMAGIC, Chunk(M3D_VERSION, Bytes(3)) +
@@ -51,8 +51,9 @@ inline Names NamesOf(databasewxs* database, void (*getter)(databasewxs*, namelis
 
 class ObjectTest : public database_fixture::DatabaseTest {
 protected:
-    /// Fetches the scene's one object and puts it into a new scene, with memory running out at each block in
-    /// turn: that is always reported, and the first run without an error has lost nothing.
+    /// Copies the only object of a scene to a new scene. Repeats this until there is enough memory, with one
+    /// more available block each time. Expects that lack of memory is always reported, and that the first
+    /// copy without an error is complete.
     template <class T>
     void ExpectLackOfMemoryIsReported(const std::string& scene, void (*get)(databasewxs*, ulongwxs, T**),
                                       void (*put)(databasewxs*, const T*), void (*release)(T**))

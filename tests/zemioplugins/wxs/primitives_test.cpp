@@ -5,7 +5,7 @@ namespace {
 
 using WxsPrimitives = ChunkFixture;
 
-TEST_F(WxsPrimitives, KeyHeaderHoldsOnlyTheValuesOfItsFlags)
+TEST_F(WxsPrimitives, KeyHeaderContainsOnlyValuesSelectedByItsFlags)
 {
     keyheaderwxs key = {10, WXS_KEY_TENSION | WXS_KEY_BIAS, 0.5f, 2, -1, 3, 4};
     const std::string bytes = Written([&] { WriteKeyHeaderwxs(&key); });
@@ -16,8 +16,9 @@ TEST_F(WxsPrimitives, KeyHeaderHoldsOnlyTheValuesOfItsFlags)
               Bytes(0.5f, 0.f, -1.f, 0.f, 0.f));
 }
 
-TEST_F(WxsPrimitives, ShortReadGivesZeroAndEndsTheGroup)
+TEST_F(WxsPrimitives, ReadFaceStopsAtIncompleteValue)
 {
+    // The file ends within the second value, which is then 0. The values after that keep their defaults.
     Open(Bytes(ushortwxs{9}) + "x");
     facewxs face;
     ReadFacewxs(&face);
@@ -25,15 +26,15 @@ TEST_F(WxsPrimitives, ShortReadGivesZeroAndEndsTheGroup)
     EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
 }
 
-TEST_F(WxsPrimitives, TextsEndWithinTheirLimit)
+TEST_F(WxsPrimitives, ReadStringRequiresTerminatorWithinLimit)
 {
     const std::string longText(5000, 'x');
     const struct {
         std::string bytes;
         ulongwxs limit;
-        bool fixed;
+        bool fixed;  ///< Whether the string is in a field of `limit` + 1 bytes.
         const char* text;
-        ulongwxs end;
+        ulongwxs end;  ///< The position in the file afterwards.
     } cases[] = {
         {"abc\0d"s, 3, false, "abc", 4},     {"abcd\0"s, 3, false, nullptr, 4},
         {"ab", 3, false, nullptr, 2},        {"a\0??e"s, 3, true, "a", 4},
@@ -50,7 +51,7 @@ TEST_F(WxsPrimitives, TextsEndWithinTheirLimit)
     }
 }
 
-TEST_F(WxsPrimitives, FixedTextFillsItsFieldExactly)
+TEST_F(WxsPrimitives, WriteFixedStringPadsOrTruncatesToFieldWidth)
 {
     EXPECT_EQ(Written([] {
                   WriteFixedStringwxs("ab", 4);
@@ -61,12 +62,13 @@ TEST_F(WxsPrimitives, FixedTextFillsItsFieldExactly)
     char buffer[4];
     ReadFixedStringIntowxs(buffer, sizeof buffer);
     EXPECT_STREQ(buffer, "ab");
+    // The truncated string has no terminator, so reading it fails.
     ReadFixedStringIntowxs(buffer, sizeof buffer);
     EXPECT_STREQ(buffer, "");
     EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
 }
 
-TEST_F(WxsPrimitives, TextsCompareWithoutCase)
+TEST_F(WxsPrimitives, StrICmpIgnoresCase)
 {
     EXPECT_EQ(StrICmpwxs("Box", "box"), 0);
     EXPECT_EQ(StrICmpwxs("a", "B"), -1);

@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 class WxsMaterials : public WxsSceneFixture {
 protected:
-    /// Reads a triangle that wears a material with these chunks.
+    /// Imports a triangle with a material that contains these chunks. Returns the material.
     KZemSurfacePhong* ReadMaterial(const std::string& chunks)
     {
         scene = KZemScene::Create(manager, "");
@@ -36,15 +36,16 @@ NAMED_OBJECT "Box"
     }
 };
 
-TEST_F(WxsMaterials, AnUnknownSettingIsPassedOver)
+TEST_F(WxsMaterials, ImportSkipsAndReportsUnknownSettings)
 {
+    // The reader doesn't support the chunk with the tag A082.
     KZemSurfacePhong* paint = ReadMaterial("  A082\n  MAT_DIFFUSE\n    COLOR_F 0 0.5 0\n");
     ASSERT_TRUE(paint) << message;
     EXPECT_NEAR(paint->GetDiffuseColor().Get()[1], 0.5, 0.01);
     EXPECT_THAT(message, HasSubstr("setting of a material"));
 }
 
-TEST_F(WxsMaterials, ColorsAndFactorsAreConverted)
+TEST_F(WxsMaterials, ImportConvertsColorsAndFactors)
 {
     KZemSurfacePhong* paint = ReadMaterial(R"(
   MAT_AMBIENT
@@ -66,16 +67,17 @@ TEST_F(WxsMaterials, ColorsAndFactorsAreConverted)
     EXPECT_NEAR(paint->GetAmbientColor().Get()[0], 0.25, 0.01);
     EXPECT_NEAR(paint->GetDiffuseColor().Get()[1], 0.5, 0.01);
     EXPECT_NEAR(paint->GetSpecularColor().Get()[2], 0.75, 0.01);
+    // The emissive color is the diffuse color, with MAT_SELF_ILPCT as its factor.
     EXPECT_NEAR(paint->GetEmissiveColor().Get()[1], 0.5, 0.01);
     EXPECT_NEAR(paint->GetEmissiveFactor().Get(), 0.5, 1e-6);
-    EXPECT_NEAR(paint->GetSpecularFactor().Get(), 1, 1e-6);
-    EXPECT_NEAR(paint->GetShininess().Get(), 64, 1e-4);
+    EXPECT_NEAR(paint->GetSpecularFactor().Get(), 1, 1e-6);  // 75% is the full strength.
+    EXPECT_NEAR(paint->GetShininess().Get(), 64, 1e-4);      // 2 to the power of 2 * 30% * 10.
     EXPECT_NEAR(paint->GetTransparencyFactor().Get(), 0.25, 1e-6);
     EXPECT_EQ(paint->GetTransparentColor().Get()[2], 1);
     EXPECT_EQ(message, "");
 }
 
-TEST_F(WxsMaterials, TexturesLieWhereTheFileHasThem)
+TEST_F(WxsMaterials, ImportConvertsScaleOffsetAndRotationOfTextures)
 {
     const struct {
         const char* map;
@@ -83,7 +85,8 @@ TEST_F(WxsMaterials, TexturesLieWhereTheFileHasThem)
     } cases[] = {
         {"    MAT_MAP_USCALE 2\n    MAT_MAP_VSCALE 2\n", -0.5, -0.5, 0, 2},
         {"    MAT_MAP_UOFFSET 0.25\n    MAT_MAP_VOFFSET 0.25\n", -0.25, 0.25, 0, 1},
-        // About the middle: (-0.5, -0.5) turned by -90 degrees is (-0.5, 0.5).
+        // The image rotates about its center: (-0.5, -0.5) rotated by -90 degrees is (-0.5, 0.5). Add the
+        // center (0.5, 0.5).
         {"    MAT_MAP_ANG 90\n", 0, 1, -90, 1},
         {"    MAT_MAP_USCALE 0\n    MAT_MAP_VSCALE 0\n", 0, 0, 0, 0},
     };
@@ -97,15 +100,17 @@ TEST_F(WxsMaterials, TexturesLieWhereTheFileHasThem)
         EXPECT_EQ(texture->GetWrapModeU(), KZemTexture::eWrapRepeat);
         EXPECT_EQ(texture->GetMaterialUse(), KZemTexture::eWithoutMaterial);
     }
+    // 16 means that the image isn't repeated.
     EXPECT_EQ(ReadTexture("    MAT_MAP_TILING 16\n")->GetWrapModeV(), KZemTexture::eWrapClamp);
 }
 
-TEST_F(WxsMaterials, TexturesHaveNamesOfTheirOwn)
+TEST_F(WxsMaterials, ImportedTexturesGetUniqueNames)
 {
     const std::string map = "  MAT_TEXMAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"a.tif\"\n";
     ASSERT_TRUE(Read("MAT_ENTRY\n  MAT_NAME \"one\"\n" + map + "MAT_ENTRY\n  MAT_NAME \"two\"\n" + map +
                      "  MAT_TEX2MAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"a.tif\"\n" +
                      "  MAT_BUMPMAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"dents.tif\"\n"));
+    // The bump map isn't imported.
     EXPECT_THAT(message, HasSubstr("map of a material"));
     std::vector<std::string> names;
     constexpr const KZemTexture* kTextures = nullptr;
@@ -113,10 +118,11 @@ TEST_F(WxsMaterials, TexturesHaveNamesOfTheirOwn)
         names.push_back(texture->GetName());
         EXPECT_STREQ(texture->GetFileName().Buffer(), "a.tif");
     }
+    // The suffix is the index of the material, and ".2" for its second map.
     EXPECT_THAT(names, ElementsAre("a.tif", "a.tif-1", "a.tif-1.2"));
 }
 
-TEST_F(WxsMaterials, ImagesBesideTheSceneAreFoundFromAnywhere)
+TEST_F(WxsMaterials, ImportFindsTextureImagesInFolderOfSceneFile)
 {
     folder.Write("a.tif", "image");
     const KZemTexture* texture = ReadTexture("");
@@ -125,11 +131,13 @@ TEST_F(WxsMaterials, ImagesBesideTheSceneAreFoundFromAnywhere)
     EXPECT_STREQ(texture->GetRelativeFileName().Buffer(), "a.tif");
 }
 
-TEST_F(WxsMaterials, TheSceneOwnsAllOfThem)
+TEST_F(WxsMaterials, SceneOwnsUsedAndUnusedMaterialsAndTextures)
 {
+    // No mesh uses this material.
     const std::string spare = "MAT_ENTRY\n  MAT_NAME \"spare\"\n  MAT_TEXMAP\n    MAT_MAPNAME \"b.tif\"\n";
     ASSERT_TRUE(ReadMaterial("  MAT_TEXMAP\n    MAT_MAPNAME \"a.tif\"\n" + spare));
     EXPECT_EQ(scene->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 2);
+    // When a material gets its texture, a copy replaces the original, which is destroyed.
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2) << "the one before it got its texture";
     scene->Destroy();
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 0);

@@ -10,7 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Two triangles with a side in common.
+/// The start of a mesh with four vertices. Tests append further chunks, such as the faces.
 constexpr const char* kPoints = R"(
 NAMED_OBJECT "Box"
   N_TRI_OBJECT
@@ -37,7 +37,7 @@ protected:
         return texture ? texture->GetFileName().Buffer() : "";
     }
 
-    /// Material and texture of each triangle.
+    /// Returns the name of the material and the texture file of each triangle, such as "wood wood.tif".
     std::vector<std::string> Looks(const char* node)
     {
         std::vector<std::string> looks;
@@ -51,7 +51,7 @@ protected:
         return looks;
     }
 
-    /// The texture files of a layer, triangle by triangle.
+    /// Returns the texture file of each triangle in a layer, or an empty string if the triangle has none.
     std::vector<std::string> TexturesOfLayer(const char* node, int layer)
     {
         std::vector<std::string> files;
@@ -65,8 +65,10 @@ protected:
     }
 };
 
-TEST_F(WxsMeshes, SmoothingEndsBetweenFacesWithoutACommonGroup)
+TEST_F(WxsMeshes, FacesWithoutCommonSmoothingGroupGetSeparateControlPoints)
 {
+    // Two triangles share an edge. `groups` contains the smoothing groups of each triangle, as bits.
+    // Triangles without any group (0) are smoothed together.
     const struct {
         const char* groups;
         int pointCount;
@@ -80,6 +82,7 @@ TEST_F(WxsMeshes, SmoothingEndsBetweenFacesWithoutACommonGroup)
         const KZemMesh& mesh = *Node("Box").GetMesh();
         EXPECT_EQ(mesh.GetControlPointsCount(), c.pointCount) << c.groups;
         for (int corner = 0; corner < 6; ++corner) {
+            // Separate control points have the same position.
             const int vertices[] = {0, 1, 2, 2, 1, 3};
             EXPECT_EQ(mesh.GetControlPoints()[mesh.mPolygonVertices[corner]],
                       mesh.GetControlPoints()[vertices[corner]])
@@ -88,7 +91,7 @@ TEST_F(WxsMeshes, SmoothingEndsBetweenFacesWithoutACommonGroup)
     }
 }
 
-TEST_F(WxsMeshes, ACubeWithAGroupForEachSideIsFlat)
+TEST_F(WxsMeshes, CubeWithSmoothingGroupForEachSideHasFlatNormals)
 {
     const std::string cube = R"(
 NAMED_OBJECT "Box"
@@ -102,6 +105,7 @@ NAMED_OBJECT "Box"
         SetOption("Smoothgroup", smoothgroup);
         ASSERT_TRUE(Read(cube));
         KZemMesh& mesh = *Node("Box").GetMesh();
+        // Each of the 8 corners needs a control point for each of its 3 sides. The 9th vertex is unused.
         ASSERT_EQ(mesh.GetControlPointsCount(), smoothgroup ? 25 : 9);
         EXPECT_EQ(mesh.GetControlPoints()[8], KZemVector4(0, 0, 0)) << "no face uses it";
         for (int i = 0; i < 12; ++i) {
@@ -112,18 +116,21 @@ NAMED_OBJECT "Box"
             KZemVector4 normal;
             mesh.GetPolygonVertexNormal(i, 0, normal);
             EXPECT_GT(normal.DotProduct(point(0) - middle), 0) << "outward";
+            // The normal is perpendicular to the side only if the option "Smoothgroup" is on.
             const double slope = std::abs(normal.DotProduct(point(1) - point(0)));
             EXPECT_EQ(slope < 1e-9, smoothgroup) << i;
         }
     }
 }
 
-TEST_F(WxsMeshes, PointsStandWhereTheFileHasThem)
+TEST_F(WxsMeshes, VerticesKeepTheirGlobalPositions)
 {
+    // Files contain global positions. If the mesh has a node, the import converts them to the space of this
+    // node, with the inverse of MESH_MATRIX. `flat` has no inverse.
     const std::string faces = "    FACE_ARRAY 1 0 1 2 7\n";
     const std::string small = "    MESH_MATRIX 0 0.005 0 -0.005 0 0 0 0 0.005 10 20 30\n";
     const std::string flat = "    MESH_MATRIX 1 0 0 0 1 0 0 0 0 10 20 30\n";
-    // The file turns clockwise.
+    // Rotates by 90 degrees, since angles in the file are clockwise.
     const std::string tracks = R"(
   POS_TRACK_TAG 0 0 0 1 0 0 10 20 30
   ROT_TRACK_TAG 0 0 0 1 0 0 -1.5707963 0 0 1
@@ -140,12 +147,15 @@ TEST_F(WxsMeshes, PointsStandWhereTheFileHasThem)
     for (const auto& c : cases) {
         scene = KZemScene::Create(manager, "");
         ASSERT_TRUE(Read(kPoints + c.matrix + faces, c.nodes));
+        // Z points up in the file, but Y in the scene: (x, y, z) becomes (x, z, -y).
         const KZemVector4 points[] = {{1, 3, -2}, {4, 3, -2}, {1, 3, -5}};
         for (int i = 0; i < 3; ++i)
             EXPECT_LT(WorldPoint(Node("Box"), i).Distance(points[i]), 1e-4) << c.name << " " << i;
     }
 }
 
+/// Materials without a texture, with one and with two textures. The names "plain" and "PLAIN" differ only in
+/// case.
 constexpr const char* kMaterials = R"(
 MAT_ENTRY
   MAT_NAME "plain"
@@ -169,7 +179,7 @@ MAT_ENTRY
     MAT_MAPNAME "second.tif"
 )";
 
-TEST_F(WxsMeshes, EachFaceWearsWhatItWasGiven)
+TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
 {
     const std::string objects = std::string(kMaterials) + kPoints + R"(
     TEX_VERTS 2 0.25 0.5 0.75 1
@@ -178,6 +188,8 @@ TEST_F(WxsMeshes, EachFaceWearsWhatItWasGiven)
       MSH_MAT_GROUP "plain" 2 0 2
       MSH_MAT_GROUP "missing" 1 3
 )";
+    // The material and texture of each face. The material "missing" doesn't exist, so the last face uses the
+    // first material of the mesh, but no texture.
     const std::vector<std::string> looks = {"plain ", "wood wood.tif", "plain ", "wood "};
     ASSERT_TRUE(Read(objects));
     EXPECT_EQ(Looks("Box"), looks);
@@ -185,7 +197,7 @@ TEST_F(WxsMeshes, EachFaceWearsWhatItWasGiven)
     EXPECT_EQ(uvs.GetDirectArray().GetAt(1), KZemVector2(0.75, 1));
     EXPECT_EQ(uvs.GetDirectArray().GetAt(3), KZemVector2(0, 0)) << "past the end";
 
-    // Neither scene takes from the other.
+    // A second import creates its own materials.
     KZemScene* first = scene;
     const KZemSurfaceMaterial* wood = Node("Box").GetMaterial(0);
     scene = KZemScene::Create(manager, "");
@@ -195,6 +207,7 @@ TEST_F(WxsMeshes, EachFaceWearsWhatItWasGiven)
     scene = first;
     EXPECT_EQ(Looks("Box"), looks);
 
+    // Without textures.
     SetOption("Texture", false);
     scene = KZemScene::Create(manager, "");
     ASSERT_TRUE(Read(objects));
@@ -202,8 +215,9 @@ TEST_F(WxsMeshes, EachFaceWearsWhatItWasGiven)
     EXPECT_EQ(Node("Box").GetMesh()->GetLayer(0)->GetDiffuseTextures(), nullptr);
 }
 
-TEST_F(WxsMeshes, ASecondMapLiesBelowTheFirst)
+TEST_F(WxsMeshes, SecondTextureMapIsImportedAsTheLowerLayer)
 {
+    // The material "both" has two texture maps, "wood" has one, and "plain" has none.
     ASSERT_TRUE(Read(std::string(kMaterials) + kPoints + R"(
     TEX_VERTS 4 0 0 1 0 0 1 1 1
     FACE_ARRAY 3 0 1 2 7 2 1 3 7 0 2 3 7
@@ -213,17 +227,19 @@ TEST_F(WxsMeshes, ASecondMapLiesBelowTheFirst)
 )"));
     EXPECT_THAT(TexturesOfLayer("Box", 0), ElementsAre("second.tif", "wood.tif", ""));
     EXPECT_THAT(TexturesOfLayer("Box", 1), ElementsAre("first.tif", "", ""));
+    // The first map is added to the second, with the same UVs.
     KZemMesh& mesh = *Node("Box").GetMesh();
     EXPECT_EQ(mesh.GetLayer(1)->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eAdd);
     EXPECT_TRUE(
         mesh.GetLayer(1)->GetUVs()->GetDirectArray().IsEqual(mesh.GetLayer(0)->GetUVs()->GetDirectArray()));
 }
 
-TEST_F(WxsMeshes, AFaceWithoutItsVertexSpoilsOnlyItsOwnMesh)
+TEST_F(WxsMeshes, FaceWithMissingVertexTruncatesOnlyItsOwnMesh)
 {
     const std::string good = "\n    FACE_ARRAY 1 0 1 2 7\n";
     for (const char* smoothing : {"", "      SMOOTH_GROUP 1 1 1\n"}) {
         scene = KZemScene::Create(manager, "");
+        // The second face refers to the vertex 4, but the last vertex is 3.
         std::string bad = std::string(kPoints) + "    FACE_ARRAY 3 0 1 2 7 0 4 2 7 0 1 3 7\n" + smoothing;
         bad.replace(bad.find("Box"), 3, "Bad");
         std::string worse = bad;

@@ -26,7 +26,7 @@ protected:
         SetOption("Filter", false);
     }
 
-    /// A dummy with these tracks.
+    /// Imports a dummy with these tracks, and returns its node.
     KZemNode& ReadNode(const std::string& tracks)
     {
         scene = KZemScene::Create(manager, "");
@@ -49,8 +49,9 @@ protected:
     }
 };
 
-TEST_F(WxsTracks, KeysThatDontFollowThoseBeforeAreDropped)
+TEST_F(WxsTracks, ImportSkipsKeysThatAreOutOfOrder)
 {
+    // Keys at the frames 0, 10, 10, 5 and 20. The first also has a tension, a continuity and a bias.
     KZemNode& node = ReadNode(
         "  POS_TRACK_TAG 0 0 0 5 0 7 0.5 0.25 0.125 1 2 3 10 0 4 5 6 10 0 0 0 0 5 0 0 0 0 20 0 7 8 9\n");
     using testing::FloatEq;
@@ -67,31 +68,32 @@ TEST_F(WxsTracks, KeysThatDontFollowThoseBeforeAreDropped)
     EXPECT_EQ(curve.KeyGetDataFloat(1, eTcbTension), 0);
 }
 
-TEST_F(WxsTracks, RotationsFollowEachOther)
+TEST_F(WxsTracks, EachRotationKeyIsRelativeToThePreviousKey)
 {
-    // A quarter about the file's Z axis, then one about its X axis; the file turns clockwise.
+    // A quarter turn about the Z axis of the file, and then about its X axis. Both are clockwise.
     const std::string tracks =
         "  ROT_TRACK_TAG 0 0 0 3 0 0 0 0 0 1 10 0 1.5707963 0 0 2 20 0 1.5707963 1 0 0\n";
     for (const bool isFiltered : {false, true}) {
         SetOption("Filter", isFiltered);
         KZemNode& node = ReadNode(tracks);
-        // (1, 0, 0) in the file becomes (0, -1, 0) there, and then (0, 0, 1).
+        // In the file, (1, 0, 0) is rotated to (0, -1, 0), and then to (0, 0, 1). In the scene, (x, y, z)
+        // becomes (x, z, -y).
         EXPECT_LT(LocalPoint(node, 0, {1, 0, 0}).Distance({1, 0, 0}), 1e-4);
         EXPECT_LT(LocalPoint(node, 10, {1, 0, 0}).Distance({0, 0, 1}), 1e-4);
         EXPECT_LT(LocalPoint(node, 20, {1, 0, 0}).Distance({0, 1, 0}), 1e-4);
     }
 }
 
-TEST_F(WxsTracks, AWheelTurnsAsFarAsItsKeysSay)
+TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
 {
     for (const double turns : {0.5, 1.0, -1.25, 2.4}) {
         for (const bool isFiltered : {false, true}) {
             SetOption("Filter", isFiltered);
             KZemNode& node = ReadNode("  ROT_TRACK_TAG 0 0 0 2 0 0 0 0 0 1 30 0 " +
                                       std::to_string(turns * 2 * M_PI) + " 1 1 0\n");
-            // The axis stays where it is.
+            // Points on the rotation axis don't move.
             const KZemVector4 axis(1, 0, -1);
-            double angle = 0;
+            double angle = 0;  // The sum of the rotations from frame to frame.
             KZemVector4 last(0, 1, 0);
             for (int frame = 0; frame <= 30; ++frame) {
                 EXPECT_LT(LocalPoint(node, frame, axis).Distance(axis), 0.1) << frame;
@@ -100,12 +102,13 @@ TEST_F(WxsTracks, AWheelTurnsAsFarAsItsKeysSay)
                     std::atan2(last.CrossProduct(now).DotProduct(axis) / std::sqrt(2), last.DotProduct(now));
                 last = now;
             }
+            // Angles in the file are clockwise.
             EXPECT_NEAR(angle, -turns * 2 * M_PI, 0.1);
         }
     }
 }
 
-TEST_F(WxsTracks, TheFilterCountsInTheUnitOfTheScene)
+TEST_F(WxsTracks, KeyFilterToleranceIsInUnitOfTheScene)
 {
     SetOption("Filter", true);
     for (const bool hasReference : {false, true}) {
@@ -117,11 +120,13 @@ OBJECT_NODE_TAG
   NODE_HDR "$$$DUMMY" 0 0 -1
   POS_TRACK_TAG 0 0 0 3 0 0 0 0 0 10 0 0.5 0 0 20 0 0 0 0
 )"));
+        // The filter may change positions by up to 1. The key at frame 10 moves the node by only 0.5 in the
+        // file, but by 50 in the scene, because of MASTER_SCALE.
         EXPECT_NEAR(LocalPoint(Node("$$$DUMMY"), 10, {0, 0, 0}).x, 50, 1);
     }
 }
 
-TEST_F(WxsTracks, ThePropertyHasTheFirstValueToo)
+TEST_F(WxsTracks, ImportSetsPropertiesToFirstValueOfTheirTrack)
 {
     const std::string position = "  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 4 5 6\n";
     const std::string rest =
@@ -129,31 +134,32 @@ TEST_F(WxsTracks, ThePropertyHasTheFirstValueToo)
     for (const bool isAnimated : {true, false}) {
         SetOption("Animation", isAnimated);
         KZemNode& node = ReadNode(position + rest);
+        // (x, y, z) in the file becomes (x, z, -y) in the scene. Angles in the file are clockwise.
         const auto t = node.mLclTranslation.Get(), r = node.mLclRotation.Get(), s = node.mLclScaling.Get();
         EXPECT_EQ(KZemVector4(t), KZemVector4(1, 3, -2));
         EXPECT_LT(KZemVector4(r).Distance({0, -90, 0}), 1e-4);
         EXPECT_EQ(KZemVector4(s), KZemVector4(1, 3, 2));
         EXPECT_EQ(Keys(node.mLclTranslation, "X").size(), isAnimated ? 2u : 0u);
-        // The current take shows the same, whether or not it has keys.
+        // The current take has the same values at frame 0, with and without keys.
         EXPECT_LT(LocalPoint(node, 0, {0, 1, 0}).Distance({1, 6, -2}), 1e-4);
         EXPECT_LT(LocalPoint(node, 0, {1, 0, 0}).Distance({1, 3, -1}), 1e-4);
     }
 }
 
-TEST_F(WxsTracks, WhatStandsStillIsMovedByItsProperties)
+TEST_F(WxsTracks, NodesWithConstantTracksMoveWhenPropertiesAreSet)
 {
     KZemNode& node = ReadNode("  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 1 2 3\n"
                               "  ROT_TRACK_TAG 0 0 0 2 0 0 1.5707963 0 0 1 10 0 0 0 0 1\n");
     node.SetDefaultT({7, 8, 9});
     node.SetDefaultR({0, 0, 0});
     EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
-    // The take lasts as long as in the file.
+    // The take still includes the times of all keys.
     EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
 }
 
-TEST_F(WxsTracks, WhatStandsStillFitsIntoTheTimeline)
+TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
 {
-    // A native file has no take in which nothing moves. A host may have a longer film in mind.
+    // The last key is at frame 60. If the timeline of the host is longer, it isn't shortened.
     for (const int told : {30, 600}) {
         scene = KZemScene::Create(manager, "");
         KZemGlobalTimeSettings& times = scene->GetGlobalTimeSettings();
@@ -166,7 +172,7 @@ TEST_F(WxsTracks, WhatStandsStillFitsIntoTheTimeline)
     }
 }
 
-TEST_F(WxsTracks, PulsingAndBlinkingSurviveTheFilter)
+TEST_F(WxsTracks, KeyFilterPreservesAnimatedScalingColorsAndFieldOfView)
 {
     SetOption("Filter", true);
     KZemNode& node = ReadNode("  SCL_TRACK_TAG 0 0 0 3 0 0 1 1 1 10 0 1.5 1.5 1.5 20 0 1 1 1\n");
@@ -201,19 +207,21 @@ CAMERA_NODE_TAG
 )"));
     KZemLight& beam = *Node("beam").GetLight();
     EXPECT_NEAR(beam.Color.GetKFCurve("X")->Evaluate(FrameToTime(10)), 0, 0.01);
+    // The other values of the light, its target and the camera are imported too.
     EXPECT_EQ(beam.Color.Get()[1], 0.5);
     EXPECT_EQ(beam.ConeAngle.Get(), 30);
-    EXPECT_EQ(beam.Intensity.Get(), 150);
+    EXPECT_EQ(beam.Intensity.Get(), 150);  // DL_MULTIPLIER in percent.
     EXPECT_EQ(KZemVector4(Node("beam.Target").mLclTranslation.Get()), KZemVector4(7, 9, -8));
     KZemCamera& eye = *Node("eye").GetCamera();
     EXPECT_EQ(eye.FieldOfView.Get(), 60);
     EXPECT_NEAR(eye.FocalLength.Get(), 48, 1e-4);
+    // The field of view is 60 degrees, and 1 / tan(30 degrees) is the square root of 3.
     EXPECT_NEAR(eye.ComputePerspective(1, 1, false).Get(0, 0), std::sqrt(3), 1e-6);
     EXPECT_NEAR(eye.FieldOfView.GetKFCurve()->Evaluate(FrameToTime(30)), 20, 1e-4);
     EXPECT_EQ(eye.Roll.Get(), 15);
 }
 
-TEST_F(WxsTracks, TheMessageTellsOfOtherTracks)
+TEST_F(WxsTracks, ImportReportsSkippedMorphAndHideTracks)
 {
     ReadNode("  MORPH_TRACK_TAG 0 0 0 1 0 0 \"a\"\n  HIDE_TRACK_TAG 0 0 0 1 7 0\n");
     EXPECT_THAT(message, HasSubstr("morph track"));

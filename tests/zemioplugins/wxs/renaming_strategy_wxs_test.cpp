@@ -23,8 +23,10 @@ std::vector<std::string> RenameAll(const std::vector<std::string>& names, int li
     return renamed;
 }
 
-TEST(RenamingStrategyWxs, NamesBecomeShortAndStayDifferent)
+TEST(RenamingStrategyWxs, NamesAreShortenedAndMadeUnique)
 {
+    // The name space before the first "::" is removed. If a truncated name is already used, the name loses
+    // three more characters. If the result is used too, it gets a number.
     const struct {
         int limit;
         std::vector<std::string> names, renamed;
@@ -40,7 +42,7 @@ TEST(RenamingStrategyWxs, NamesBecomeShortAndStayDifferent)
     for (const auto& c : cases) EXPECT_EQ(RenameAll(c.names, c.limit), c.renamed);
 }
 
-TEST(RenamingStrategyWxs, NoNameRepeatsAmongThousandsWithOneStem)
+TEST(RenamingStrategyWxs, ThousandsOfSimilarNamesStayShortAndUnique)
 {
     std::vector<std::string> names;
     for (int i = 0; i < 12000; ++i) {
@@ -52,7 +54,7 @@ TEST(RenamingStrategyWxs, NoNameRepeatsAmongThousandsWithOneStem)
     for (const std::string& name : renamed) ASSERT_LE(name.size(), 10u) << name;
 }
 
-TEST(RenamingStrategyWxs, CloneAndClearForgetTheNames)
+TEST(RenamingStrategyWxs, CloneAndClearForgetUsedNames)
 {
     KRenamingStrategyWXS strategy;
     const auto rename = [](KRenamingStrategy& with) {
@@ -61,6 +63,7 @@ TEST(RenamingStrategyWxs, CloneAndClearForgetTheNames)
         return std::string(name.GetCurrentName()) + (isNumbered ? "!" : "");
     };
     EXPECT_EQ(rename(strategy), "Box");
+    // "!" means that the name got a number, because "Box" is already used.
     EXPECT_EQ(rename(strategy), "Box1!");
     EXPECT_EQ(rename(*std::unique_ptr<KRenamingStrategy>(strategy.Clone())), "Box");
     strategy.Clear();

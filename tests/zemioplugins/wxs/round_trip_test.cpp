@@ -1,4 +1,4 @@
-// Whole scenes, exported and then imported beside others with the same names.
+// Exports scenes and imports them again, while the original objects with the same names still exist.
 
 #include <cmath>
 #include <map>
@@ -20,7 +20,8 @@ protected:
         return path.substr(path.find_last_of('/') + 1);
     }
 
-    /// "3 dirt.png wood.png": the red of its material in tenths, and its textures.
+    /// Describes the material and the textures of a polygon, such as "3 dirt.png wood.png". The number is the
+    /// red component of the diffuse color in tenths.
     static std::string LookOf(const KZemNode& node, int polygon)
     {
         KZemMesh& mesh = *node.GetMesh();
@@ -46,7 +47,7 @@ protected:
     }
 };
 
-TEST_F(WxsRoundTrip, EveryFaceWearsWhatItWore)
+TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
 {
     std::mt19937 random(1);
     const auto below = [&](size_t end) { return random() % end; };
@@ -74,11 +75,13 @@ TEST_F(WxsRoundTrip, EveryFaceWearsWhatItWore)
     }
 
     for (int trip = 0; trip < 2; ++trip) {
+        // Exports the scene and imports the file.
         KZemScene* copy = Travel();
         size_t found = 0;
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
             if (!node->GetMesh()) continue;
             ++found;
+            // `LookOf` describes the material and textures of a polygon. Each quad becomes two triangles.
             for (int i = 0; i < 12; ++i)
                 EXPECT_EQ(LookOf(*node, i), LookOf(*nodes.at(node->GetName()), i / 2))
                     << node->GetName() << i;
@@ -91,13 +94,14 @@ TEST_F(WxsRoundTrip, HiddenMeshesStayHidden)
 {
     AddNode("hidden", MakeQuads(1))->SetVisibility(false);
     AddNode("shown", MakeQuads(1));
+    // Exports the scene and imports the file.
     KZemScene* copy = Travel();
     EXPECT_EQ(message, "");
     EXPECT_FALSE(copy->GetRootNode()->FindChild("hidden", true)->GetVisibility());
     EXPECT_TRUE(copy->GetRootNode()->FindChild("shown", true)->GetVisibility());
 }
 
-TEST_F(WxsRoundTrip, FurtherTripsChangeNothing)
+TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
 {
     KZemSurfacePhong* lamp = MakeMaterial("lamp", 6);
     lamp->GetEmissiveColor().Set(zemVectorTemplate3<double>(0.6, 0, 0));
@@ -122,6 +126,7 @@ TEST_F(WxsRoundTrip, FurtherTripsChangeNothing)
             EXPECT_NEAR(material->GetEmissiveFactor().Get(), 0.5, 0.01) << trip;
         }
     }
+    // After the second round trip, the names and the order of the nodes don't change either.
     EXPECT_EQ(nodes[1].size(), nodes[0].size());
     EXPECT_EQ(nodes[3], nodes[1]);
 }

@@ -15,14 +15,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Imports WXS scenes from listings, as walk_chunks.py writes them into files: without the library.
+/// Creates WXS files from listings, and imports them. The program walk_chunks.py converts the listings to
+/// files, independently of the library. Its docstring describes the format of the listings.
 class WxsSceneFixture : public ManagerFixture {
 protected:
-    /// The file of a scene with these chunks in its MDATA, which begin at the margin, and in its KFDATA.
+    /// Writes a WXS file, and returns its path. `objects` lists the chunks in the MDATA section, and `nodes`
+    /// those in the KFDATA section. The top-level chunks in these lists aren't indented.
     std::string WriteScene(const std::string& objects, const std::string& nodes = "",
                            const std::string& name = "scene.wxs") const;
 
-    /// Into `scene`, beside what it holds.
+    /// Adds the content of a file to `scene`. Also sets `message` and `error`.
     bool Import(const std::string& path)
     {
         return ImportFile(scene, path, manager, [this](KZemImporter& importer) {
@@ -38,7 +40,7 @@ protected:
         return Import(WriteScene(objects, nodes));
     }
 
-    /// For the imports to come. The settings go with the manager.
+    /// Changes an import option for the rest of the test.
     static void SetOption(const char* name, bool value)
     {
         const std::string path = std::string("Import|AdvOptGrp|FileFormat|Brix_wxs|") + name;
@@ -52,7 +54,7 @@ protected:
         return *node;
     }
 
-    /// A node with all below it: "root(a(b c) d)".
+    /// Returns the names of a node and its descendants, such as "root(a(b c) d)".
     static std::string Tree(const KZemNode& node)
     {
         std::string text = node.GetName();
@@ -60,7 +62,7 @@ protected:
         return node.GetChildCount() > 0 ? text + ")" : text;
     }
 
-    /// Where the scene shows a control point.
+    /// Returns the global position of a control point at time 0.
     static KZemVector4 WorldPoint(KZemNode& node, int point)
     {
         return node.GetGlobalFromCurrentTake(KTime(0)).MultT(node.GetMesh()->GetControlPoints()[point]);

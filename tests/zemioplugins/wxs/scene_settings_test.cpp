@@ -66,7 +66,7 @@ protected:
     viewportwxs* mViewport = nullptr;
 };
 
-TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThroughACopy)
+TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
 {
     const Bytes file = Scene(kBackground + kAtmosphere, "");
     databasewxs* source = Load(file);
@@ -83,6 +83,7 @@ TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThr
 
     databasewxs* put = Create();
     databasewxs* copied = Create();
+    // The second time, the settings replace the existing ones.
     for (int time = 0; time < 2; ++time) {
         PutAtmospherewxs(put, mAtmosphere);
         PutBackgroundwxs(put, mBackground);
@@ -94,6 +95,7 @@ TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThr
     ReadBackground(Load(Save(copied)));
     EXPECT_STREQ(mBackground->bitmap, "SKY.TIF");
 
+    // If a file has no settings, the functions return the defaults.
     databasewxs* bare = Load(Chunk(M3DMAGIC));
     GetAtmospherewxs(bare, &mAtmosphere);
     ReadBackground(bare);
@@ -102,12 +104,14 @@ TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThr
     EXPECT_EQ(mBackground->bitmap, nullptr);
 }
 
-TEST_F(WxsSceneSettings, APutLeavesOnlyTheEffectThatWasAskedFor)
+TEST_F(WxsSceneSettings, PutAtmosphereActivatesOnlyTheRequestedEffect)
 {
     for (const ulongwxs active : {WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE}) {
         databasewxs* database = Load(Scene(Chunk(LAYER_FOG, Floats({0, 0, 0}) + Dword(0x100003)) +
                                                Chunk(USE_LAYER_FOG) + Chunk(USE_FOG),
                                            ""));
+        // The file activates two effects, and has the flags of both falloff types. Fog and type 1 take
+        // precedence.
         GetAtmospherewxs(database, &mAtmosphere);
         EXPECT_EQ(mAtmosphere->active, WXS_FOG);
         EXPECT_EQ(mAtmosphere->layerfog.falloff, 1u);
@@ -119,7 +123,7 @@ TEST_F(WxsSceneSettings, APutLeavesOnlyTheEffectThatWasAskedFor)
     }
 }
 
-TEST_F(WxsSceneSettings, ACopyBringsTheSourcesChoiceWhereItHasOne)
+TEST_F(WxsSceneSettings, CopyReplacesActiveAtmosphereAndBackgroundIfSourceHasAny)
 {
     databasewxs* target = Load(Scene(Chunk(USE_BIT_MAP) + Chunk(USE_FOG), ""));
     const struct {
@@ -140,7 +144,7 @@ TEST_F(WxsSceneSettings, ACopyBringsTheSourcesChoiceWhereItHasOne)
     }
 }
 
-TEST_F(WxsSceneSettings, ABitmapNameThatWouldNotLoadIsRefused)
+TEST_F(WxsSceneSettings, PutBackgroundRejectsBitmapNamesWithMoreThan12Characters)
 {
     databasewxs* database = Create();
     backgroundwxs background = {};
@@ -154,7 +158,7 @@ TEST_F(WxsSceneSettings, ABitmapNameThatWouldNotLoadIsRefused)
     EXPECT_STREQ(mBackground->bitmap, twelve);
 }
 
-TEST_F(WxsSceneSettings, LinearColoursAndFloatsHoldOverTheOthers)
+TEST_F(WxsSceneSettings, LinearColorsOverrideOthersAndFloatsOverrideBytes)
 {
     const Bytes bytes = Chunk(COLOR_24, Bytes("\x80\x40\0", 3));
     const Bytes floats = Chunk(COLOR_F, Floats({1, 1, 0}));
@@ -163,7 +167,7 @@ TEST_F(WxsSceneSettings, LinearColoursAndFloatsHoldOverTheOthers)
     const struct {
         Bytes children, color;
     } cases[] = {
-        {"", Floats({0.39216f, 0.39216f, 0.39216f})},
+        {"", Floats({0.39216f, 0.39216f, 0.39216f})},  // The default.
         {bytes, Floats({0.5f, 0.25f, 0})},
         {floats + bytes, Floats({1, 1, 0})},
         {linearBytes + floats, Floats({0.125f, 0.125f, 0.125f})},
@@ -173,12 +177,13 @@ TEST_F(WxsSceneSettings, LinearColoursAndFloatsHoldOverTheOthers)
         GetMeshSettingswxs(Load(Scene(Chunk(AMBIENT_LIGHT, c.children), "")), &mSettings);
         EXPECT_EQ(Raw(mSettings->ambientlight), c.color);
     }
+    // The linear color replaces the first of the three colors. The fourth color is ignored.
     const Bytes gradient = Floats({0.5f}) + linearFloats + floats + floats + floats + floats;
     ReadBackground(Load(Scene(Chunk(V_GRADIENT, gradient), "")));
     EXPECT_EQ(Raw(mBackground->gradient), Floats({0.5f, 0, 0, 1, 1, 1, 0, 1, 1, 0}));
 }
 
-TEST_F(WxsSceneSettings, MeshSettingsAreWrittenAsTheyWereRead)
+TEST_F(WxsSceneSettings, GetAndPutKeepMeshSettings)
 {
     const Bytes file = Scene(Chunk(MASTER_SCALE, Floats({2})) + Chunk(LO_SHADOW_BIAS, Floats({3})) +
                                  Chunk(SHADOW_MAP_SIZE, Word(64)) + Chunk(SHADOW_FILTER, Floats({4})) +
@@ -194,9 +199,11 @@ TEST_F(WxsSceneSettings, MeshSettingsAreWrittenAsTheyWereRead)
     EXPECT_EQ(Save(database), file);
 }
 
-TEST_F(WxsSceneSettings, EachViewIsWrittenToBothLayoutsAndAsTheDefault)
+TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
 {
     const Bytes ortho = Floats({2, 1, 2, 3, 20, 30});
+    // Each case: the type and its number in files, the expected data in the layouts, and the DEFAULT_VIEW.
+    // Instead of the zoom, DEFAULT_VIEW contains the width of the view: 600 divided by the zoom.
     const struct {
         ulongwxs type;
         int number;
@@ -214,11 +221,13 @@ TEST_F(WxsSceneSettings, EachViewIsWrittenToBothLayoutsAndAsTheDefault)
         databasewxs* database = Create();
         PutViewportwxs(database, &viewport);
         Bytes ports = Chunk(VIEWPORT_SIZE, Words({1, 2, 600, 400}));
+        // A layout contains five viewports in the newer format, and the same five in the older format.
         for (int i = 0; i < 10; ++i)
             ports += Port(i < 5 ? VIEWPORT_DATA_3 : VIEWPORT_DATA, c.number, c.values, c.camera);
         const Bytes file = Save(database);
         EXPECT_THAT(file, testing::HasSubstr(Layout(0, ports) + Chunk(DEFAULT_VIEW, c.view)));
 
+        // Copying and reading keep the view.
         databasewxs* copied = Create();
         CopyViewportwxs(copied, Load(file));
         EXPECT_EQ(Save(copied), file);
@@ -237,7 +246,7 @@ TEST_F(WxsSceneSettings, EachViewIsWrittenToBothLayoutsAndAsTheDefault)
     }
 }
 
-TEST_F(WxsSceneSettings, TheDefaultZoomStandsInForADivisorOfZero)
+TEST_F(WxsSceneSettings, DefaultViewHasDefaultZoomIfZoomOrWidthIsZero)
 {
     InitViewportwxs(&mViewport);
     for (const ushortwxs width : {1000, 0}) {
@@ -250,22 +259,27 @@ TEST_F(WxsSceneSettings, TheDefaultZoomStandsInForADivisorOfZero)
     }
 }
 
-TEST_F(WxsSceneSettings, TheLayoutNamesItsActiveViewport)
+TEST_F(WxsSceneSettings, GetViewportReturnsActiveViewportOfLayout)
 {
+    // The second argument is the number of the view.
     const Bytes older = Port(VIEWPORT_DATA, 2) + Port(VIEWPORT_DATA, 3);
     const Bytes newer = Port(VIEWPORT_DATA_3, 4) + Port(VIEWPORT_DATA_3, 99);
+    // The first argument of `Layout` is the index of the active viewport. -1 means that no layout is found.
     const struct {
         Bytes file;
         int type;
     } cases[] = {
         {Scene("", Layout(1, older)), WXS_LEFT_VIEW},
+        // Newer viewports take precedence. 99 is an unknown view.
         {Scene("", Layout(1, newer + older)), WXS_NO_VIEW},
+        // There is no such viewport, so the result is the default.
         {Scene("", Layout(2, newer + older)), WXS_TOP_VIEW},
+        // The layout in MDATA is used only if the file has no KFDATA.
         {Scene(Layout(0, newer), ""), -1},
         {Chunk(M3DMAGIC, Chunk(MDATA, Layout(0, newer))), WXS_RIGHT_VIEW},
     };
     for (const auto& c : cases) {
-        // The caller's own, which isn't freed where there is no layout.
+        // If there is no layout, the pointer becomes null, but the structure isn't freed.
         viewportwxs own = {};
         viewportwxs* viewport = &own;
         GetViewportwxs(Load(c.file), &viewport);
@@ -273,7 +287,7 @@ TEST_F(WxsSceneSettings, TheLayoutNamesItsActiveViewport)
     }
 }
 
-TEST_F(WxsSceneSettings, FailuresAreRecorded)
+TEST_F(WxsSceneSettings, UnsuitableDatabasesAndClosedFilesAreReported)
 {
     const struct {
         databasewxs* database;
@@ -291,6 +305,7 @@ TEST_F(WxsSceneSettings, FailuresAreRecorded)
         EXPECT_EQ(TakeErrors(), Codes{c.code});
     }
 
+    // The file is closed before the layout has been read, so the view keeps its default.
     databasewxs* database = Load(Scene("", Layout(0, Port(VIEWPORT_DATA, 2))));
     ReleaseAllFileswxs();
     GetViewportwxs(database, &mViewport);

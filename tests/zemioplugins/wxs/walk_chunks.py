@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Reads and writes WXS files without the library, from the description of the format alone.
+"""Converts WXS files to text listings and back, independently of the library.
 
-    walk_chunks.py list FILE      prints the listing of a file, and fails at a length that isn't exact
-    walk_chunks.py write LISTING  prints the file of a listing
+    walk_chunks.py list FILE      prints the listing of a file, and fails if the length of a chunk is wrong
+    walk_chunks.py write LISTING  prints the bytes of the file that a listing describes
 
-A listing has a line for each chunk: two blanks for each level, the tag, and the values in the order of the
-file. A tag that isn't named here stands as its number, and its values are its bytes.
+A listing has a line for each chunk: two spaces for each level, the tag, and the values in the order of the
+file. Tags without a name in `RECORDS` are hexadecimal numbers, and their values are single bytes.
 """
 
 import re
@@ -15,8 +15,9 @@ import sys
 
 PARENT, LEAF = True, False
 
-# The fields of a record, whether sub-chunks may follow it, and the tags that have it. A field is a letter of
-# `struct` or one of the kinds that `walk_record` knows; a number before it repeats it.
+# Each row contains the fields of a record, whether child chunks can follow the record, and the tags of the
+# chunks that contain such a record. A field is a format letter of `struct` or a kind of field that
+# `walk_record` handles, such as "text". A number before a field repeats the field.
 RECORDS = [
     ("", PARENT, """
         M3DMAGIC=4D4D CMAGIC=C23D MLIBMAGIC=3DAA MDATA=3D3D KFDATA=B000 N_TRI_OBJECT=4100 SOLID_BGND=1200
@@ -106,7 +107,7 @@ def require(condition, complaint):
 
 
 def walk_record(fields, source):
-    """Takes the values of a record from a `Reader` or a `Writer`."""
+    """Converts the values of a record. `source` is the `Reader` or `Writer` that converts single values."""
     for field in fields.split():
         repeats, kind, detail = re.fullmatch(r"(\d*)(\w+):?(.*)", field).groups()
         for _ in range(int(repeats or 1)):
@@ -132,7 +133,7 @@ def walk_record(fields, source):
 
 
 class Reader:
-    """From the bytes of a chunk to the words of its line."""
+    """Converts the bytes of a chunk to the words of its line in the listing."""
 
     def __init__(self, content):
         self.rest, self.words = content, []
@@ -155,7 +156,7 @@ class Reader:
 
 
 class Writer:
-    """From the words of a line to the bytes of its record."""
+    """Converts the words of a line in the listing to the bytes of the record."""
 
     def __init__(self, words):
         self.rest, self.record = words, b""
