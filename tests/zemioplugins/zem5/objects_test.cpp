@@ -11,7 +11,7 @@ using Zem5Objects = Zem5RecordFixture;
 
 }  // namespace
 
-TEST_F(Zem5Objects, TheDefinitionsOfTheNewerLayoutNameTheKindsThatAreRead)
+TEST_F(Zem5Objects, ObjectsAreReadOnlyIfTheirTypeIsInDefinitions)
 {
     KZemScene* scene = KZemScene::Create(manager, "scene");
     KZemNode* root = scene->GetRootNode();
@@ -47,9 +47,11 @@ TEST_F(Zem5Objects, TheDefinitionsOfTheNewerLayoutNameTheKindsThatAreRead)
                  reader.ReadDefinitionSection(typeNames);
                  EXPECT_EQ(typeNames.size(), 4u);
                  reader.ReadObjectSection(*scene, typeNames);
+                 // The definitions don't contain the type "Texture".
                  EXPECT_FALSE(reader.FindObject("Texture::unnamed"));
                  reader.ReadConnections();
              });
+    // The other objects are read and connected.
     ASSERT_EQ(root->GetChildCount(), 1);
     KZemNode* body = root->GetChild(0);
     EXPECT_STREQ(body->GetName(), "body");
