@@ -51,7 +51,7 @@ std::string Walker(const std::string& task, const std::string& input)
     return folder.Read("out");
 }
 
-/// Owns a structure of the toolkit.
+/// Owns a structure of the toolkit, and releases it in the destructor.
 template <class T, void (*release)(T**)>
 class Held {
 public:
@@ -411,6 +411,7 @@ private:
 
 class WxsWholeFile : public ChunkFixture {
 protected:
+    /// Returns a file with all chunks of whole_scene.txt, as another program would write it.
     static const std::string& ForeignFile()
     {
         static const std::string bytes = Walker("write", Listing(Lines::kAll));
@@ -459,7 +460,7 @@ TEST_F(WxsWholeFile, SavedFileContainsEveryValueThatWasPut)
 {
     Database database;
     PutWholeScene(database);
-    // `Walker` lists the content of the file without using the library.
+    // `Walker` lists the chunks of the file without using the library. `Listing` returns the expected ones.
     EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
 }
 
@@ -468,6 +469,8 @@ TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
     Database database, fresh;
     Connect(database, mFolder.Write("foreign", ForeignFile()));
     Create(fresh);
+    // `Transfer` reads each object with its get function, and adds it to the new database with its put
+    // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
     EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
     // Reading hasn't changed the original database.
@@ -482,6 +485,7 @@ TEST_F(WxsWholeFile, SaveKeepsFileOfAnotherProgramByteForByte)
             SCOPED_TRACE(name);
             Database database;
             Connect(database, mFolder.Write("foreign", ForeignFile()));
+            // Saving also works after all data has been read into memory and the file is closed.
             if (disconnect) {
                 DisconnectDatabasewxs(database);
                 ReleaseAllFileswxs();
@@ -572,6 +576,7 @@ TEST_F(WxsWholeFile, DamagedFilesCauseNoCrashOrHugeAllocation)
                     bytes[place] = static_cast<char>(random());
             }
         }
+        // `Endure` loads and saves the file, and checks the size of the largest allocation.
         saved += Endure(bytes);
     }
     // The get functions are called only for files that could be loaded, so there must be enough of these.
@@ -596,6 +601,7 @@ TEST_F(WxsWholeFile, SaveFailsOnFullDiskAndSucceedsWithEnoughSpace)
                 const DiskLimit limit(room);
                 SaveAs(database, mFolder / "out");
             }
+            // Ignore repeated errors, and those from closing the file.
             Codes errors = TakeErrors();
             errors.erase(std::remove(errors.begin(), errors.end(), ERR_CLOSING_FILE), errors.end());
             errors.erase(std::unique(errors.begin(), errors.end()), errors.end());

@@ -59,9 +59,11 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
+    // The mean of the transparent color, multiplied by its factor.
     EXPECT_NEAR(record->transparency, 0.3, 0.01);
     EXPECT_EQ(record->shininess, 0);
-    // In files, materials can emit only their diffuse color. So the emissive color replaces the black one.
+    // In files, materials can emit only their diffuse color. So the emissive color replaces the black
+    // diffuse color.
     record = Material("sign");
     EXPECT_NEAR(record->diffuse.g, 0.4, 0.01);
     EXPECT_EQ(record->selfillumpct, 1);
@@ -99,11 +101,12 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
     AddTextured(textures);
     Write();
     for (size_t i = 0; i < textures.size(); ++i) {
-        // 0 is the red of the material.
+        // `Looks` returns the red of each triangle's material, which is 0 here, and its texture.
         EXPECT_EQ(Looks(("node" + std::to_string(i)).c_str())[0], std::string("0 ") + cases[i].copy);
         // `MakeTexture` has written the original path into each file.
         EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
     }
+    // The message reports names that are too long, but "wood.jpg" is short enough.
     EXPECT_THAT(message,
                 HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
                           "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
@@ -123,7 +126,7 @@ TEST_F(WxsMaterialWriter, SecondExportReusesCopiedImages)
 
 TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedInMessage)
 {
-    // A texture whose file is really a folder.
+    // A texture whose file is really a folder. It must not make the export fail.
     folder.Write("folder.png/file");
     folder.Write("maps/kept.png", "new");
     folder.Write("kept.png", "old");

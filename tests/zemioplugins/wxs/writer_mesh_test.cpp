@@ -72,7 +72,7 @@ TEST_F(WxsMeshWriter, ConvMeshTransformsPointsAndTriangulatesPolygons)
     EXPECT_NEAR(record->vertexarray[1].x, 1, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].y, -3, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].z, 4, 1e-6);
-    // Scale factors near 0 are replaced with 1.
+    // The axes and the position of the mesh. Scale factors near 0 are replaced with 1.
     const float expected[] = {0, 0, 2, 0, 1, 0, -1, 0, 0, 1, -3, 2};
     for (int i = 0; i < 12; ++i) EXPECT_NEAR(record->locmatrix[i], expected[i], 1e-6) << i;
     // Polygons with two corners or with invalid control points are left out. The last number of each face is
@@ -90,6 +90,7 @@ TEST_F(WxsMeshWriter, ConcaveQuadIsSplitAtItsInwardCorner)
     mesh->SetControlPointAt({1, 1, 0}, 1);
     const wxs::KMeshRecord record{writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "dart")};
     ASSERT_TRUE(record);
+    // Each face: its three points, and 7 for three visible edges.
     EXPECT_THAT(Faces(*record), ElementsAre(ElementsAre(3, 0, 1, 7), ElementsAre(3, 1, 2, 7)));
 }
 
@@ -111,6 +112,7 @@ TEST_F(WxsMeshWriter, AdjacentFlatTrianglesGetDifferentSmoothingGroups)
     mesh->GetLayer(0)->SetNormals(normals);
     const wxs::KMeshRecord record = write();
     const std::vector<ulongwxs> groups = Groups(*record);
+    // The groups of the first five triangles. Those of the second polygon are smooth, so they share group 1.
     EXPECT_THAT(std::vector<ulongwxs>(groups.begin(), groups.begin() + 5), ElementsAre(4, 16, 1, 1, 64));
     // There are 38 flat triangles, but only 15 groups for them. Flat triangles with a common point are still
     // in different groups.
@@ -177,11 +179,12 @@ TEST_F(WxsMeshWriter, FlatSidesOfConeGetOwnTipPointsIfSmoothingGroupsRunOut)
     }
 }
 
-TEST_F(WxsMeshWriter, TrianglesWithRoundedNormalsAreFlatOnlyAtSharpEdges)
+TEST_F(WxsMeshWriter, TrianglesWithInexactNormalsAreFlatOnlyAtSharpEdges)
 {
     KZemMesh* mesh = MakeQuads(4);
     KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
     normals->SetMappingMode(KElement::eByPolygon);
+    // The exact normal is (0, 0, 1). Normals from text files can have such rounding errors.
     for (int i = 0; i < 4; ++i) normals->GetDirectArray().Add(KZemVector4(1e-3, 0, 1));
     mesh->GetLayer(0)->SetNormals(normals);
     const auto listGroups = [&] {
@@ -215,7 +218,8 @@ TEST_F(WxsMeshWriter, PointsAreSplitSoThatEachCornerKeepsItsUV)
     // Each triangle: the red of its material, and its texture.
     EXPECT_THAT(Looks("quads"), ElementsAre("1 a.png", "1 a.png", "2 b.png", "2 b.png"));
 
-    // Without this option, points aren't split. Each point gets the UV of its last corner.
+    // Without this option, points aren't split. Each point gets the UV of its last corner, and u
+    // and v aren't swapped.
     SetOption("TexuvbyPoly", false);
     Write();
     record = Mesh("quads");
@@ -259,7 +263,7 @@ TEST_F(WxsMeshWriter, CornersWithSameNormalAndUVShareAPoint)
     EXPECT_EQ(countPoints(true, true, true), 8);
     // The quads have different normals.
     EXPECT_EQ(countPoints(false, false, true), 8);
-    // The quads have no normals.
+    // Without normals, the quads are flat. So they don't share points.
     EXPECT_EQ(countPoints(true, false, false), 8);
     // The front and back of a leaf. With shared points, their normals would cancel each other out.
     EXPECT_EQ(countPoints(true, false, true, true), 8);
@@ -312,7 +316,7 @@ TEST_F(WxsMeshWriter, UVsOfSecondLayerAreWrittenWithAndWithoutTexture)
     }
 }
 
-TEST_F(WxsMeshWriter, TextureOfWholeMeshIsProjectedFromTheFront)
+TEST_F(WxsMeshWriter, TextureIsProjectedFromTheFrontIfMeshHasOnlyOneUV)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2}}, 3);
     TexturedScene::Paint(mesh, 0, KElement::eDiffuseTextures, {MakeTexture("a.png")}, {0});
@@ -367,7 +371,8 @@ TEST_F(WxsMeshWriter, NodesThatShareAMeshKeepTheirOwnTextures)
     EXPECT_THAT(Looks("simple"), Each("5 stone.png"));
     EXPECT_THAT(Looks("loose"),
                 ElementsAre("2", "2", "2 ice.png", "2 ice.png", "5 stone.png", "5 stone.png"));
-    // The name consists of the indices of the mesh, the material and the texture.
+    // "Tex1" is the second texture that polygons of the mesh use. `Material` throws if it finds no material
+    // with the name.
     EXPECT_NO_THROW(Material("5.Mat2Tex1")) << "the second picture that polygons wear";
 }
 
@@ -417,6 +422,7 @@ TEST_F(WxsMeshWriter, MeshThatExceedsRecordSizeIsSplitIntoSeveralNodes)
     node->SetDefaultT({1, 2, 3});
     node->SetDefaultR({0, 0, 90});
 
+    // Export the scene, and import the file.
     KZemScene* copy = Travel();
     std::set<std::string> names;
     std::vector<int> found(2 * kQuads);

@@ -153,7 +153,7 @@ protected:
 
 TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
 {
-    // Each key: the angle in radians, and the axis.
+    // Each key: the angle in radians, and the axis in the file, where z points up.
     const struct {
         std::vector<KZemVector4> angles;
         std::vector<kfrotkeywxs> keys;
@@ -263,7 +263,8 @@ TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
         EXPECT_EQ(motion->nfkeys, isAnimated ? 2u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
         EXPECT_NEAR(motion->roll[0], 5, 1e-4);
-        // Without a target, a camera looks along its x axis.
+        // Without a target node, the camera looks along its x axis. The file then contains a point on this
+        // axis.
         EXPECT_THAT((std::vector{motion->tpos->x, motion->tpos->y, motion->tpos->z}),
                     ElementsAre(10, FloatNear(0, 1e-6f), FloatNear(0, 1e-6f)));
         node->Destroy();
@@ -344,7 +345,7 @@ TEST_F(WxsWriterTracks, TranslationChannelsWithoutKeysKeepTheirValues)
     EXPECT_THAT((std::vector{motion->hotspot[0], motion->falloff[0]}), ElementsAre(60, 60));
 }
 
-TEST_F(WxsWriterTracks, NodePositionIsReadFromCurvesWithAtMostOneKey)
+TEST_F(WxsWriterTracks, ExportedPositionComesFromCurvesWithOneOrNoKey)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{1, 2, 3}});
@@ -383,7 +384,7 @@ TEST_F(WxsWriterTracks, AnimationWithNegativeOrLateStartIsMovedToFrameZero)
         }
         message.clear();
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
-        // The message reports that the animation was moved.
+        // The message reports whether the animation was moved.
         EXPECT_EQ(message.empty(), shift == 0) << message;
         // The file has no keys for the frames before the start.
         EXPECT_LT(folder.Read("scene.wxs").size(), 4000u);
@@ -403,6 +404,7 @@ TEST_F(WxsWriterTracks, ChildOfRotatedCameraKeepsItsGlobalPosition)
     camera->AddChild(below);
     camera->SetDefaultR({0, 90, 0});
     below->SetDefaultT({3, 1, 0});
+    // `Travel` exports the scene, and imports the file.
     const KZemXMatrix& place = Travel()->GetRootNode()->FindChild("below", true)->GetGlobalFromDefaultTake();
     EXPECT_LT((place.GetT() - below->GetGlobalFromDefaultTake().GetT()).Length(), 1e-5);
 }
@@ -468,7 +470,7 @@ TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 
 TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
 {
-    // A negative scale factor mirrors the node.
+    // In the descriptions, a "mirror" is a node with a negative scale factor, and "below" means "child of".
     const KZemVector4 even(1, 1, 1), mirror(-1, 1, 1), none(0, 0, 0);
     const struct {
         const char* what;
@@ -497,6 +499,7 @@ TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
         eye->SetDefaultS(c.ownScaling);
         target->SetDefaultT({10, 20, 0});
         if (c.hasTarget) eye->SetTarget(target);
+        // `GetPicture` returns the view direction and the up direction.
         const auto original = GetPicture(*eye, 0, c.isZUp);
         const auto copy = GetPicture(*Travel()->GetRootNode()->FindChild("eye", true));
         for (int i = 0; i < 2; ++i) EXPECT_LT(copy[i].Distance(original[i]), 1e-4) << i;
@@ -515,10 +518,11 @@ TEST_F(WxsWriterTracks, LevelCameraWithNegativeScalingHasOnlyTwoRollKeys)
     Write();
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
+    // The roll is always 0, so the file contains only the first and last key.
     EXPECT_EQ(motion->nrkeys, 2u);
 }
 
-TEST_F(WxsWriterTracks, CameraFollowsAnimatedParentOrUpTarget)
+TEST_F(WxsWriterTracks, CameraUpDirectionFollowsAnimatedParentOrUpTarget)
 {
     for (const bool hasTarget : {false, true}) {
         SCOPED_TRACE(hasTarget);
@@ -532,6 +536,7 @@ TEST_F(WxsWriterTracks, CameraFollowsAnimatedParentOrUpTarget)
         wheel->AddChild(hasTarget ? up : eye);
         if (hasTarget) eye->SetTarget(target), eye->SetTargetUp(up);
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+        // Compare the up directions of the imported and the original camera.
         for (const int frame : {0, 5, 10})
             EXPECT_LT(GetPicture(copy, frame)[1].Distance(GetPicture(*eye, frame)[1]), 1e-4) << frame;
         for (KZemNode* node : {eye, up, target, wheel}) node->Destroy();
@@ -550,6 +555,7 @@ TEST_F(WxsWriterTracks, NearlyVerticalCameraKeepsItsUpDirection)
     eye->SetTarget(target);
     for (KZemNode* node : {eye, target}) group->AddChild(node);
     KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+    // Compare the up directions of the imported and the original camera.
     EXPECT_LT(GetPicture(copy)[1].Distance(GetPicture(*eye)[1]), 1e-3);
 }
 
@@ -566,6 +572,7 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
                  {Axes::Rovanthel, 100}};
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     for (const auto& [axes, unit] : cases) {
+        // The exporter treats a node with the name "Zem_Root" as a reference node.
         for (const char* top : {"top", "Zem_Root"}) {
             scene->GetGlobalSettings().SetAxisSystem(axes);
             scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(unit));
@@ -657,6 +664,7 @@ TEST_F(WxsWriterTracks, NodeWithAnimatedVisibilityIsExportedAsVisible)
     KZemNode* node = AddNode("late", MakeQuads(1));
     node->SetVisibility(false);
     KFCurve* visibility = node->mVisibility.GetKFCurveNode(true)->FCurveGet();
+    // The node is hidden at frame 0, and visible at frame 5.
     for (const int frame : {0, 5})
         visibility->KeySetValue(visibility->KeyAdd(FrameToTime(frame)), float(frame));
     EXPECT_TRUE(Travel()->GetRootNode()->FindChild("late", true)->GetVisibility());
@@ -814,6 +822,7 @@ TEST_P(WxsTravel, ExportAndImportKeepGlobalPositionsOfNodesAndPoints)
         imports.push_back(KZemScene::Create(manager, ""));
         EXPECT_TRUE(ImportFile(imports[i], folder / "out.wxs", manager));
     }
+    // The imports don't change the original scene.
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
     for (KZemScene* copy : imports) ExpectSamePositions(copy, cameras);
 }

@@ -98,6 +98,7 @@ TEST_F(WxsWriter, MeshesInsideAndOutsideReferenceNodeKeepTheirSize)
     reference->SetDefaultS({2.54, 2.54, 2.54});
     KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
     reference->AddChild(below);
+    // Export the scene, and import the file.
     KZemScene* copy = Travel();
     for (KZemNode* node : {below, beside}) {
         KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
@@ -118,7 +119,7 @@ TEST_F(WxsWriter, ExportRemovesDummyPrefixFromNodeNames)
     EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
 }
 
-TEST_F(WxsWriter, LargeUnitsMoveFarPlaneOfCameraButNotNearPlane)
+TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
 {
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
     // The imported planes are in centimeters. The far plane can't exceed 600,000.
@@ -151,6 +152,7 @@ TEST_F(WxsWriter, LightsCamerasAndBackgroundColorAreExported)
     // The infinite light is left out.
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
+    // This includes the camera of the node "helmet".
     EXPECT_EQ(GetCameraCountwxs(database.get()), 3u);
     EXPECT_EQ(GetOmnilightCountwxs(database.get()), 1u);
     lightwxs* light = nullptr;
@@ -270,11 +272,12 @@ TEST_F(WxsWriter, MakeShortFileNameTruncatesPartBeforeFirstDot)
         {"abcdefghijkl", "abcdefghijkl", true},
         {"texture01.tif", "texture0.tif", false},
         {"averyveryverylongname", "averyver", false},
-        // The part before the first dot is short enough.
+        // The name is too long, but the part before the first dot has only 5 characters.
         {"short.texture.tif", "short.texture.tif", false},
     };
     for (const auto& [name, shortName, stays] : cases) {
         KString text = name;
+        // The function returns whether the name was short enough.
         EXPECT_EQ(writer.MakeShortFileName(text), stays);
         EXPECT_STREQ(text.Buffer(), shortName);
     }

@@ -93,6 +93,7 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     EXPECT_EQ(link.LinkNode, Find(read, "hips"));
     // The second components of the three offsets are 2, 5 and 8.
     EXPECT_EQ(link.TOffset[1] * 100 + link.ROffset[1] * 10 + link.SOffset[1], 258);
+    // Newer files store the node of a slot as a connection to this property.
     EXPECT_EQ(back->FindProperty("HipsLink").GetSrcObject(), link.LinkNode) << "or no newer file holds it";
     ASSERT_TRUE(back->GetCharacterLink(eCharacterLeftFootThumb1, &link));
     EXPECT_EQ(link.TemplateName, "toe");
@@ -100,6 +101,7 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     EXPECT_EQ(link.TemplateName, "knee");
     EXPECT_FALSE(back->GetCharacterLink(eCharacterHead));
 
+    // The settings of the solver. The weight has its default value.
     EXPECT_EQ(back->mHipsTOffset.Get()[2], 3);
     EXPECT_EQ(back->mPullIterationCount.Get(), 25);
     EXPECT_EQ(back->mScaleCompensationMode.Get(), 2);
@@ -141,12 +143,13 @@ TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
         const KZemObject* input = read->GetCharacter(i)->GetInputObject();
         inputs.push_back(input ? input->GetName() : "");
     }
-    // The reader creates an object for each control set, with the name of the character and "_Ctrl".
+    // "puppet_Ctrl" is the object that the reader creates for the control set of "puppet".
     EXPECT_THAT(inputs, ElementsAre("leader", "puppet_Ctrl", "", ""));
     const KZemCharacter* back = read->GetCharacter(0);
     KZemEffector effector;
     EXPECT_TRUE(back->GetControlSet().GetEffector(eHeadEffector, &effector));
     EXPECT_TRUE(effector.TActive && !effector.Show);
+    // Newer files contain the control set only if its object is connected to the character.
     EXPECT_STREQ(back->GetSrcObject(KZemControlSetPlug::ClassId)->GetName(), "follower_Ctrl")
         << "or newer files lose the control set";
 }
@@ -173,6 +176,7 @@ TEST_F(Zem5Characters, EmptySlotsThatOldProgramsExpectAreWritten)
         EXPECT_STREQ(file.FieldReadC("CONSTRAINT", ""), "Constraint::hero");
         const native::KReadBlock set(file, "QD_CONTROLSET");
         EXPECT_EQ(count("SPINE"), 9);
+        // Control sets have no slots for props.
         EXPECT_EQ(count("PROPS"), -1);
     });
 }
@@ -203,6 +207,7 @@ TEST_F(Zem5Characters, IncompleteAndUnknownCharacterRecordsAreAccepted)
     std::vector<std::string> names;
     for (int i = 0; i < read->GetCharacterCount(); ++i) {
         names.push_back(read->GetCharacter(i)->GetName());
+        // No record refers to another character or to a control set that exists.
         EXPECT_FALSE(read->GetCharacter(i)->GetInputObject()) << i;
     }
     // The first and last character have no name in the file.
@@ -214,6 +219,7 @@ TEST_F(Zem5Characters, IncompleteAndUnknownCharacterRecordsAreAccepted)
     EXPECT_EQ(link.TemplateName, "ground");
     EXPECT_EQ(hero->mMassCenterCompensation.Get(), 2.5);
     EXPECT_EQ(hero->mMassCenterCompensation.GetMaxLimit(), 80);
+    // The record "VALUE0" takes precedence over "VALUE". Equal limits mean that there are none.
     EXPECT_EQ(hero->mHeadReduction.Get(), 1);
     EXPECT_FALSE(hero->mHeadReduction.HasMaxLimit()) << "equal limits would freeze the setting";
     // The unknown type 77 is ignored.

@@ -101,6 +101,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     phong->GetShininess().Set(12.5);
     phong->GetReflectionColor().Set({1, 0.5, 0});
     phong->GetReflectionFactor().Set(0.125);
+    // `Travel` saves a material and loads it again.
     const KZemSurfacePhong* read = Travel(*phong);
     EXPECT_STREQ(read->GetName(), "shiny");
     EXPECT_STREQ(read->GetShadingModel().Get(), "phong");
@@ -108,7 +109,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     // The factors are part of the colors now.
     EXPECT_EQ(read->GetDiffuseFactor().Get(), 1);
     EXPECT_TRUE(read->GetSpecularColor().Get() == KTriple(0, 0, 0.25));
-    // For transparency and reflection, the factors contain the mean of the color instead.
+    // For transparency and reflection, the factor is multiplied by the mean of the color instead.
     EXPECT_TRUE(read->GetTransparentColor().Get() == KTriple(1, 1, 1));
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0.25);
     EXPECT_EQ(read->GetShininess().Get(), 12.5);
@@ -144,6 +145,7 @@ TEST_F(Zem5Media, ImagesOfLightsAreReportedAsNotEmbedded)
         EXPECT_TRUE(file.ProjectClose());
         KString message;
         exporter->GetMessage(message);
+        // The message is necessary only if the file should contain embedded media.
         EXPECT_EQ(message.Find("gobo.png\" wasn't embedded") >= 0, isPacked) << message.Buffer();
     }
 }

@@ -177,6 +177,7 @@ TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
     KZemLayerElementUV& uvs =
         *static_cast<KZemLayerElementUV*>(mesh->GetLayer(2)->CreateLayerElementOfType(Type(13), true));
     Fill(uvs, Element::eByPolygon, Element::eIndexToDirect, 5, [](int i) { return KZemVector2(i, i); });
+    // Without an index, no polygon uses the texture.
     AddTextures(*mesh, 3, Element::eAllSame, {"f"}, {});
 
     for (const bool binary : {true, false}) {
@@ -216,8 +217,8 @@ TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
 TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
 {
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 5, {{0, 1, 2}, {}, {2, 3, 4}, {0, 3, 4}}));
-    // Without material indices, the whole mesh has the last material. The index is 0 if there are no
-    // materials.
+    // `ReadInts` saves the mesh, and returns the values of a record. Without material indices, the whole mesh
+    // has the last material. The index is 0 if there are no materials.
     EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{0});
     for (const char* name : {"red", "blue"})
         mesh->GetNode()->AddMaterial(KZemSurfacePhong::Create(manager, name));
@@ -251,6 +252,7 @@ TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
 TEST_F(Zem5Meshes, PolygonGroupsAreSavedOnlyIfTheyDiffer)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {}, {1, 2, 3}});
+    // `ReadInts` saves the mesh, and returns the values of a record, or an empty list if there is none.
     EXPECT_EQ(ReadInts(*mesh, "PolygonGroup"), Ints());
     // Groups in a layer element. The polygon without corners isn't saved.
     mesh->GetLayer(0)->CreateLayerElementOfType(Element::ePolygonGroup);
@@ -279,6 +281,7 @@ TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
     } cases[] = {
         {"MappingInformationType: \"ByVertice\"\nTextureUV: 1,2,3,4", Element::eByControlPoint, 3, {}},
         {"MappingInformationType: \"ByPolygon\"\nTextureUV: 1,2,3,4", Element::eByPolygonVertex, 2, {0, 1}},
+        // Invalid indices become 0. The index -1 is valid, and means that a corner has no UV.
         {"MappingInformationType: \"ByPolygon\"\nTexturePUV: 1,2,3,4\nTextureVertexIndex: 1,-1,2,-7,0",
          Element::eByPolygonVertex,
          2,
@@ -326,6 +329,7 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
         });
         return read->GetLayer(1);
     };
+    // The counts are too large, and there is no UV with the index 5.
     KZemLayer* layer = parse("TextureMode: 6\nTextureIdCount: 99\nTextureId: 2,0,2\nUVMode: 4\n"
                              "UVCount: 2000000000\nUV: 1,2,3,4,5,6\nUVId: 0,5,1",
                              false);
@@ -335,9 +339,11 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
     EXPECT_EQ(layer->GetUVs()->GetDirectArray().GetCount(), 3);
     EXPECT_EQ(ItemsOf(layer->GetUVs()->GetIndexArray()), (Ints{0, 0, 1}));
 
+    // There is no texture with the index 3, so the first polygon gets none.
     layer = parse("TextureMode: 6\nTextureId: 3,-1,1", true);
     EXPECT_EQ(ItemsOf(layer->GetDiffuseTextures()->GetIndexArray()), (Ints{-1, -1, 0}));
     EXPECT_EQ(layer->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate);
+    // These modes don't exist.
     EXPECT_EQ(parse("TextureMode: 3\nUVMode: 5\nUVCount: 1\nUV: 1,2", false)->GetUVs()->GetMappingMode(),
               Element::eNone);
 

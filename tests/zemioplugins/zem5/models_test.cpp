@@ -191,6 +191,7 @@ TEST_F(Zem5Models, SavedRotationLimitAppliesDespiteInactivePreRotation)
     limits.SetLimitMaxActive(true, true, true);
     limits.SetLimitMax({0, 60, 0});
     node->SetDefaultR({0, 80, 0});
+    // The rotation by 80 degrees stops at the limit.
     const KZemVector4 angles = LoadNode(StoreNode(*node))->GetLocalRFromDefaultTake(true);
     EXPECT_THAT(ToList(angles), testing::Pointwise(testing::DoubleNear(1e-5), {0.0, 60.0, 0.0}));
 }
@@ -289,6 +290,7 @@ TEST_F(Zem5Models, PreRotationIsReadOnlyIfPivotsAreEnabled)
         double xOfAxis;
     } cases[] = {
         {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        // Pivots are enabled by default.
         {"", "PreRotation: 0,0,90", 0},
         {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
         {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
@@ -298,7 +300,7 @@ TEST_F(Zem5Models, PreRotationIsReadOnlyIfPivotsAreEnabled)
                                       "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
         EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
     }
-    // If the pivots contain no pre-rotation, the default of the rotation limits is used.
+    // If the pre-rotation is 0, the default value of the rotation limits is used instead.
     const KZemNode* joint =
         LoadNodeText("Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
                      "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
@@ -432,7 +434,7 @@ TEST_F(Zem5Models, SavedCameraKeepsAllPropertiesThatFilesSupport)
     }
 }
 
-TEST_F(Zem5Models, MissingCameraRecordsGetSuitableDefaults)
+TEST_F(Zem5Models, ReadCameraFillsInMissingValues)
 {
     const struct {
         const char* records;
@@ -444,6 +446,7 @@ TEST_F(Zem5Models, MissingCameraRecordsGetSuitableDefaults)
         {"Version: 116\nAspectType: 2\nAspectW: 640\nAspectH: 480\nAperture: 30", 30, 38.676, 1, 640,
          KZemCamera::e35mmTVProjection},
         {"Version: 220\nFocalLength: 50\nApertureFormat: \"Video::Imax\"", 0, 50, 1, 320, KZemCamera::eIMax},
+        // An unknown aperture format becomes a custom one.
         {"Version: 220\nAperture: 30\nFocalLength: 50\nApertureFormat: \"other\"", 30, 50, 1, 320,
          KZemCamera::eCustomApertureFormat},
         // In the record of a producer camera, the version is that of its node.
@@ -461,7 +464,7 @@ TEST_F(Zem5Models, MissingCameraRecordsGetSuitableDefaults)
     }
 }
 
-TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
+TEST_F(Zem5Models, UserPropertiesKeepValuesTypesAndLimits)
 {
     KZemNode* node = LoadNodeText(R"(
         Type: "Null"
@@ -549,7 +552,9 @@ TEST_F(Zem5Models, NodeTypeAndPropertiesAreReadFromVersion6Layout)
         const KZemNode* node = LoadNodeText(records, false, c.subType);
         EXPECT_STREQ(node->GetTypeName(), c.typeName);
         EXPECT_EQ(node->mLclTranslation.Get()[2], 3);
+        // Only nodes from before version 232 need this correction.
         EXPECT_FALSE(node->CorrectInheritType);
+        // The record "Limits" belongs to the older layout, and is ignored.
         EXPECT_FALSE(node->GetLimits().mScalingLimits.GetLimitSomethingActive());
         if (node->GetLight()) {
             EXPECT_EQ(node->GetLight()->Intensity.Get(), 7);

@@ -45,6 +45,7 @@ TEST_F(Zem5Objects, ObjectsAreReadOnlyIfTheirTypeIsInDefinitions)
                  file.SetIsBeforeVersion6(false);
                  std::vector<KString> typeNames;
                  reader.ReadDefinitionSection(typeNames);
+                 // The definitions contain "Model" twice.
                  EXPECT_EQ(typeNames.size(), 4u);
                  reader.ReadObjectSection(*scene, typeNames);
                  // The definitions don't contain the type "Texture".
