@@ -1,5 +1,5 @@
-// A scene with every kind of record: against a walker that shares nothing with the toolkit, damaged, and on a
-// full disk.
+// Tests with a scene that contains every kind of chunk. They compare its file with the results of
+// walk_chunks.py, which doesn't use the library. They also load damaged files, and save to a full disk.
 
 #include <algorithm>
 #include <cstdio>
@@ -26,6 +26,7 @@
 namespace chunk_test {
 namespace {
 
+/// The lines of whole_scene.txt to use: only the chunks that the library's put functions write, or all.
 enum class Lines { kOfPuts, kAll };
 
 std::string Listing(Lines lines)
@@ -39,7 +40,8 @@ std::string Listing(Lines lines)
     return listing;
 }
 
-/// "list" makes a listing of a file, "write" a file of a listing.
+/// Runs walk_chunks.py. The task "list" converts a file to a listing, and "write" converts a listing to a
+/// file.
 std::string Walker(const std::string& task, const std::string& input)
 {
     const TemporaryFolder folder;
@@ -49,7 +51,7 @@ std::string Walker(const std::string& task, const std::string& input)
     return folder.Read("out");
 }
 
-/// Owns one of the toolkit's structures.
+/// Owns a structure of the toolkit, and releases it in the destructor.
 template <class T, void (*release)(T**)>
 class Held {
 public:
@@ -211,7 +213,7 @@ void PutMotions(databasewxs* database)
     kfrotkeywxs turn = {1.5f, 0, 1, 0};
     kfmorphkeywxs morphs[] = {"tenletters", " "};
 
-    // A line for each track: its count, its flags, its keys and their values.
+    // Each track has a line: the number of keys, the flags, the keys and their values.
     // clang-format off
     const kfcamerawxs camera = {"eye", "", PRIMARY_NODE, 0,
         1, 0, keys, points,
@@ -261,8 +263,8 @@ void PutWholeScene(Database& database)
     for (const auto put : {PutMotions, PutMesh, PutCameraAndLights, PutSettings, PutMaterial}) put(database);
 }
 
-/// Fetches all of a database with every getter, prints it, and puts it into another. After an error it goes
-/// on with the next thing.
+/// Copies the content of a database to another one with all get and put functions. Also calls the functions
+/// that print and dump structures. Continues after errors.
 class Transfer {
 public:
     Transfer(databasewxs* from, databasewxs* to) : mFrom(from), mTo(to)
@@ -308,7 +310,7 @@ private:
         GetNodeNameListwxs(database, tag, names);
     }
 
-    /// Whether the last steps went well.
+    /// Moves the pending errors to `mErrors`. Returns true if there were none.
     bool Passed()
     {
         const Codes errors = TakeErrors();
@@ -335,7 +337,8 @@ private:
         Passed();
     }
 
-    /// What is fetched by name replaces what was fetched by index.
+    /// Copies each object twice, found first by its index and then by its name. The second copy replaces the
+    /// first.
     template <class T, void (*release)(T**)>
     void Each(void (*getNames)(databasewxs*, namelistwxs**), void (*byIndex)(databasewxs*, ulongwxs, T**),
               void (*byName)(databasewxs*, const char*, T**), void (*put)(databasewxs*, const T*))
@@ -408,13 +411,15 @@ private:
 
 class WxsWholeFile : public ChunkFixture {
 protected:
+    /// Returns a file with all chunks of whole_scene.txt, as another program would write it.
     static const std::string& ForeignFile()
     {
         static const std::string bytes = Walker("write", Listing(Lines::kAll));
         return bytes;
     }
 
-    /// Some file systems wait for the disk when a file is written over, which thousands of runs can't afford.
+    /// Removes a file before it is written again. Overwriting is slow on some file systems, because they wait
+    /// for the disk.
     void Remove(const char* name) { std::filesystem::remove(mFolder / name); }
 
     std::string Saved(databasewxs* database)
@@ -423,7 +428,8 @@ protected:
         return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
     }
 
-    /// Does all there is with a file that may be anything, and answers whether it could be loaded and saved.
+    /// Loads a file that can be damaged, calls all functions that read the database, and saves the result.
+    /// Returns whether loading and saving succeeded.
     bool Endure(const std::string& bytes)
     {
         const ShortHeap heap(SIZE_MAX);
@@ -432,7 +438,7 @@ protected:
         Connect(database, mFolder.Write("stranger", bytes));
         Codes errors = TakeErrors();
         if (!errors.empty()) {
-            // A deep failure fills the stack before the last code comes.
+            // ERR_CREATING_DATABASE is the last error, unless 19 earlier errors have filled the list.
             EXPECT_TRUE(errors.size() == 19 || (errors.size() > 1 && errors.back() == ERR_CREATING_DATABASE));
         } else {
             Create(fresh);
@@ -450,30 +456,36 @@ protected:
     }
 };
 
-TEST_F(WxsWholeFile, WalkerFindsEveryValueThatWasPut)
+TEST_F(WxsWholeFile, SavedFileContainsEveryValueThatWasPut)
 {
     Database database;
     PutWholeScene(database);
+    // `Walker` lists the chunks of the file without using the library. `Listing` returns the expected ones.
     EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
 }
 
-TEST_F(WxsWholeFile, GettersFindEveryValueThatTheWalkerWrote)
+TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
 {
     Database database, fresh;
     Connect(database, mFolder.Write("foreign", ForeignFile()));
     Create(fresh);
+    // `Transfer` reads each object with its get function, and adds it to the new database with its put
+    // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
     EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
+    // Reading hasn't changed the original database.
     EXPECT_TRUE(Saved(database) == ForeignFile());
 }
 
-TEST_F(WxsWholeFile, ForeignFileIsSavedByteForByte)
+TEST_F(WxsWholeFile, SaveKeepsFileOfAnotherProgramByteForByte)
 {
     for (const bool disconnect : {false, true}) {
+        // Save to another file, and to the file from which the database is read.
         for (const char* name : {"other", "foreign", "./foreign"}) {
             SCOPED_TRACE(name);
             Database database;
             Connect(database, mFolder.Write("foreign", ForeignFile()));
+            // Saving also works after all data has been read into memory and the file is closed.
             if (disconnect) {
                 DisconnectDatabasewxs(database);
                 ReleaseAllFileswxs();
@@ -483,12 +495,13 @@ TEST_F(WxsWholeFile, ForeignFileIsSavedByteForByte)
                 EXPECT_TRUE(mFolder.Read(name) == ForeignFile());
             }
             ReleaseAllFileswxs();
+            // The folder contains only "foreign" and "other", and no temporary files.
             EXPECT_EQ(std::distance(std::filesystem::directory_iterator(mFolder.Path()), {}), 2);
         }
     }
 }
 
-TEST_F(WxsWholeFile, ReplacedMaterialLeavesAllTheRest)
+TEST_F(WxsWholeFile, PutMaterialKeepsTheRestOfTheFile)
 {
     Database database;
     Connect(database, mFolder.Write("foreign", ForeignFile()));
@@ -498,7 +511,7 @@ TEST_F(WxsWholeFile, ReplacedMaterialLeavesAllTheRest)
     PutMaterialwxs(database, material);
     SaveAs(database, mFolder / "foreign");
 
-    // The material is made anew up to its extended data.
+    // `PutMaterialwxs` replaces all chunks of the material except its extended data.
     const auto ofMaterial = [](const std::string& listing, const char* end) {
         const size_t start = listing.find("      MAT_NAME");
         return listing.substr(start, listing.find(end) - start);
@@ -513,9 +526,10 @@ TEST_F(WxsWholeFile, ReplacedMaterialLeavesAllTheRest)
               replaced(all, ofMaterial(all, "      XDATA_SECTION"), anew));
 }
 
-TEST_F(WxsWholeFile, CutFileNeverPassesForWhole)
+TEST_F(WxsWholeFile, LoadingOrSavingTruncatedFileFails)
 {
     const std::string& whole = ForeignFile();
+    // `Endure` returns whether the file could be loaded and saved.
     for (size_t length = 0; length < whole.size(); ++length)
         ASSERT_FALSE(Endure(whole.substr(0, length))) << length;
     EXPECT_TRUE(Endure(whole));
@@ -528,7 +542,7 @@ void Gather(const chunkwxs& chunk, std::vector<chunkwxs>& chunks)
         Gather(*child, chunks);
 }
 
-TEST_F(WxsWholeFile, DamagedFileDoesNoHarm)
+TEST_F(WxsWholeFile, DamagedFilesCauseNoCrashOrHugeAllocation)
 {
     std::vector<chunkwxs> chunks;
     Gather(*Load(ForeignFile()), chunks);
@@ -544,7 +558,8 @@ TEST_F(WxsWholeFile, DamagedFileDoesNoHarm)
             const chunkwxs& chunk = anyChunk();
             const ulongwxs lengths[] = {
                 0, 6, chunk.size - 1, chunk.size + anyChunk().size, 0x7FFFFFFF, -chunk.position};
-            // Random bytes seldom make a tag that is known, or a length that leads to another header.
+            // Random bytes rarely result in a known tag, or in a length that leads to another chunk. So some
+            // cases insert these.
             switch (random() % 5) {
                 case 0:
                     bytes.replace(chunk.position, 6, Header(anyChunk().tag, chunk.size));
@@ -561,13 +576,14 @@ TEST_F(WxsWholeFile, DamagedFileDoesNoHarm)
                     bytes[place] = static_cast<char>(random());
             }
         }
+        // `Endure` loads and saves the file, and checks the size of the largest allocation.
         saved += Endure(bytes);
     }
-    // Or the getters would have seen little.
+    // The get functions are called only for files that could be loaded, so there must be enough of these.
     EXPECT_GT(saved, kFiles / 4);
 }
 
-TEST_F(WxsWholeFile, FullDiskFailsTheSaveAtEverySizeAndTheNextSaveIsWhole)
+TEST_F(WxsWholeFile, SaveFailsOnFullDiskAndSucceedsWithEnoughSpace)
 {
     Database made, loaded;
     PutWholeScene(made);
@@ -575,14 +591,17 @@ TEST_F(WxsWholeFile, FullDiskFailsTheSaveAtEverySizeAndTheNextSaveIsWhole)
     const longwxs usualBuffer = filebuffersizewxs;
     for (databasewxs* database : {&*made, &*loaded}) {
         const std::string whole = Saved(database);
+        // `room` is the number of bytes that fit on the disk.
         for (size_t room = 0; room <= whole.size() && !HasFailure(); ++room) {
-            // The usual buffer holds all of this file, and so fails only at the end.
+            // The default buffer is larger than this file, so writing fails only at the end. Mostly use a
+            // smaller buffer, so that writing fails earlier.
             filebuffersizewxs = room % 8 == 0 ? usualBuffer : 256;
             Remove("out");
             {
                 const DiskLimit limit(room);
                 SaveAs(database, mFolder / "out");
             }
+            // Ignore repeated errors, and those from closing the file.
             Codes errors = TakeErrors();
             errors.erase(std::remove(errors.begin(), errors.end(), ERR_CLOSING_FILE), errors.end());
             errors.erase(std::unique(errors.begin(), errors.end()), errors.end());
@@ -590,6 +609,7 @@ TEST_F(WxsWholeFile, FullDiskFailsTheSaveAtEverySizeAndTheNextSaveIsWhole)
                 << room;
         }
         filebuffersizewxs = usualBuffer;
+        // The last save had enough space.
         EXPECT_TRUE(mFolder.Read("out") == whole);
     }
 }

@@ -16,7 +16,8 @@ using KColor = zemVectorTemplate3<double>;
 
 class WxsMaterialWriter : public WxsExportFixture {
 protected:
-    /// A node for each texture, in this order; its material has the same name.
+    /// Adds a node with a textured quad for each texture. The nodes are called "node0", "node1" and so on,
+    /// and their materials have the same names.
     void AddTextured(const std::vector<KZemTexture*>& textures)
     {
         for (size_t i = 0; i < textures.size(); ++i) {
@@ -26,7 +27,7 @@ protected:
     }
 };
 
-TEST_F(WxsMaterialWriter, ColoursAndFactorsBecomeThoseOfTheFile)
+TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
 {
     KZemSurfacePhong* shiny = builder.Material("shiny");
     shiny->GetDiffuseColor().Set(KColor(0.2, 0.4, 0.8));
@@ -47,23 +48,28 @@ TEST_F(WxsMaterialWriter, ColoursAndFactorsBecomeThoseOfTheFile)
     Write();
 
     wxs::KMaterialRecord record = Material("shiny");
+    // The diffuse color is multiplied by its factor.
     EXPECT_NEAR(record->diffuse.b, 0.4, 0.01);
     EXPECT_NEAR(record->specular.b, 0.6, 0.01);
-    // An import makes it 32 again.
+    // The file contains log2(32) / 20.
     EXPECT_NEAR(record->shininess, 0.25, 0.01);
+    // A specular factor of 1 corresponds to a strength of 0.75.
     EXPECT_NEAR(record->shinstrength, 0.6, 0.01);
+    // The mean of the emissive color, multiplied by its factor.
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
+    // The mean of the transparent color, multiplied by its factor.
     EXPECT_NEAR(record->transparency, 0.3, 0.01);
     EXPECT_EQ(record->shininess, 0);
-    // A file has no glow but that of the diffuse colour.
+    // In files, materials can emit only their diffuse color. So the emissive color replaces the black
+    // diffuse color.
     record = Material("sign");
     EXPECT_NEAR(record->diffuse.g, 0.4, 0.01);
     EXPECT_EQ(record->selfillumpct, 1);
 }
 
-TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
+TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
 {
     const struct {
         const char* file;
@@ -76,16 +82,17 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
         {"maps/brick_wall_c.png", "brick_w2.png"},
         {"photograph.jpeg", "photogr.jpeg"},
         {"a.long.chain.of.dots.tiff", "a.tiff"},
-        // What isn't called a picture gets a picture's ending.
+        // Names without the extension of an image get the extension ".pic".
         {"withoutAnyExtension", "withoutA.pic"},
         {"maps/.login", "_.login.pic"},
-        // Letters stay whole.
+        // UTF-8 characters aren't cut in the middle.
         {"maps/\u5e8a\u306e\u6728.png", "\u5e8a\u306e.png"},
+        // Another file with the name wood.jpg.
         {"other/wood.jpg", "wood1.jpg"},
-        // The name belongs to the one that is beside the scene already.
+        // near.png is already in the folder of the exported file, so it keeps its name.
         {"other/near.png", "near1.png"},
         {"near.png", "near.png"},
-        // So does that of another model's picture.
+        // The folder already contains a taken.png that the scene doesn't use.
         {"maps/taken.png", "taken1.png"},
     };
     folder.Write("taken.png", "of another model");
@@ -94,9 +101,12 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
     AddTextured(textures);
     Write();
     for (size_t i = 0; i < textures.size(); ++i) {
+        // `Looks` returns the red of each triangle's material, which is 0 here, and its texture.
         EXPECT_EQ(Looks(("node" + std::to_string(i)).c_str())[0], std::string("0 ") + cases[i].copy);
+        // `MakeTexture` has written the original path into each file.
         EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
     }
+    // The message reports names that are too long, but "wood.jpg" is short enough.
     EXPECT_THAT(message,
                 HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
                           "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
@@ -104,17 +114,19 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
                 Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
 }
 
-TEST_F(WxsMaterialWriter, ExportingAgainWhileTheFileIsOpenReusesTheCopiesOfImages)
+TEST_F(WxsMaterialWriter, SecondExportReusesCopiedImages)
 {
     AddTextured({MakeTexture("maps/wood.png")});
-    Travel();  // the imported scene stays open, and its texture uses the copy
+    // Exports and imports the scene. The imported scene stays open, and its texture uses the copied image.
+    Travel();
     Write();
     EXPECT_EQ(Looks("node0")[0], "0 wood.png");
     EXPECT_FALSE(std::filesystem::exists(folder / "wood1.png"));
 }
 
-TEST_F(WxsMaterialWriter, ATextureFileThatCantBeCopiedIsTold)
+TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedInMessage)
 {
+    // A texture whose file is really a folder. It must not make the export fail.
     folder.Write("folder.png/file");
     folder.Write("maps/kept.png", "new");
     folder.Write("kept.png", "old");
@@ -122,12 +134,15 @@ TEST_F(WxsMaterialWriter, ATextureFileThatCantBeCopiedIsTold)
                  MakeTexture("maps/kept.png", false)});
     Write();
     EXPECT_THAT(message, HasSubstr("Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n"));
+    // The material still refers to the missing file.
     EXPECT_EQ(Looks("node0")[0], "0 lost.png");
+    // An existing file with the name of another texture isn't replaced.
     EXPECT_EQ(folder.Read("kept.png"), "old");
 }
 
-TEST_F(WxsMaterialWriter, TexturesStayWhereTheyAreOnTheSurface)
+TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
 {
+    // Translation, rotation and scaling.
     const struct {
         double tu, tv, angle, su, sv;
     } cases[] = {{0, 0, 0, 2, 1}, {0.25, 0.5, 0, 2, 4}, {0.25, 0.5, 30, 2, 4}, {-1, 2, -100, 0.5, 1}};
@@ -140,6 +155,7 @@ TEST_F(WxsMaterialWriter, TexturesStayWhereTheyAreOnTheSurface)
     }
     AddTextured(textures);
     KZemScene* copy = Travel();
+    // Files scale an image about its center instead of its corner. So the first texture needs an offset.
     EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);
     for (size_t i = 0; i < textures.size(); ++i) {
         const KZemNode* node = copy->GetRootNode()->FindChild(("node" + std::to_string(i)).c_str(), true);
@@ -158,15 +174,17 @@ TEST_F(WxsMaterialWriter, TexturesStayWhereTheyAreOnTheSurface)
     }
 }
 
-TEST_F(WxsMaterialWriter, OnlyImagesOnUVsAreWritten)
+TEST_F(WxsMaterialWriter, TexturesWithoutUVMappingAreLeftOutAndReported)
 {
     KZemTexture *ball = MakeTexture("ball.png"), *flat = MakeTexture("flat.png");
     ball->SetMappingType(KZemTexture::eMappingSpherical);
     flat->SetScale(0, 0);
     AddTextured({ball, flat});
     Write();
+    // The material has a red of 0, and no texture.
     EXPECT_EQ(Looks("node0")[0], "0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
+    // A texture with a scaling of 0 gets a valid offset.
     EXPECT_TRUE(std::isfinite(Material("2.Mat0Tex0")->texture.uoffset));
 }
 

@@ -16,7 +16,7 @@ using KElement = KZemLayerElement;
 
 class WxsMeshWriter : public WxsExportFixture {
 protected:
-    /// Polygons over points on the x axis.
+    /// Creates a mesh with `pointCount` control points on the x axis.
     KZemMesh* MakePolygons(const std::vector<std::vector<int>>& polygons, int pointCount)
     {
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -29,7 +29,7 @@ protected:
         return mesh;
     }
 
-    /// One for each corner: (number of the corner, half of it).
+    /// Gives corner i the UV (i, i / 2).
     static void AddCornerUVs(KZemMesh* mesh)
     {
         mesh->InitTextureUVIndices(KElement::eByPolygonVertex);
@@ -39,6 +39,7 @@ protected:
         }
     }
 
+    /// Returns the three points and the edge flags of each face.
     static std::vector<std::vector<int>> Faces(const meshwxs& mesh)
     {
         std::vector<std::vector<int>> faces;
@@ -49,6 +50,7 @@ protected:
         return faces;
     }
 
+    /// Returns the smoothing groups of each face.
     static std::vector<ulongwxs> Groups(const meshwxs& mesh)
     {
         return {mesh.smootharray, mesh.smootharray + mesh.nfaces};
@@ -57,44 +59,51 @@ protected:
     KZemWriterWXS writer{*manager, 0};
 };
 
-TEST_F(WxsMeshWriter, PointsStandInTheParentAndPolygonsBecomeTriangles)
+TEST_F(WxsMeshWriter, ConvMeshTransformsPointsAndTriangulatesPolygons)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2, 3}, {4, 3, 2, 1, 0}, {0, 1}, {0, 1, 9}, {0, -1, 2}}, 5);
     const wxs::KMeshRecord record{
         writer.ConvMeshZMtoWXS(mesh, {1, 2, 3}, {0, 0, 90}, {2, 0, 1e-7}, "twelveletters")};
     ASSERT_TRUE(record);
+    // Names have at most 10 characters.
     EXPECT_STREQ(record->name, "twelvelett");
-    // Nothing is flat for good. The point (1, 0, 0) is doubled, turned onto y, and moved.
+    // Scaling, rotation and translation move the point (1, 0, 0) to (1, 4, 3). In the file, z points up, so
+    // this becomes (1, -3, 4).
     EXPECT_NEAR(record->vertexarray[1].x, 1, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].y, -3, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].z, 4, 1e-6);
+    // The axes and the position of the mesh. Scale factors near 0 are replaced with 1.
     const float expected[] = {0, 0, 2, 0, 1, 0, -1, 0, 0, 1, -3, 2};
     for (int i = 0; i < 12; ++i) EXPECT_NEAR(record->locmatrix[i], expected[i], 1e-6) << i;
-    // Polygons that name a point which isn't there are left out.
+    // Polygons with two corners or with invalid control points are left out. The last number of each face is
+    // 7, because all edges are visible.
     EXPECT_THAT(Faces(*record),
                 ElementsAre(ElementsAre(0, 1, 2, 7), ElementsAre(2, 3, 0, 7), ElementsAre(4, 3, 2, 7),
                             ElementsAre(2, 1, 4, 7), ElementsAre(4, 1, 0, 7)));
 }
 
-TEST_F(WxsMeshWriter, ANotchStaysOpen)
+TEST_F(WxsMeshWriter, ConcaveQuadIsSplitAtItsInwardCorner)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2, 3}}, 4);
     mesh->SetControlPointAt({1, 3, 0}, 3);
+    // This corner points inward.
     mesh->SetControlPointAt({1, 1, 0}, 1);
     const wxs::KMeshRecord record{writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "dart")};
     ASSERT_TRUE(record);
+    // Each face: its three points, and 7 for three visible edges.
     EXPECT_THAT(Faces(*record), ElementsAre(ElementsAre(3, 0, 1, 7), ElementsAre(3, 1, 2, 7)));
 }
 
-TEST_F(WxsMeshWriter, FlatTrianglesHaveSmoothingGroupsOfTheirOwn)
+TEST_F(WxsMeshWriter, AdjacentFlatTrianglesGetDifferentSmoothingGroups)
 {
     KZemMesh* mesh = MakeQuads(20);
     const auto write = [&] {
         return wxs::KMeshRecord(writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "strip"));
     };
+    // Without normals, all triangles are smooth and share group 1.
     EXPECT_THAT(Groups(*write()), Each(1u));
 
-    // One normal for each polygon, of which the second isn't flat.
+    // Each polygon has a normal. The second polygon isn't flat, because its normal doesn't fit its plane.
     KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
     normals->SetMappingMode(KElement::eByPolygon);
     normals->SetReferenceMode(KElement::eDirect);
@@ -103,8 +112,10 @@ TEST_F(WxsMeshWriter, FlatTrianglesHaveSmoothingGroupsOfTheirOwn)
     mesh->GetLayer(0)->SetNormals(normals);
     const wxs::KMeshRecord record = write();
     const std::vector<ulongwxs> groups = Groups(*record);
+    // The groups of the first five triangles. Those of the second polygon are smooth, so they share group 1.
     EXPECT_THAT(std::vector<ulongwxs>(groups.begin(), groups.begin() + 5), ElementsAre(4, 16, 1, 1, 64));
-    // There are 38 flat triangles, and 15 groups: those that meet differ all the same.
+    // There are 38 flat triangles, but only 15 groups for them. Flat triangles with a common point are still
+    // in different groups.
     const std::vector<std::vector<int>> faces = Faces(*record);
     for (size_t i = 0; i < faces.size(); ++i) {
         for (size_t k = 0; k < i && groups[i] != 1; ++k) {
@@ -116,17 +127,19 @@ TEST_F(WxsMeshWriter, FlatTrianglesHaveSmoothingGroupsOfTheirOwn)
     }
 }
 
-TEST_F(WxsMeshWriter, SidesThatMeetInATipStayFlatWithoutAFreeGroup)
+TEST_F(WxsMeshWriter, FlatSidesOfConeGetOwnTipPointsIfSmoothingGroupsRunOut)
 {
     constexpr int kSides = 20, kMostPoints = 65535;
     const struct {
         const char* shape;
         double height;
         int pointCount, writtenCount;
-        /// Sides that smoothing joins at the tip count as one.
+        /// The number of different combinations of tip point and smoothing group.
         int facetCount;
     } cases[] = {
+        // There are 15 groups for flat triangles. All sides have the same normal, so they can share groups.
         {"disc", 0, kSides + 1, kSides + 1, 15},
+        // The 5 sides without a free group get their own tip points.
         {"cone", 1, kSides + 1, kSides + 1 + 5, kSides},
         {"cone in a record with room for two points", 1, kMostPoints - 2, kMostPoints, 15 + 2},
     };
@@ -166,25 +179,27 @@ TEST_F(WxsMeshWriter, SidesThatMeetInATipStayFlatWithoutAFreeGroup)
     }
 }
 
-TEST_F(WxsMeshWriter, RoundedNormalsMakeTrianglesFlatAtAnEdgeAlone)
+TEST_F(WxsMeshWriter, TrianglesWithInexactNormalsAreFlatOnlyAtSharpEdges)
 {
     KZemMesh* mesh = MakeQuads(4);
     KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
     normals->SetMappingMode(KElement::eByPolygon);
+    // The exact normal is (0, 0, 1). Normals from text files can have such rounding errors.
     for (int i = 0; i < 4; ++i) normals->GetDirectArray().Add(KZemVector4(1e-3, 0, 1));
     mesh->GetLayer(0)->SetNormals(normals);
     const auto listGroups = [&] {
         return Groups(*wxs::KMeshRecord(writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "roof")));
     };
+    // All quads are in the same plane. They count as smooth, and share group 1.
     EXPECT_THAT(listGroups(), Each(1u));
 
-    // The last quad stands upright.
+    // Make the last quad perpendicular to the others. Both quads at the edge become flat.
     for (const int point : {8, 9}) mesh->SetControlPointAt({3, point - 8.0, 1}, point);
     normals->GetDirectArray().SetAt(3, KZemVector4(-1, 0, 1e-3));
     EXPECT_THAT(listGroups(), ElementsAre(1, 1, 1, 1, 4, 16, 64, 256));
 }
 
-TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
+TEST_F(WxsMeshWriter, PointsAreSplitSoThatEachCornerKeepsItsUV)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     AddCornerUVs(mesh);
@@ -197,11 +212,14 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
     EXPECT_EQ(record->nvertices, 8);
     EXPECT_EQ(record->textarray[3].u, 3);
     EXPECT_EQ(record->textarray[3].v, 1.5);
+    // The texture of the second quad swaps u and v.
     EXPECT_EQ(record->textarray[7].u, 3.5);
     EXPECT_EQ(record->textarray[7].v, 7);
+    // Each triangle: the red of its material, and its texture.
     EXPECT_THAT(Looks("quads"), ElementsAre("1 a.png", "1 a.png", "2 b.png", "2 b.png"));
 
-    // The last corner at a point wins.
+    // Without this option, points aren't split. Each point gets the UV of its last corner, and u
+    // and v aren't swapped.
     SetOption("TexuvbyPoly", false);
     Write();
     record = Mesh("quads");
@@ -210,7 +228,7 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
     EXPECT_EQ(record->textarray[0].u, 0);
 }
 
-TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
+TEST_F(WxsMeshWriter, CornersWithSameNormalAndUVShareAPoint)
 {
     const auto countPoints = [&](bool isSmooth, bool hasSeam, bool hasNormals, bool isLeaf = false) {
         KZemMesh* mesh = MakeQuads(isLeaf ? 1 : 2, {0, 0});
@@ -227,7 +245,7 @@ TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
         uvs->SetReferenceMode(KElement::eDirect);
         for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
             const bool isSecond = i >= 4;
-            // A file in text may hold so few digits.
+            // Normals from text files can have few digits, so a difference of 1e-4 doesn't count.
             const double lean = isSecond ? (isSmooth ? 1e-4 : 0.5) : 0;
             normals->GetDirectArray().Add(KZemVector4(lean, 0, 1));
             uvs->GetDirectArray().Add({mesh->GetPolygonVertices()[i] / 8.0, isSecond && hasSeam ? 1.0 : 0.0});
@@ -239,15 +257,19 @@ TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
         node->Destroy();
         return int(Mesh("quads")->nvertices);
     };
+    // Two quads share two of their points.
     EXPECT_EQ(countPoints(true, false, true), 6);
+    // The quads have different UVs.
     EXPECT_EQ(countPoints(true, true, true), 8);
+    // The quads have different normals.
     EXPECT_EQ(countPoints(false, false, true), 8);
+    // Without normals, the quads are flat. So they don't share points.
     EXPECT_EQ(countPoints(true, false, false), 8);
-    // Its two sides have the same normals, and would cancel each other out.
+    // The front and back of a leaf. With shared points, their normals would cancel each other out.
     EXPECT_EQ(countPoints(true, false, true, true), 8);
 }
 
-TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
+TEST_F(WxsMeshWriter, EachFaceGetsTheUVSetOfItsTexture)
 {
     KZemMesh* mesh = MakeQuads(3, {0, 1, 2});
     TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "first", 0.25);
@@ -259,7 +281,7 @@ TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
         materials.push_back(MakeMaterial(texture->GetName(), 1, texture));
     }
     KZemNode* node = AddNode("quads", mesh, materials);
-    // Also where an index names no material.
+    // The second time, the third quad has an invalid material index. It then gets the first UV set.
     for (const bool isWhole : {true, false}) {
         if (!isWhole) node->RemoveMaterial(materials[2]);
         Write();
@@ -271,7 +293,7 @@ TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
     }
 }
 
-TEST_F(WxsMeshWriter, UVsTravelFromAnyLayerAndWithoutAPicture)
+TEST_F(WxsMeshWriter, UVsOfSecondLayerAreWrittenWithAndWithoutTexture)
 {
     for (const auto mapping : {KElement::eByControlPoint, KElement::eByPolygonVertex}) {
         for (const bool hasPicture : {false, true}) {
@@ -294,7 +316,7 @@ TEST_F(WxsMeshWriter, UVsTravelFromAnyLayerAndWithoutAPicture)
     }
 }
 
-TEST_F(WxsMeshWriter, AnImageForTheWholeMeshIsLaidOnFromTheFront)
+TEST_F(WxsMeshWriter, TextureIsProjectedFromTheFrontIfMeshHasOnlyOneUV)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2}}, 3);
     TexturedScene::Paint(mesh, 0, KElement::eDiffuseTextures, {MakeTexture("a.png")}, {0});
@@ -302,29 +324,31 @@ TEST_F(WxsMeshWriter, AnImageForTheWholeMeshIsLaidOnFromTheFront)
     AddNode("line", mesh)->SetDefaultT({5, 6, 7});
     Write();
     const wxs::KMeshRecord record = Mesh("line");
-    // All points have the same y. It goes along wherever the mesh stands.
+    // u follows the x of the points. v is 0, because all points have the same y. The position of the node has
+    // no effect.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(record->textarray[i].u, i / 2.0f);
         EXPECT_EQ(record->textarray[i].v, 0);
     }
-    // A material that the node doesn't have carries the texture.
+    // The node has no material. So the texture gets a gray one, with a red of 0.6.
     EXPECT_THAT(Looks("line"), ElementsAre("6 a.png"));
 }
 
-TEST_F(WxsMeshWriter, EachInstanceWearsItsOwnMaterials)
+TEST_F(WxsMeshWriter, NodesThatShareAMeshKeepTheirOwnMaterials)
 {
-    // An index that names none is the first one.
+    // The invalid indices -1 and 7 mean the first material.
     KZemMesh* mesh = MakeQuads(4, {1, 0, -1, 7});
     KZemSurfacePhong *red = MakeMaterial("red", 9), *dark = MakeMaterial("dark", 1);
     AddNode("first", mesh, {red, dark});
     AddNode("second", mesh, {dark, red});
     Write();
+    // The red of each triangle's material.
     EXPECT_THAT(Looks("first"), ElementsAre("1", "1", "9", "9", "9", "9", "9", "9"));
     EXPECT_THAT(Looks("second"), ElementsAre("9", "9", "1", "1", "1", "1", "1", "1"));
     EXPECT_STREQ(Mesh("first")->matarray[0].name, "red");
 }
 
-TEST_F(WxsMeshWriter, EachInstanceWearsTheTexturesOfItsMaterials)
+TEST_F(WxsMeshWriter, NodesThatShareAMeshKeepTheirOwnTextures)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     AddCornerUVs(mesh);
@@ -332,24 +356,27 @@ TEST_F(WxsMeshWriter, EachInstanceWearsTheTexturesOfItsMaterials)
     KZemSurfacePhong* ice = MakeMaterial("ice", 2, MakeTexture("ice.png"));
     AddNode("first", mesh, {wood, ice});
     AddNode("second", mesh, {ice, MakeMaterial("plain", 3)});
-    // What it lacks doesn't come from the others.
+    // This node has no texture, although other nodes with the same mesh have some.
     AddNode("third", mesh, {MakeMaterial("bare", 4)});
-    // Nothing says which polygons have the material.
+    // A mesh without material indices gets the first material.
     KZemSurfacePhong* stone = MakeMaterial("stone", 5, MakeTexture("stone.png"));
     AddNode("simple", MakeQuads(1), {stone});
-    // A polygon without a material has the colour of the first one alone.
+    // A polygon with the index -1 gets the color of the first material, but not its texture.
     AddNode("loose", MakeQuads(3, {-1, 0, 2}), {ice, MakeMaterial("unworn", 6), stone});
     Write();
+    // Each triangle: the red of its material, and its texture.
     EXPECT_THAT(Looks("first"), ElementsAre("1 wood.png", "1 wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_THAT(Looks("second"), ElementsAre("2 ice.png", "2 ice.png", "3", "3"));
     EXPECT_THAT(Looks("third"), ElementsAre("4", "4", "4", "4"));
     EXPECT_THAT(Looks("simple"), Each("5 stone.png"));
     EXPECT_THAT(Looks("loose"),
                 ElementsAre("2", "2", "2 ice.png", "2 ice.png", "5 stone.png", "5 stone.png"));
+    // "Tex1" is the second texture that polygons of the mesh use. `Material` throws if it finds no material
+    // with the name.
     EXPECT_NO_THROW(Material("5.Mat2Tex1")) << "the second picture that polygons wear";
 }
 
-TEST_F(WxsMeshWriter, TwoTexturesOfAFaceTravel)
+TEST_F(WxsMeshWriter, BothTexturesOfLayeredTextureAreWritten)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     AddCornerUVs(mesh);
@@ -358,12 +385,13 @@ TEST_F(WxsMeshWriter, TwoTexturesOfAFaceTravel)
     KZemLayeredTexture* stack = builder.Stack({{wood, 0}, {dirt, 1}});
     AddNode("quads", mesh, {MakeMaterial("a", 1, stack), MakeMaterial("b", 2, ice)});
     Write();
+    // Each triangle: the red of its material, and its textures. The upper texture comes first.
     EXPECT_THAT(Looks("quads"),
                 ElementsAre("1 dirt.png wood.png", "1 dirt.png wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_EQ(message, "");
 }
 
-TEST_F(WxsMeshWriter, TexturesOnFurtherUVsTravelBesideAStack)
+TEST_F(WxsMeshWriter, LayeredAndSingleTexturesCanUseDifferentUVSets)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "first", 0.25);
@@ -375,22 +403,26 @@ TEST_F(WxsMeshWriter, TexturesOnFurtherUVsTravelBesideAStack)
     KZemSurfacePhong* frozen = MakeMaterial("b", 2, ice);
     AddNode("quads", mesh, {MakeMaterial("a", 1, builder.Stack({{wood, 0}, {dirt, 1}})), frozen});
     Write();
+    // Each triangle: the red of its material, and its textures.
     EXPECT_THAT(Looks("quads"),
                 ElementsAre("1 dirt.png wood.png", "1 dirt.png wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_EQ(message, "");
+    // Specular textures are reported, because the file can't contain them.
     frozen->GetSpecularColor().ConnectSrcObject(dirt);
     Write();
     EXPECT_THAT(message, HasSubstr("texture other than the first two diffuse ones"));
 }
 
-TEST_F(WxsMeshWriter, AMeshThatARecordCantHoldTravelsInPieces)
+TEST_F(WxsMeshWriter, MeshThatExceedsRecordSizeIsSplitIntoSeveralNodes)
 {
     constexpr int kQuads = 70'000;
+    // The parts of "strip" must not get this name.
     AddNode("strip1", MakeQuads(1));
     KZemNode* node = AddNode("strip", MakeQuads(kQuads), {MakeMaterial("red", 9)});
     node->SetDefaultT({1, 2, 3});
     node->SetDefaultR({0, 0, 90});
 
+    // Export the scene, and import the file.
     KZemScene* copy = Travel();
     std::set<std::string> names;
     std::vector<int> found(2 * kQuads);
@@ -401,7 +433,8 @@ TEST_F(WxsMeshWriter, AMeshThatARecordCantHoldTravelsInPieces)
         EXPECT_EQ(piece->GetMaterialCount(), 1);
         const KZemXMatrix& place = piece->GetGlobalFromCurrentTake(KTime(0));
         for (int i = 0; i < mesh->GetPolygonCount(); ++i) {
-            // Corners of a triangle are 1/3 apart in its middle, which tells it from the others.
+            // Undo the transform of the node. The sums of the coordinates then show which triangle of which
+            // quad this is.
             double along = 0, across = 0;
             for (int k = 0; k < 3; ++k) {
                 const KZemVector4 point = place.MultT(mesh->GetControlPoints()[mesh->GetPolygonVertex(i, k)]);
@@ -413,11 +446,13 @@ TEST_F(WxsMeshWriter, AMeshThatARecordCantHoldTravelsInPieces)
             ++found[size_t(2 * quad + (std::lround(across) == 2))];
         }
     }
+    // The mesh has 140,000 triangles, and a record at most 65,535.
     EXPECT_EQ(names.size(), 3u);
+    // Each triangle exists exactly once.
     EXPECT_THAT(found, Each(1));
 }
 
-TEST_F(WxsMeshWriter, AnExportLeavesTheSceneAsItWas)
+TEST_F(WxsMeshWriter, ExportDoesNotChangeTheScene)
 {
     BuildEverything();
     KZemMesh* bare = MakeQuads(2);
@@ -425,6 +460,7 @@ TEST_F(WxsMeshWriter, AnExportLeavesTheSceneAsItWas)
     TexturedScene::Paint(bare, 0, KElement::eDiffuseTextures, {MakeTexture("maps/bare.png")}, {0});
     AddNode("withoutAnyMaterial", bare);
     ExpectSceneStays("scene.wxs");
+    // The file lacks some textures, such as bump textures.
     EXPECT_THAT(message, HasSubstr("texture"));
 }
 

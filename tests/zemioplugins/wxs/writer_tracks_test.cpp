@@ -34,7 +34,7 @@ using wxs::FrameToTime;
 
 constexpr int kFrames[] = {0, 7, 20};
 
-/// Numbers between -1 and 1.
+/// Returns random numbers, by default between -1 and 1.
 class Random {
 public:
     explicit Random(unsigned int seed) : mGenerator(seed) {}
@@ -42,7 +42,7 @@ public:
     double operator()() { return std::uniform_real_distribution<>(-1, 1)(mGenerator); }
     int Below(int end) { return int(mGenerator() % unsigned(end)); }
     KZemVector4 Vector(double size) { return {size * (*this)(), size * (*this)(), size * (*this)()}; }
-    /// A thousandth to ten.
+    /// Returns a scale factor between 0.001 and 10.
     double Scale() { return std::pow(10, (*this)() * 2 - 1); }
 
 private:
@@ -54,7 +54,7 @@ Vector3d ToEigen(const KZemVector4& v)
     return {v.x, v.y, v.z};
 }
 
-/// `order` is an `ERotationOrder`.
+/// Returns the rotation for angles in degrees. `order` is an `ERotationOrder`.
 Eigen::Matrix3d Turn(const KZemVector4& angles, int order = eEulerXYZ)
 {
     constexpr int kAxes[][3] = {{0, 1, 2}, {0, 2, 1}, {1, 2, 0}, {1, 0, 2}, {2, 0, 1}, {2, 1, 0}};
@@ -64,7 +64,8 @@ Eigen::Matrix3d Turn(const KZemVector4& angles, int order = eEulerXYZ)
     return result;
 }
 
-/// Where a node and its points are, from its numbers alone. Scale factors multiply axis by axis.
+/// A global transform that is calculated without the library's matrices. The scale factors of a node and its
+/// ancestors are multiplied separately for each axis.
 struct LocalTransform {
     Eigen::Matrix3d rotation = Eigen::Matrix3d::Identity();
     Vector3d scale = Vector3d::Ones();
@@ -76,6 +77,7 @@ struct LocalTransform {
     }
 };
 
+/// Calculates the global transform of a node from its own values and those of its ancestors.
 LocalTransform TransformOf(KZemNode& node, int frame)
 {
     const auto source = KZemNode::eSourceSet;
@@ -120,7 +122,7 @@ protected:
         }
     }
 
-    /// What a camera has ahead and on top in its picture, in a world with Y up.
+    /// Returns the view direction and the up direction of a camera, converted to a scene with Y up.
     static std::array<KZemVector4, 2> GetPicture(KZemNode& eye, int frame = 0, bool isZUp = false)
     {
         const KTime time = FrameToTime(frame);
@@ -138,7 +140,7 @@ protected:
         return directions;
     }
 
-    /// Of the first camera that was written.
+    /// Returns the animation of the first camera in the file.
     wxs::KCameraMotionRecord ReadCameraMotion()
     {
         kfcamerawxs* record = nullptr;
@@ -149,15 +151,16 @@ protected:
     KZemWriterWXS writer{*manager, 0};
 };
 
-TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
+TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
 {
+    // Each key: the angle in radians, and the axis in the file, where z points up.
     const struct {
         std::vector<KZemVector4> angles;
         std::vector<kfrotkeywxs> keys;
     } cases[] = {
         {{{0, 0, 90}, {0, 0, 90}}, {{-1.570796f, 0, -1, 0}, {0, -1, 0, 0}}},
         {{{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}, {{0, -1, 0, 0}, {-0.174533f, 1, 0, 0}, {-0.174533f, 1, 0, 0}}},
-        // A turn of half a turn and more is the short way back.
+        // 270 degrees are written as 90 degrees in the other direction.
         {{{0, 0, 0}, {0, 270, 0}}, {{0, -1, 0, 0}, {-1.570796f, 0, 0, -1}}},
     };
     for (const auto& [angles, expected] : cases) {
@@ -170,6 +173,7 @@ TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
             node->mLclRotation.GetKFCurve("Y"), node->mLclRotation.GetKFCurve("Z"), ulongwxs(keys.size())));
         for (size_t i = 0; i < keys.size(); ++i) {
             EXPECT_EQ(headers[i].time, i);
+            // Tension, continuity and bias.
             EXPECT_EQ(headers[i].rflags, 7);
             const kfrotkeywxs &a = keys[i], &b = expected[i];
             EXPECT_THAT((std::vector{a.angle, a.x, a.y, a.z}),
@@ -180,7 +184,7 @@ TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
     }
 }
 
-TEST_F(WxsWriterTracks, RestsKeepTheirEndsAndKeysAtDoubledDistances)
+TEST_F(WxsWriterTracks, KeysAreThinnedOutWhereValueIsConstant)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{0, 0, 0}, {0, 0, 0}, {9, 0, 0}, {9, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1);
@@ -195,14 +199,16 @@ TEST_F(WxsWriterTracks, RestsKeepTheirEndsAndKeysAtDoubledDistances)
     const wxs::KMeshMotionRecord motion(record);
     std::vector<int> kept;
     for (ulongwxs i = 0; i < motion->npkeys; ++i) kept.push_back(int(motion->pkeys[i].time));
-    const std::vector<int> expected{0,  4,  12, 19, 20,              // Nothing before.
-                                    21, 22, 29, 35, 37, 43, 50, 51,  // Between two changes.
-                                    52, 53, 60, 68, 70};
+    // These are the first and last frame, and those that are 0, 1, 8, 16 and so on frames away from a change.
+    const std::vector<int> expected{0,  4,  12, 19, 20,              // Before the first change.
+                                    21, 22, 29, 35, 37, 43, 50, 51,  // Between the changes.
+                                    52, 53, 60, 68, 70};             // After the last change.
     EXPECT_EQ(kept, expected);
+    // The scaling never changes.
     EXPECT_EQ(motion->nskeys, 2);
 }
 
-TEST_F(WxsWriterTracks, StepsComeBackAsTheyWere)
+TEST_F(WxsWriterTracks, ConstantInterpolationSurvivesExportAndImport)
 {
     SetOption("ReferenceNode", false);
     KZemNode* node = AddNode("node");
@@ -221,7 +227,7 @@ TEST_F(WxsWriterTracks, StepsComeBackAsTheyWere)
     }
 }
 
-TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
+TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
 {
     const struct {
         int mode;
@@ -230,9 +236,10 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
     } cases[] = {
         {KZemCamera::eHorizontal, false, 40},
         {KZemCamera::eHorizontal, true, 40},
+        // The horizontal angle for a vertical one of 40 degrees.
         {KZemCamera::eVertical, false, 51.774},
         {KZemCamera::eVertical, true, 51.774},
-        // Keys of a property that the camera doesn't go by.
+        // These modes use other properties, and ignore the animated one.
         {KZemCamera::eHorizontalAndVertical, true, 30},
         {KZemCamera::eFocalLength, true, 60},
     };
@@ -252,24 +259,26 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         Write();
         const wxs::KCameraMotionRecord motion = ReadCameraMotion();
         ASSERT_TRUE(motion);
-        // Nothing changes from the first key to the last.
+        // The value is constant, so the file contains only the first and last key.
         EXPECT_EQ(motion->nfkeys, isAnimated ? 2u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
         EXPECT_NEAR(motion->roll[0], 5, 1e-4);
+        // Without a target node, the camera looks along its x axis. The file then contains a point on this
+        // axis.
         EXPECT_THAT((std::vector{motion->tpos->x, motion->tpos->y, motion->tpos->z}),
                     ElementsAre(10, FloatNear(0, 1e-6f), FloatNear(0, 1e-6f)));
         node->Destroy();
     }
 }
 
-TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
+TEST_F(WxsWriterTracks, AnimatedFocalLengthIsConvertedToFieldOfViewAtEachFrame)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
     KZemNode* node = AddNode("eye");
     node->SetNodeAttribute(camera);
     camera->SetApertureMode(KZemCamera::eFocalLength);
     Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
-    // Outside of a write too.
+    // The conversion also works without a call of `Write`.
     const wxs::KCameraMotionRecord converted(writer.ConvCameraNodeZMtoWXS(node));
     ASSERT_TRUE(converted);
     EXPECT_EQ(converted->nfkeys, 11u);
@@ -283,7 +292,7 @@ TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
     }
 }
 
-TEST_F(WxsWriterTracks, TheMessageNamesAnAnimatedIntensity)
+TEST_F(WxsWriterTracks, AnimatedLightIntensityIsReportedAsUnsupported)
 {
     KZemLight* light = KZemLight::Create(scene, "");
     AddNode("lamp")->SetNodeAttribute(light);
@@ -292,7 +301,7 @@ TEST_F(WxsWriterTracks, TheMessageNamesAnAnimatedIntensity)
     EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
 }
 
-TEST_F(WxsWriterTracks, AnAnimatedHeightOfViewHasItsWidthBetweenKeysToo)
+TEST_F(WxsWriterTracks, AnimatedVerticalFieldOfViewIsConvertedToHorizontalAtEachFrame)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
     AddNode("eye")->SetNodeAttribute(camera);
@@ -304,12 +313,12 @@ TEST_F(WxsWriterTracks, AnAnimatedHeightOfViewHasItsWidthBetweenKeysToo)
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->nfkeys, 11u);
+    // The aperture is twice as wide as it is high.
     const double middle = camera->FieldOfView.GetKFCurve()->Evaluate(FrameToTime(5));
     EXPECT_NEAR(std::tan(motion->fov[5] * M_PI / 360), 2 * std::tan(middle * M_PI / 360), 1e-4);
 }
 
-/// A curve that shows another value without keys must not move a light to the origin.
-TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
+TEST_F(WxsWriterTracks, TranslationChannelsWithoutKeysKeepTheirValues)
 {
     KZemNode* node = AddNode("lamp");
     KZemLight* light = KZemLight::Create(scene, "");
@@ -318,6 +327,7 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
     node->SetNodeAttribute(light);
     node->SetDefaultT({1, 2, 3});
     Animate(node->mLclTranslation, {{5, 0, 0}, {6, 0, 0}});
+    // Y and Z must stay 2 and 3, instead of becoming 0.
     node->mLclTranslation.GetKFCurve("Y")->KeyClear();
     node->mLclTranslation.GetKFCurve("Z")->KeyClear();
     Write();
@@ -326,18 +336,20 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
     const wxs::KSpotlightMotionRecord motion(record);
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->npkeys, 11u);
+    // In the file, z points up.
     EXPECT_THAT((std::vector{motion->pos[10].x, motion->pos[10].y, motion->pos[10].z}),
                 ElementsAre(6, -3, 2));
+    // Without a target, the light points down.
     EXPECT_THAT((std::vector{motion->tpos[10].x, motion->tpos[10].y, motion->tpos[10].z}),
                 ElementsAre(6, -3, -8));
     EXPECT_THAT((std::vector{motion->hotspot[0], motion->falloff[0]}), ElementsAre(60, 60));
 }
 
-TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
+TEST_F(WxsWriterTracks, ExportedPositionComesFromCurvesWithOneOrNoKey)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{1, 2, 3}});
-    // Without keys, a curve still moves the node to its value.
+    // A curve without keys still sets the position, to the value of the curve.
     KFCurve* y = node->mLclTranslation.GetKFCurve("Y");
     y->KeyClear();
     y->SetValue(2);
@@ -348,12 +360,14 @@ TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
     const wxs::KMeshMotionRecord motion(record);
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->npkeys, 1u);
+    // In the file, z points up.
     EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
 }
 
-TEST_F(WxsWriterTracks, TheFileBeginsWhereTheMotionDoes)
+TEST_F(WxsWriterTracks, AnimationWithNegativeOrLateStartIsMovedToFrameZero)
 {
     constexpr int kHour = 60 * 60 * 30;
+    // The frame at which the animation starts, and the scene's frame that becomes frame 0 of the file.
     const struct {
         int first, shift;
     } cases[] = {{0, 0}, {45, 0}, {-30, -30}, {10 * kHour, 10 * kHour}};
@@ -370,7 +384,9 @@ TEST_F(WxsWriterTracks, TheFileBeginsWhereTheMotionDoes)
         }
         message.clear();
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
+        // The message reports whether the animation was moved.
         EXPECT_EQ(message.empty(), shift == 0) << message;
+        // The file has no keys for the frames before the start.
         EXPECT_LT(folder.Read("scene.wxs").size(), 4000u);
         for (const int frame : {first - 20, first, first + 10, first + 20}) {
             EXPECT_NEAR(copy.GetGlobalFromCurrentTake(FrameToTime(frame - shift)).GetT().x,
@@ -381,21 +397,23 @@ TEST_F(WxsWriterTracks, TheFileBeginsWhereTheMotionDoes)
     }
 }
 
-TEST_F(WxsWriterTracks, WhatATurnedCameraCarriesStaysInItsPlace)
+TEST_F(WxsWriterTracks, ChildOfRotatedCameraKeepsItsGlobalPosition)
 {
     KZemNode *camera = AddNode("camera"), *below = AddNode("below", MakeQuads(1));
     camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
     camera->AddChild(below);
     camera->SetDefaultR({0, 90, 0});
     below->SetDefaultT({3, 1, 0});
+    // `Travel` exports the scene, and imports the file.
     const KZemXMatrix& place = Travel()->GetRootNode()->FindChild("below", true)->GetGlobalFromDefaultTake();
     EXPECT_LT((place.GetT() - below->GetGlobalFromDefaultTake().GetT()).Length(), 1e-5);
 }
 
-TEST_F(WxsWriterTracks, WhatHangsOnSomethingLeftOutMovesOnWithIt)
+TEST_F(WxsWriterTracks, ChildOfOmittedParentKeepsItsGlobalAnimation)
 {
     KZemLight* sun = KZemLight::Create(scene, "");
     sun->LightType.Set(KZemLight::eInfiniteLight);
+    // The parent is omitted because an export option is off, or because it is a directional light.
     const struct {
         KZemNodeAttribute* carrier;
         const char* option;
@@ -425,19 +443,19 @@ TEST_F(WxsWriterTracks, WhatHangsOnSomethingLeftOutMovesOnWithIt)
     }
 }
 
-TEST_F(WxsWriterTracks, NodesThatDontMoveHaveOneFrameHoweverEarlyTheFileBegins)
+TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardsFrameLimit)
 {
     SetOption("ReferenceNode", false);
     KZemNode* node = AddNode("early");
     Animate(node->mLclTranslation, {{1, 0, 0}, {2, 0, 0}});
     for (const char* channel : {"X", "Y", "Z"})
         node->mLclTranslation.GetKFCurve(channel)->KeySetTime(0, FrameToTime(-1'000'000));
-    // Their frames would be more than a file holds.
+    // With a million frames each, these nodes would exceed the limit of the file.
     for (int i = 0; i < 100; ++i) AddNode("still");
     EXPECT_NO_THROW(Write()) << message;
 }
 
-TEST_F(WxsWriterTracks, OneKeyColoursAMaterial)
+TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 {
     KZemSurfacePhong* material = MakeMaterial("red", 9);
     AddNode("quads", MakeQuads(1, {0}), {material});
@@ -450,14 +468,16 @@ TEST_F(WxsWriterTracks, OneKeyColoursAMaterial)
                 testing::Pointwise(testing::FloatNear(0.01f), {0.2f, 0.4f, 0.6f}));
 }
 
-TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
+TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
 {
+    // In the descriptions, a "mirror" is a node with a negative scale factor, and "below" means "child of".
     const KZemVector4 even(1, 1, 1), mirror(-1, 1, 1), none(0, 0, 0);
     const struct {
         const char* what;
         bool isZUp, hasTarget;
         KZemVector4 parentTurn, parentScaling, ownScaling;
     } cases[] = {
+        // The camera looks straight down.
         {"a plan", true, true, none, even, even},
         {"below a turned node", false, false, {30, 40, 50}, even, even},
         {"turned away by a mirror of its own", false, false, none, even, mirror},
@@ -479,6 +499,7 @@ TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
         eye->SetDefaultS(c.ownScaling);
         target->SetDefaultT({10, 20, 0});
         if (c.hasTarget) eye->SetTarget(target);
+        // `GetPicture` returns the view direction and the up direction.
         const auto original = GetPicture(*eye, 0, c.isZUp);
         const auto copy = GetPicture(*Travel()->GetRootNode()->FindChild("eye", true));
         for (int i = 0; i < 2; ++i) EXPECT_LT(copy[i].Distance(original[i]), 1e-4) << i;
@@ -486,7 +507,7 @@ TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
     }
 }
 
-TEST_F(WxsWriterTracks, AMirroredCameraThatStaysLevelHasNoKeyForEachFrame)
+TEST_F(WxsWriterTracks, LevelCameraWithNegativeScalingHasOnlyTwoRollKeys)
 {
     KZemNode *eye = AddNode("eye"), *target = AddNode("target");
     eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
@@ -497,10 +518,11 @@ TEST_F(WxsWriterTracks, AMirroredCameraThatStaysLevelHasNoKeyForEachFrame)
     Write();
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
+    // The roll is always 0, so the file contains only the first and last key.
     EXPECT_EQ(motion->nrkeys, 2u);
 }
 
-TEST_F(WxsWriterTracks, OtherNodesTurnAStillCamera)
+TEST_F(WxsWriterTracks, CameraUpDirectionFollowsAnimatedParentOrUpTarget)
 {
     for (const bool hasTarget : {false, true}) {
         SCOPED_TRACE(hasTarget);
@@ -510,18 +532,21 @@ TEST_F(WxsWriterTracks, OtherNodesTurnAStillCamera)
         eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
         target->SetDefaultT({100, 0, 0});
         up->SetDefaultT({0, 50, 0});
+        // The animated node is the parent of the camera, or of the node that defines its up direction.
         wheel->AddChild(hasTarget ? up : eye);
         if (hasTarget) eye->SetTarget(target), eye->SetTargetUp(up);
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+        // Compare the up directions of the imported and the original camera.
         for (const int frame : {0, 5, 10})
             EXPECT_LT(GetPicture(copy, frame)[1].Distance(GetPicture(*eye, frame)[1]), 1e-4) << frame;
         for (KZemNode* node : {eye, up, target, wheel}) node->Destroy();
     }
 }
 
-TEST_F(WxsWriterTracks, ALineIsAsVerticalInTheFileAsInTheScene)
+TEST_F(WxsWriterTracks, NearlyVerticalCameraKeepsItsUpDirection)
 {
-    // Far out below it, places are less exact than they look in the world.
+    // The nodes are far from the origin of their parent. So the rounding errors are larger than their global
+    // positions suggest.
     KZemNode *group = AddNode("group"), *eye = AddNode("eye"), *target = AddNode("target");
     group->SetDefaultT({-5000, 0, 0});
     eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
@@ -530,10 +555,11 @@ TEST_F(WxsWriterTracks, ALineIsAsVerticalInTheFileAsInTheScene)
     eye->SetTarget(target);
     for (KZemNode* node : {eye, target}) group->AddChild(node);
     KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+    // Compare the up directions of the imported and the original camera.
     EXPECT_LT(GetPicture(copy)[1].Distance(GetPicture(*eye)[1]), 1e-3);
 }
 
-TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
+TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
 {
     using Axes = KZemAxisSystem;
     const struct {
@@ -546,6 +572,7 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
                  {Axes::Rovanthel, 100}};
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     for (const auto& [axes, unit] : cases) {
+        // The exporter treats a node with the name "Zem_Root" as a reference node.
         for (const char* top : {"top", "Zem_Root"}) {
             scene->GetGlobalSettings().SetAxisSystem(axes);
             scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(unit));
@@ -559,6 +586,7 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
             below->SetDefaultT({3, 0, 1});
             below->SetDefaultR({0, 50, 0});
             KZemNode& copy = *Travel()->GetRootNode()->FindChild("below", true);
+            // Convert the scene to the axes and the unit of the imported one.
             Axes::Rovanthel.ConvertScene(scene);
             KZemSystemUnit::cm.ConvertScene(scene);
             for (const int frame : {0, 1}) {
@@ -577,7 +605,7 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
     }
 }
 
-TEST_F(WxsWriterTracks, WhatGoesOnBeyondItsKeysDoesSoInTheFile)
+TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
 {
     SetOption("ReferenceNode", false);
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
@@ -592,7 +620,7 @@ TEST_F(WxsWriterTracks, WhatGoesOnBeyondItsKeysDoesSoInTheFile)
         curve->SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
         curve->SetPostExtrapolationCount(100);
     }
-    // At half the speed.
+    // A time warp that halves the speed.
     Animate(warped->mLclTranslation, {{0, 0, 0}, {5, 1, 2}});
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeNumber::DataType);
     warp->CreateFCurve();
@@ -616,7 +644,7 @@ TEST_F(WxsWriterTracks, WhatGoesOnBeyondItsKeysDoesSoInTheFile)
     }
 }
 
-TEST_F(WxsWriterTracks, TheMessageNamesMotionThatFilesHaveNoPlaceFor)
+TEST_F(WxsWriterTracks, UnsupportedAnimationIsReportedInMessage)
 {
     KZemSurfacePhong* material = MakeMaterial("red", 9);
     KZemNode* node = AddNode("quads", MakeQuads(1, {0}), {material});
@@ -631,17 +659,18 @@ TEST_F(WxsWriterTracks, TheMessageNamesMotionThatFilesHaveNoPlaceFor)
         EXPECT_THAT(message, testing::HasSubstr(kind));
 }
 
-TEST_F(WxsWriterTracks, WhatIsSeenAtSomeTimeIsNotHidden)
+TEST_F(WxsWriterTracks, NodeWithAnimatedVisibilityIsExportedAsVisible)
 {
     KZemNode* node = AddNode("late", MakeQuads(1));
     node->SetVisibility(false);
     KFCurve* visibility = node->mVisibility.GetKFCurveNode(true)->FCurveGet();
+    // The node is hidden at frame 0, and visible at frame 5.
     for (const int frame : {0, 5})
         visibility->KeySetValue(visibility->KeyAdd(FrameToTime(frame)), float(frame));
     EXPECT_TRUE(Travel()->GetRootNode()->FindChild("late", true)->GetVisibility());
 }
 
-TEST_F(WxsWriterTracks, OneKeyDimsALight)
+TEST_F(WxsWriterTracks, LightIntensityWithSingleKeyIsExported)
 {
     KZemNode* node = AddNode("lamp");
     node->SetNodeAttribute(KZemLight::Create(scene, ""));
@@ -649,7 +678,7 @@ TEST_F(WxsWriterTracks, OneKeyDimsALight)
     EXPECT_NEAR(Travel()->GetRootNode()->FindChild("lamp", true)->GetLight()->Intensity.Get(), 30, 1e-4);
 }
 
-/// A tree whose nodes use all that can place a node, and what an import of its file has for it.
+/// Exports and imports random scenes. Their nodes use all properties that affect the position of a node.
 class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
     void MoveAnywhere(KZemNode& node)
@@ -677,8 +706,8 @@ protected:
         node.SetScalingPivot(source, random.Vector(3));
     }
 
-    /// Those that stand for themselves in both scenes, by the numbers in their names: what a file can't show
-    /// below its parent has another one there.
+    /// Returns the nodes that have a mesh or no attribute, sorted by the number in their names. Their order
+    /// in the hierarchy can change, because the exported file has another parent for some nodes.
     static std::vector<KZemNode*> ListNodes(KZemScene* of)
     {
         std::vector<KZemNode*> nodes;
@@ -696,7 +725,7 @@ protected:
         return nodes;
     }
 
-    /// Moves a point by the geometric offset.
+    /// Applies the geometric offset of a node to a point.
     static Vector3d Offset(KZemNode& node, const KZemVector4& point)
     {
         const auto source = KZemNode::eSourceSet;
@@ -745,9 +774,10 @@ protected:
     Random random{unsigned(GetParam())};
 };
 
-TEST_P(WxsTravel, EveryPointIsWhereItWas)
+TEST_P(WxsTravel, ExportAndImportKeepGlobalPositionsOfNodesAndPoints)
 {
     std::vector<KZemNode*> nodes = {scene->GetRootNode()};
+    // Some scenes have a reference node, which the WXS import creates to scale a scene.
     if (GetParam() % 3 > 0) {
         nodes = {AddNode("Zem_Root")};
         nodes[0]->SetDefaultS({3, 3, 3});
@@ -769,7 +799,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
         MoveAnywhere(*node);
         nodes.push_back(node);
     }
-    // Each goes by its roll, which a file keeps.
+    // The roll identifies each camera after the import.
     std::vector<KZemNode*> cameras;
     for (int i = 0; i < 5; ++i) {
         KZemNode* camera = AddNode("camera");
@@ -783,7 +813,8 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
     }
     ASSERT_TRUE(Export("out.wxs")) << message;
 
-    // The first import has the names of the second.
+    // Import the file twice. The second import must not use the first one's objects, which have the same
+    // names.
     const std::vector<std::string> before = SaveNative();
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     std::vector<KZemScene*> imports;
@@ -791,6 +822,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
         imports.push_back(KZemScene::Create(manager, ""));
         EXPECT_TRUE(ImportFile(imports[i], folder / "out.wxs", manager));
     }
+    // The imports don't change the original scene.
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
     for (KZemScene* copy : imports) ExpectSamePositions(copy, cameras);
 }

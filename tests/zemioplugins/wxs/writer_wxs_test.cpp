@@ -29,7 +29,7 @@ protected:
         return node;
     }
 
-    /// "name(parent)" for each dummy and mesh, in the order of the file.
+    /// Exports the scene. Returns "name(parent)" for each empty node and mesh, in the order of the file.
     std::vector<std::string> ExportTree()
     {
         Write();
@@ -53,7 +53,7 @@ protected:
     }
 };
 
-TEST_F(WxsWriter, EveryNodeFindsItsParent)
+TEST_F(WxsWriter, ExportedNodesReferToParentsByShortenedNames)
 {
     KZemNode *group = AddNode("ABCDEFGHIJKLM"), *unnamed = AddNode(""),
              *lamp = AddLight("lamp", KZemLight::ePointLight);
@@ -61,36 +61,44 @@ TEST_F(WxsWriter, EveryNodeFindsItsParent)
     unnamed->AddChild(lamp);
     lamp->AddChild(AddNode("child"));
     AddNode("ABCDEFGHIJKLM");
+    // Each entry: "name(parent)". Names have at most 10 characters, and are unique.
     EXPECT_THAT(ExportTree(),
                 ElementsAre("RootNode()", "ABCDEFGHIJ($$$DUMMY.RootNode)", "1($$$DUMMY.ABCDEFGHIJ)",
                             "child(lamp)", "ABCDEFG($$$DUMMY.RootNode)"));
+    // The names in the scene don't change.
     EXPECT_STREQ(group->GetName(), "ABCDEFGHIJKLM");
     EXPECT_STREQ(unnamed->GetName(), "");
 
+    // Without the root node and the light, their children have no parent.
     SetOption("ReferenceNode", false);
     SetOption("Light", false);
     EXPECT_THAT(ExportTree(), ElementsAre("ABCDEFGHIJ()", "1($$$DUMMY.ABCDEFGHIJ)", "child()", "ABCDEFG()"));
 }
 
-TEST_F(WxsWriter, ReferenceNodeIsTheUnitOfTheFile)
+TEST_F(WxsWriter, ScalingOfReferenceNodeBecomesMasterScale)
 {
+    // A centimeter in inches.
     EXPECT_THAT(ExportMasterScale(), FloatEq(0.39370079f));
     KZemNode* reference = AddNode("Zem_Root");
     reference->SetDefaultS({2.54, 2.54, 2.54});
     reference->AddChild(AddNode("below"));
+    // 2.54 centimeters are an inch.
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));
+    // The reference node itself isn't written.
     EXPECT_THAT(ExportTree(), ElementsAre("below()"));
     reference->SetDefaultS({5, 5, 5});
+    // Without this option, the scaling isn't converted to inches.
     SetOption("Rescaling", false);
     EXPECT_THAT(ExportMasterScale(), FloatEq(5));
 }
 
-TEST_F(WxsWriter, WhatStandsBesideAReferenceNodeKeepsItsSize)
+TEST_F(WxsWriter, MeshesInsideAndOutsideReferenceNodeKeepTheirSize)
 {
     KZemNode* reference = AddNode("Zem_Root");
     reference->SetDefaultS({2.54, 2.54, 2.54});
     KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
     reference->AddChild(below);
+    // Export the scene, and import the file.
     KZemScene* copy = Travel();
     for (KZemNode* node : {below, beside}) {
         KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
@@ -102,17 +110,19 @@ TEST_F(WxsWriter, WhatStandsBesideAReferenceNodeKeepsItsSize)
     }
 }
 
-/// An import puts "$$$DUMMY." before them, which would take the whole room.
-TEST_F(WxsWriter, DummiesOfAnImportKeepTheirNames)
+TEST_F(WxsWriter, ExportRemovesDummyPrefixFromNodeNames)
 {
+    // An import adds this prefix to the names of empty nodes. With the prefix, they would exceed 10
+    // characters.
     SetOption("ReferenceNode", false);
     AddNode("$$$DUMMY.ankle")->AddChild(AddNode("$$$DUMMY.arm"));
     EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
 }
 
-TEST_F(WxsWriter, CamerasSeeAsCloseInEveryUnitAndFurtherInLargeOnes)
+TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
 {
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    // The imported planes are in centimeters. The far plane can't exceed 600,000.
     for (const auto& [centimetres, farPlane] :
          {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
@@ -122,7 +132,7 @@ TEST_F(WxsWriter, CamerasSeeAsCloseInEveryUnitAndFurtherInLargeOnes)
     }
 }
 
-TEST_F(WxsWriter, LightsAndCamerasAsObjects)
+TEST_F(WxsWriter, LightsCamerasAndBackgroundColorAreExported)
 {
     KZemNode* lamp = AddLight("lamp", KZemLight::ePointLight);
     lamp->SetDefaultT({1, 2, 3});
@@ -134,19 +144,22 @@ TEST_F(WxsWriter, LightsAndCamerasAsObjects)
         camera->BackgroundColor.Set({0, 0, blue});
         AddNode("camera")->SetNodeAttribute(camera);
     }
-    // One beside a mesh leaves the background alone.
+    // The camera of a node with a mesh doesn't change the background color.
     KZemCamera::Create(AddNode("helmet", MakeQuads(1)), "");
     AddLight("spot", KZemLight::eSpotLight)->GetLight()->ConeAngle.Set(60);
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0.5, 0.75, 1));
     Write();
+    // The infinite light is left out.
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
+    // This includes the camera of the node "helmet".
     EXPECT_EQ(GetCameraCountwxs(database.get()), 3u);
     EXPECT_EQ(GetOmnilightCountwxs(database.get()), 1u);
     lightwxs* light = nullptr;
     GetOmnilightByNamewxs(database.get(), "lamp", &light);
     const wxs::KLightRecord omni(light);
     ASSERT_TRUE(omni);
+    // In the file, z points up.
     EXPECT_THAT((std::vector{omni->pos.x, omni->pos.y, omni->pos.z}), ElementsAre(1, -3, 2));
     EXPECT_THAT((std::vector{omni->color.r, omni->color.g, omni->color.b}), ElementsAre(1, 0.5f, 0));
     EXPECT_EQ(omni->multiplier, 2.5f);
@@ -159,16 +172,18 @@ TEST_F(WxsWriter, LightsAndCamerasAsObjects)
     backgroundwxs* background = nullptr;
     GetBackgroundwxs(database.get(), &background);
     const wxs::KBackgroundRecord owned(background);
+    // The background color of the last camera that has its own node.
     EXPECT_EQ(owned->solid.b, 1);
     EXPECT_EQ(owned->active, WXS_NO_BACKGROUND);
+    // The ambient color of the scene is written too.
     meshsetwxs* settings = nullptr;
     GetMeshSettingswxs(database.get(), &settings);
     EXPECT_EQ(wxs::KMeshSettingsRecord(settings)->ambientlight.g, 0.5f);
 }
 
-/// Frames last a thirtieth of a second in a file, whatever the host's rate is.
-TEST_F(WxsWriter, LengthOfTheAnimation)
+TEST_F(WxsWriter, ExportWritesAnimationLengthAndFailsIfTooLong)
 {
+    // Files always have 30 frames per second. The global frame rate has no effect.
     const KTime::ETimeMode mode = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate24);
     const auto exportLength = [&] {
@@ -178,6 +193,7 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
         return wxs::KKfSettingsRecord(settings)->anim.length;
     };
     KZemNode* node = AddNode("node");
+    // The default length of a scene without animation.
     EXPECT_EQ(exportLength(), 100u);
 
     scene->CreateTake("take");
@@ -188,11 +204,11 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
     const int last = curve->KeyAdd(wxs::FrameToTime(60));
     EXPECT_EQ(exportLength(), 60u);
 
-    // Ten million keys would take all memory.
+    // Ten million frames are too many for one node.
     curve->KeySetTime(last, wxs::FrameToTime(10'000'000));
     EXPECT_FALSE(Export("out.wxs"));
     EXPECT_THAT(message, HasSubstr("The animation is too long"));
-    // Nor is there room for so many nodes that go on for nine million.
+    // Nine million frames are too many for a node with eight ancestors, since each ancestor needs as many.
     curve->KeySetTime(last, wxs::FrameToTime(9'000'000));
     for (int i = 0; i < 8; ++i) {
         KZemNode* parent = AddNode("parent");
@@ -204,7 +220,7 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
     KTime::SetGlobalTimeMode(mode);
 }
 
-TEST_F(WxsWriter, RefusesWhatIsNoScene)
+TEST_F(WxsWriter, WriteFailsWithoutFileOrScene)
 {
     KZemWriterWXS writer(*manager, 0);
     EXPECT_FALSE(writer.FileCreate((folder / "missing/out.wxs").c_str()));
@@ -217,7 +233,7 @@ TEST_F(WxsWriter, RefusesWhatIsNoScene)
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eDocumentNotSupported);
 }
 
-TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
+TEST_F(WxsWriter, FailedExportToFullDiskKeepsOldFileAndScene)
 {
     BuildEverything();
     for (int i = 0; i < 100; ++i) AddNode("aNameThatIsTooLong");
@@ -232,12 +248,12 @@ TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
         EXPECT_EQ(folder.Read("out.wxs"), before);
         EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }
-    // One failure doesn't spoil the next export, nor does one of another file.
+    // Earlier errors don't make the next export fail.
     PushErrListwxs(ERR_READING_FILE);
     EXPECT_TRUE(Export("out.wxs"));
 }
 
-TEST_F(WxsWriter, SceneStays)
+TEST_F(WxsWriter, ExportKeepsLongNamesInTheScene)
 {
     BuildEverything();
     for (int i = 0; i < 3; ++i)
@@ -245,20 +261,23 @@ TEST_F(WxsWriter, SceneStays)
     ExpectSceneStays("out.wxs");
 }
 
-TEST_F(WxsWriter, ShortFileNames)
+TEST_F(WxsWriter, MakeShortFileNameTruncatesPartBeforeFirstDot)
 {
     KZemWriterWXS writer(*manager, 0);
     const struct {
         const char *name, *shortName;
         bool stays;
     } cases[] = {
+        // Names with up to 12 characters don't change.
         {"abcdefghijkl", "abcdefghijkl", true},
         {"texture01.tif", "texture0.tif", false},
         {"averyveryverylongname", "averyver", false},
+        // The name is too long, but the part before the first dot has only 5 characters.
         {"short.texture.tif", "short.texture.tif", false},
     };
     for (const auto& [name, shortName, stays] : cases) {
         KString text = name;
+        // The function returns whether the name was short enough.
         EXPECT_EQ(writer.MakeShortFileName(text), stays);
         EXPECT_STREQ(text.Buffer(), shortName);
     }

@@ -23,7 +23,7 @@ protected:
         return Store(true, [&](KZem&) { (writer.*write)(*scene); });
     }
 
-    /// Into the other scene, whose nodes the reader knows.
+    /// Loads records into the scene `read`. The reader can find the nodes of this scene by name.
     void LoadScene(const std::string& bytes, void (KZemReaderZemImpl::*load)(KZemScene&))
     {
         RegisterNodes();
@@ -59,7 +59,7 @@ protected:
     KZemScene* const read = MakeScene();
 };
 
-TEST_F(Zem5Characters, ACharacterComesBackWithSlotsSettingsAndControlSet)
+TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
 {
     KZemCharacter* hero = AddCharacter("hero", KZemControlSet::eIkOnly);
     KZemCharacterLink hips;
@@ -91,7 +91,9 @@ TEST_F(Zem5Characters, ACharacterComesBackWithSlotsSettingsAndControlSet)
     KZemCharacterLink link;
     ASSERT_TRUE(back->GetCharacterLink(eCharacterHips, &link));
     EXPECT_EQ(link.LinkNode, Find(read, "hips"));
+    // The second components of the three offsets are 2, 5 and 8.
     EXPECT_EQ(link.TOffset[1] * 100 + link.ROffset[1] * 10 + link.SOffset[1], 258);
+    // Newer files store the node of a slot as a connection to this property.
     EXPECT_EQ(back->FindProperty("HipsLink").GetSrcObject(), link.LinkNode) << "or no newer file holds it";
     ASSERT_TRUE(back->GetCharacterLink(eCharacterLeftFootThumb1, &link));
     EXPECT_EQ(link.TemplateName, "toe");
@@ -99,6 +101,7 @@ TEST_F(Zem5Characters, ACharacterComesBackWithSlotsSettingsAndControlSet)
     EXPECT_EQ(link.TemplateName, "knee");
     EXPECT_FALSE(back->GetCharacterLink(eCharacterHead));
 
+    // The settings of the solver. The weight has its default value.
     EXPECT_EQ(back->mHipsTOffset.Get()[2], 3);
     EXPECT_EQ(back->mPullIterationCount.Get(), 25);
     EXPECT_EQ(back->mScaleCompensationMode.Get(), 2);
@@ -122,9 +125,9 @@ TEST_F(Zem5Characters, ACharacterComesBackWithSlotsSettingsAndControlSet)
     EXPECT_EQ(auxiliary, Find(read, "hips"));
 }
 
-TEST_F(Zem5Characters, EachKeepsWhatDrivesIt)
+TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
 {
-    // The first follows the last, and has a control set of its own all the same.
+    // The last character is the input of the first one, which also has a control set.
     KZemCharacter* follower = AddCharacter("follower", KZemControlSet::eFkIk);
     KZemCharacter* puppet = AddCharacter("puppet", KZemControlSet::eFkIk);
     AddCharacter("free", KZemControlSet::eNode);
@@ -140,16 +143,18 @@ TEST_F(Zem5Characters, EachKeepsWhatDrivesIt)
         const KZemObject* input = read->GetCharacter(i)->GetInputObject();
         inputs.push_back(input ? input->GetName() : "");
     }
+    // "puppet_Ctrl" is the object that the reader creates for the control set of "puppet".
     EXPECT_THAT(inputs, ElementsAre("leader", "puppet_Ctrl", "", ""));
     const KZemCharacter* back = read->GetCharacter(0);
     KZemEffector effector;
     EXPECT_TRUE(back->GetControlSet().GetEffector(eHeadEffector, &effector));
     EXPECT_TRUE(effector.TActive && !effector.Show);
+    // Newer files contain the control set only if its object is connected to the character.
     EXPECT_STREQ(back->GetSrcObject(KZemControlSetPlug::ClassId)->GetName(), "follower_Ctrl")
         << "or newer files lose the control set";
 }
 
-TEST_F(Zem5Characters, OtherProgramsFindEverySlotThatTheyKnow)
+TEST_F(Zem5Characters, EmptySlotsThatOldProgramsExpectAreWritten)
 {
     KZemCharacter* hero = AddCharacter("hero", KZemControlSet::eNode);
     KZemCharacterLink toe;
@@ -158,22 +163,25 @@ TEST_F(Zem5Characters, OtherProgramsFindEverySlotThatTheyKnow)
     const std::string bytes = StoreScene(&KZemWriterZemImpl::WriteCharacters);
     Load(bytes, [&](KZem& file) {
         const native::KReadBlock character(file, "CHARACTER");
+        // Returns the number of slots in a group, or -1 if the file doesn't contain the group.
         const auto count = [&](const char* group) {
             const native::KReadBlock block(file, group);
             return block ? file.FieldGetInstanceCount("LINK") : -1;
         };
         EXPECT_EQ(count("BASE"), 15);
+        // The groups of the feet have only newer slots. These are written only if they are used.
         EXPECT_EQ(count("LEFTFOOT"), 1);
         EXPECT_EQ(count("RIGHTFOOT"), 0);
         EXPECT_EQ(count("GAMEMODEPARENT"), 12);
         EXPECT_STREQ(file.FieldReadC("CONSTRAINT", ""), "Constraint::hero");
         const native::KReadBlock set(file, "QD_CONTROLSET");
         EXPECT_EQ(count("SPINE"), 9);
+        // Control sets have no slots for props.
         EXPECT_EQ(count("PROPS"), -1);
     });
 }
 
-TEST_F(Zem5Characters, OnlyASceneWithCharactersListsThem)
+TEST_F(Zem5Characters, ConstraintsSectionIsWrittenOnlyIfSceneHasCharacters)
 {
     for (const int count : {0, 1}) {
         if (count > 0) AddCharacter("hero", KZemControlSet::eNode);
@@ -182,7 +190,7 @@ TEST_F(Zem5Characters, OnlyASceneWithCharactersListsThem)
     }
 }
 
-TEST_F(Zem5Characters, RecordsOfOtherProgramsAreTakenAsTheyAre)
+TEST_F(Zem5Characters, IncompleteAndUnknownCharacterRecordsAreAccepted)
 {
     LoadSceneText(
         "CHARACTER: {\nINPUTOUTPUTTYPE: 1\nCHARACTERINDEX: 0\n}\n"
@@ -199,8 +207,10 @@ TEST_F(Zem5Characters, RecordsOfOtherProgramsAreTakenAsTheyAre)
     std::vector<std::string> names;
     for (int i = 0; i < read->GetCharacterCount(); ++i) {
         names.push_back(read->GetCharacter(i)->GetName());
+        // No record refers to another character or to a control set that exists.
         EXPECT_FALSE(read->GetCharacter(i)->GetInputObject()) << i;
     }
+    // The first and last character have no name in the file.
     ASSERT_THAT(names, ElementsAre("Character", "hero", "Character1"));
     const KZemCharacter* hero = read->GetCharacter(1);
     KZemCharacterLink link;
@@ -209,13 +219,15 @@ TEST_F(Zem5Characters, RecordsOfOtherProgramsAreTakenAsTheyAre)
     EXPECT_EQ(link.TemplateName, "ground");
     EXPECT_EQ(hero->mMassCenterCompensation.Get(), 2.5);
     EXPECT_EQ(hero->mMassCenterCompensation.GetMaxLimit(), 80);
+    // The record "VALUE0" takes precedence over "VALUE". Equal limits mean that there are none.
     EXPECT_EQ(hero->mHeadReduction.Get(), 1);
     EXPECT_FALSE(hero->mHeadReduction.HasMaxLimit()) << "equal limits would freeze the setting";
+    // The unknown type 77 is ignored.
     EXPECT_EQ(hero->GetControlSet().GetType(), KZemControlSet::eNode);
     EXPECT_TRUE(hero->GetControlSet().GetEffector(eHeadEffector));
 }
 
-TEST_F(Zem5Characters, BindAndRestPosesComeBackWithTheirNodes)
+TEST_F(Zem5Characters, BindAndRestPosesSurviveSaveAndLoad)
 {
     KZemMatrix matrix;
     matrix[3][0] = 7;
@@ -239,7 +251,7 @@ TEST_F(Zem5Characters, BindAndRestPosesComeBackWithTheirNodes)
     }
 }
 
-TEST_F(Zem5Characters, ACharacterPoseBringsItsOwnScene)
+TEST_F(Zem5Characters, SavedCharacterPoseKeepsItsOwnNodes)
 {
     KZemCharacterPose* bow = KZemCharacterPose::Create(scene, "bow");
     KZemCharacterLink link;
@@ -254,12 +266,15 @@ TEST_F(Zem5Characters, ACharacterPoseBringsItsOwnScene)
     EXPECT_STREQ(back->GetName(), "bow");
     KZemVector4 t, r, s;
     ASSERT_TRUE(back->GetLocalPosition(eCharacterHead, t, r, s));
+    // The translation is (1, 2, 3).
     EXPECT_EQ(t[0] * 100 + t[1] * 10 + t[2], 123);
+    // The node of the pose isn't added to the scene.
     EXPECT_EQ(read->GetNodeCount(), 4) << "the root and those that were there";
 }
 
-TEST_F(Zem5Characters, APoseWithoutItsSceneIsNoneAndTheOthersStay)
+TEST_F(Zem5Characters, InvalidPosesAreSkippedAndOthersAreRead)
 {
+    // A character pose without nodes, a pose of an unknown type, an empty record, and a valid bind pose.
     const std::string poses =
         "SceneGenericPersistence: {\nPose: \"Pose::lost\" {\nType: \"CharacterPose\"\n}\n"
         "Pose: \"Pose::odd\" {\nType: \"Grimace\"\n}\nPose: \"Pose::bare\"\n"

@@ -71,7 +71,7 @@ protected:
     }
 };
 
-TEST_F(Zem5Models, TheRecordHoldsThePlaceOfANodeWithoutCurves)
+TEST_F(Zem5Models, SavedNodeWithoutCurvesKeepsTransformAndVisibility)
 {
     KZemNode* node = MakeNode<KZemNull>("node");
     node->SetDefaultT({1, 2, 3});
@@ -92,7 +92,7 @@ TEST_F(Zem5Models, TheRecordHoldsThePlaceOfANodeWithoutCurves)
     EXPECT_EQ(curves.GetCount(), 0) << "the write has changed the node";
 }
 
-TEST_F(Zem5Models, WhatTheCurvesOfAFileStartFromReachesNodeAndAttribute)
+TEST_F(Zem5Models, ChannelDefaultsSetPropertiesOfNodeAndLight)
 {
     KZemNode* lamp = LoadNodeText(R"(
         Type: "Light"
@@ -108,11 +108,12 @@ TEST_F(Zem5Models, WhatTheCurvesOfAFileStartFromReachesNodeAndAttribute)
     EXPECT_EQ(ToList(lamp->GetLocalTFromDefaultTake()), std::vector<double>({7, 8, 9}));
     EXPECT_EQ(ToList(lamp->GetLocalSFromDefaultTake()), std::vector<double>({1, 1, 1}));
     ASSERT_TRUE(lamp->GetLight());
+    // The default of the channel replaces the value of the record "Intensity".
     EXPECT_EQ(lamp->GetLight()->Intensity.Get(), 25);
     EXPECT_EQ(lamp->GetLight()->Color.Get()[0], 0.5);
 }
 
-TEST_F(Zem5Models, TheWeightOfAShapeTravelsUnderItsOldName)
+TEST_F(Zem5Models, ShapeWeightIsSavedInChannelWithShapeSuffix)
 {
     KZemMesh* mesh = nullptr;
     KZemNode* node = KZemNode::Create(manager, "face");
@@ -123,10 +124,11 @@ TEST_F(Zem5Models, TheWeightOfAShapeTravelsUnderItsOldName)
     const std::string text = Store(false, [&](KZem&) { writer.WriteModelChannels(*node); });
     EXPECT_THAT(text, HasSubstr("\"Smile (Shape)\""));
     EXPECT_THAT(text, HasSubstr("Default: 60"));
+    // Saving doesn't add a channel to the mesh.
     EXPECT_EQ(mesh->GetShapeChannel(0, false, "Default"), nullptr);
 }
 
-TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
+TEST_F(Zem5Models, LimitsOfNodeSurviveSaveAndLoad)
 {
     KZemNode* joint = MakeNode<KZemSkeleton>("knee");
     KZemNodeLimits& limits = joint->GetLimits();
@@ -141,13 +143,13 @@ TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
     limits.mScalingLimits.SetLimitMinActive(true, true, true);
     limits.mScalingLimits.SetLimitMaxActive(true, true, true);
     joint->SetDefaultR({120, 30, 30});
-    // Holds the node without being active.
+    // The translation limit isn't active, but its bounds still restrict the node.
     limits.mTranslationLimits.SetLimitMaxActive(false, true, false);
     limits.mTranslationLimits.SetLimitMax({0, 1, 0});
     joint->SetDefaultT({3, 3, 3});
 
     KZemNode* read = LoadNode(StoreNode(*joint));
-    // The first axis bends up to its limit, the second is locked, and nothing holds the third.
+    // The rotation about x stops at its limit. The rotation about z has no limit.
     for (KZemNode* node : {joint, read}) {
         EXPECT_EQ(ToList(node->GetLocalRFromDefaultTake(true))[0], 90) << node->GetName();
         EXPECT_NEAR(ToList(node->GetLocalRFromDefaultTake(true))[2], 30, 1e-9) << node->GetName();
@@ -157,7 +159,7 @@ TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMax()), std::vector<double>({1, 2, 3}));
 }
 
-TEST_F(Zem5Models, ALimitedJointKeepsItsAnglesWithoutItsPreRotation)
+TEST_F(Zem5Models, LimitedRotationWithPreRotationSurvivesSaveAndLoad)
 {
     for (const bool isSpaceOfLimits : {false, true}) {
         KZemNode* joint = MakeNode<KZemSkeleton>("knee");
@@ -179,7 +181,7 @@ TEST_F(Zem5Models, ALimitedJointKeepsItsAnglesWithoutItsPreRotation)
     }
 }
 
-TEST_F(Zem5Models, BoundsHoldAJointWhoseSpaceIsNotActive)
+TEST_F(Zem5Models, SavedRotationLimitAppliesDespiteInactivePreRotation)
 {
     KZemNode* node = MakeNode<KZemNull>("knee");
     node->SetPreRotation(KZemNode::eSourceSet, {0, 40, 0});
@@ -189,16 +191,18 @@ TEST_F(Zem5Models, BoundsHoldAJointWhoseSpaceIsNotActive)
     limits.SetLimitMaxActive(true, true, true);
     limits.SetLimitMax({0, 60, 0});
     node->SetDefaultR({0, 80, 0});
+    // The rotation by 80 degrees stops at the limit.
     const KZemVector4 angles = LoadNode(StoreNode(*node))->GetLocalRFromDefaultTake(true);
     EXPECT_THAT(ToList(angles), testing::Pointwise(testing::DoubleNear(1e-5), {0.0, 60.0, 0.0}));
 }
 
-TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
+TEST_F(Zem5Models, MissingComponentsOfScalingLimitsAreReadAsOne)
 {
     const struct {
         const char* records;
         std::vector<double> min, max;
     } cases[] = {
+        // Without a minimum and a maximum, the default value is used for both.
         {"SXDefault: 2", {2, 1, 1}, {2, 1, 1}},
         {"SXDefault: 2\nSYMax: 5", {1, 1, 1}, {1, 5, 1}},
     };
@@ -210,7 +214,7 @@ TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
     }
 }
 
-TEST_F(Zem5Models, PivotsMoveTheNode)
+TEST_F(Zem5Models, PivotRecordsAffectPositionOfNode)
 {
     KZemNode* node = LoadNodeText(R"(
         Type: "Null"
@@ -229,18 +233,20 @@ TEST_F(Zem5Models, PivotsMoveTheNode)
         Channel: "Transform" {
             Channel: "R" { Channel: "Z" { Default: 90 } }
         })");
-    // The quarter turn about (10, 0, 0) takes the origin to (10, -10, 0).
+    // The rotation by 90 degrees about (10, 0, 0) moves the origin to (10, -10, 0). The offset is added to
+    // this.
     const KZemVector4 place = node->GetGlobalFromDefaultTake().GetT();
     EXPECT_NEAR(place.x, 11, 1e-6);
     EXPECT_NEAR(place.y, -8, 1e-6);
     EXPECT_NEAR(place.z, 3, 1e-6);
+    // "Package" contains the source pivots, and "File" the destination pivots.
     KZemNode::EPivotState state;
     node->GetPivotState(KZemNode::eSourceSet, state);
     EXPECT_EQ(state, KZemNode::ePivotActive);
     EXPECT_EQ(ToList(node->GetScalingPivot(KZemNode::eDestinationSet)), std::vector<double>({4, 5, 6}));
 }
 
-TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
+TEST_F(Zem5Models, SavedNodeWithPivotsKeepsItsGlobalTransform)
 {
     KZemNode* node = MakeNode<KZemNull>("crank");
     node->SetRotationActive(true);
@@ -260,7 +266,7 @@ TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
     }
 }
 
-TEST_F(Zem5Models, TheGeometricOffsetGoesIntoThePointsOfEachNode)
+TEST_F(Zem5Models, GeometricOffsetIsAppliedToSavedControlPoints)
 {
     KZemMesh* mesh;
     KZemNode* node = MakeNode<KZemMesh>("box", &mesh);
@@ -270,18 +276,21 @@ TEST_F(Zem5Models, TheGeometricOffsetGoesIntoThePointsOfEachNode)
     node->SetGeometricRotation(KZemNode::eSourceSet, {0, 0, 90});
     const KZemVector4 point = LoadNode(StoreNode(*node))->GetMesh()->GetControlPoints()[0];
     EXPECT_THAT(ToList(point), testing::Pointwise(testing::DoubleNear(1e-9), {0.0, 1.0, 5.0}));
+    // Saving doesn't change the pivot of the mesh.
     KZemXMatrix pivot;
     EXPECT_EQ(mesh->GetPivot(pivot), KZemXMatrix());
 }
 
-TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
+TEST_F(Zem5Models, PreRotationIsReadOnlyIfPivotsAreEnabled)
 {
     const struct {
         const char* limits;
         const char* pivots;
+        /// The x of the node's x axis: 0 if the node is rotated by 90 degrees, or 1 if it isn't rotated.
         double xOfAxis;
     } cases[] = {
         {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        // Pivots are enabled by default.
         {"", "PreRotation: 0,0,90", 0},
         {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
         {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
@@ -291,13 +300,14 @@ TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
                                       "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
         EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
     }
+    // If the pre-rotation is 0, the default value of the rotation limits is used instead.
     const KZemNode* joint =
         LoadNodeText("Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
                      "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
     EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30) << "the space of the limits";
 }
 
-TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)
+TEST_F(Zem5Models, SavedNodeAttributesKeepTypeAndProperties)
 {
     const auto joint = [this](KZemSkeleton::ESkeletonType type) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(manager, "");
@@ -323,6 +333,7 @@ TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)
         const char* mTypeName;
         std::vector<const char*> mSameProperties;
     } cases[] = {
+        // A node without an attribute gets a `KZemNull`.
         {nullptr, "Null", {}},
         {KZemNull::Create(manager, ""), "Null", {"Size"}},
         {marker(KZemMarker::eStandard), "Marker", {"Look", "Color"}},
@@ -331,6 +342,7 @@ TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)
         {joint(KZemSkeleton::eRoot), "Root", {"Size"}},
         {joint(KZemSkeleton::eLimb), "Limb", {"Size", "LimbLength", "Color"}},
         {joint(KZemSkeleton::eLimbNode), "LimbNode", {"Size", "Color"}},
+        // Effectors become roots, because files can't contain them.
         {joint(KZemSkeleton::eEffector), "Root", {"Size"}},
         {light, "Light", {"LightType", "Color", "Cone angle", "CastLightOnObject"}},
         {KZemOpticalReference::Create(manager, ""), "Optical", {}},
@@ -351,13 +363,13 @@ TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)
     }
 }
 
-TEST_F(Zem5Models, ACameraKeepsEverySetting)
+TEST_F(Zem5Models, SavedCameraKeepsAllPropertiesThatFilesSupport)
 {
     KZemCamera* camera = nullptr;
     KZemNode* node = MakeNode("eye", &camera);
     for (KZemProperty property = camera->GetFirstProperty(); property.IsValid();
          property = camera->GetNextProperty(property)) {
-        // Another value for each, within all limits.
+        // Change each property to a value within its limits.
         switch (property.GetPropertyDataType().GetType()) {
             case eZemBool:
                 KZemTypedProperty<bool>(property).Set(!KZemGet<bool>(property));
@@ -381,7 +393,7 @@ TEST_F(Zem5Models, ACameraKeepsEverySetting)
     camera->CameraFormat.Set(KZemCamera::e128x128);
     camera->SetBackgroundMediaName("sky");
 
-    // What the records have no place for.
+    // The properties that files can't contain.
     const char* const missing[] = {"DisplayTurnTableIcon",
                                    "UseMotionBlur",
                                    "UseRealTimeMotionBlur",
@@ -422,19 +434,22 @@ TEST_F(Zem5Models, ACameraKeepsEverySetting)
     }
 }
 
-TEST_F(Zem5Models, ACameraKeepsItsViewWhenRecordsAreMissing)
+TEST_F(Zem5Models, ReadCameraFillsInMissingValues)
 {
     const struct {
         const char* records;
+        /// A field of view of 0 means that the camera keeps its own.
         double fieldOfView, focalLength, squeeze, width;
         int apertureFormat;
     } cases[] = {
+        // The focal length is calculated from the field of view, which is called "Aperture" in files.
         {"Version: 116\nAspectType: 2\nAspectW: 640\nAspectH: 480\nAperture: 30", 30, 38.676, 1, 640,
          KZemCamera::e35mmTVProjection},
         {"Version: 220\nFocalLength: 50\nApertureFormat: \"Video::Imax\"", 0, 50, 1, 320, KZemCamera::eIMax},
+        // An unknown aperture format becomes a custom one.
         {"Version: 220\nAperture: 30\nFocalLength: 50\nApertureFormat: \"other\"", 30, 50, 1, 320,
          KZemCamera::eCustomApertureFormat},
-        // A producer camera, behind the version of its model.
+        // In the record of a producer camera, the version is that of its node.
         {"Version: 194\nFocalLength: 50\nMedia: \"sky\"", 0, 50, 1, 320, KZemCamera::e35mmTVProjection},
     };
     for (const auto& c : cases) {
@@ -449,7 +464,7 @@ TEST_F(Zem5Models, ACameraKeepsItsViewWhenRecordsAreMissing)
     }
 }
 
-TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
+TEST_F(Zem5Models, UserPropertiesKeepValuesTypesAndLimits)
 {
     KZemNode* node = LoadNodeText(R"(
         Type: "Null"
@@ -480,6 +495,7 @@ TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
             Value: 0.5,0.25,0
         }
     )");
+    // The reader appends the type to the names, except for vectors.
     const KZemProperty weight = node->FindProperty("Weight (Number)");
     ASSERT_TRUE(weight.IsValid());
     EXPECT_EQ(KZemGet<double>(weight), 2.5);
@@ -487,9 +503,11 @@ TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
     EXPECT_EQ(weight.GetMaxLimit(), 9);
     EXPECT_EQ(KZemGet<zemVectorTemplate3<double>>(node->FindProperty("Aim"))[2], 3);
     EXPECT_TRUE(KZemGet<bool>(node->FindProperty("UserProp (Bool)")));
+    // A property of an unknown type is ignored.
     EXPECT_FALSE(node->FindProperty("Odd (nonsense)").IsValid());
     EXPECT_EQ(KZemGet<zemVectorTemplate4<double>>(node->FindProperty("Tint (ColorAndAlpha)"))[3], 1);
 
+    // The properties also survive saving and loading.
     const KZemNode* again = LoadNode(StoreNode(*node));
     EXPECT_EQ(again->FindProperty("Weight (Number)").GetMaxLimit(), 9);
     EXPECT_EQ(KZemGet<double>(again->FindProperty("Weight (Number)")), 2.5);
@@ -499,7 +517,7 @@ TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
     EXPECT_TRUE(again->FindProperty("Aim").GetFlag(ZemPropertyFlags::eFlagUserDefined));
 }
 
-TEST_F(Zem5Models, WhatMovesIsListed)
+TEST_F(Zem5Models, AnimatedAndUserPropertiesAreListedInNodeRecord)
 {
     KZemCamera* camera = nullptr;
     KZemNode* node = MakeNode("eye", &camera);
@@ -516,7 +534,7 @@ TEST_F(Zem5Models, WhatMovesIsListed)
                                 "\"Roll\", \"BackgroundColor\", \"Weight\""));
 }
 
-TEST_F(Zem5Models, ModelsOfTheNewerLayoutHaveTheirKindInTheHeaderAndTheirPlaceInTheBlock)
+TEST_F(Zem5Models, NodeTypeAndPropertiesAreReadFromVersion6Layout)
 {
     const char* const records = R"(
         Version: 232
@@ -534,22 +552,26 @@ TEST_F(Zem5Models, ModelsOfTheNewerLayoutHaveTheirKindInTheHeaderAndTheirPlaceIn
         const KZemNode* node = LoadNodeText(records, false, c.subType);
         EXPECT_STREQ(node->GetTypeName(), c.typeName);
         EXPECT_EQ(node->mLclTranslation.Get()[2], 3);
+        // Only nodes from before version 232 need this correction.
         EXPECT_FALSE(node->CorrectInheritType);
+        // The record "Limits" belongs to the older layout, and is ignored.
         EXPECT_FALSE(node->GetLimits().mScalingLimits.GetLimitSomethingActive());
         if (node->GetLight()) {
             EXPECT_EQ(node->GetLight()->Intensity.Get(), 7);
         }
     }
+    // A negative index means that the node has no attribute.
     const char* const bare = R"(Properties60: { Property: "DefaultAttributeIndex", "int", "",-1 })";
     EXPECT_EQ(LoadNodeText(bare, false, "Null")->GetNodeAttributeCount(), 0);
 }
 
-TEST_F(Zem5Models, TheSwitcherNamesItsCamerasByTheirNodes)
+TEST_F(Zem5Models, CameraSwitcherIsSavedWithNodeNamesOfCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "scene");
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
     const auto write = [&] { return Store(false, [&](KZem&) { writer.WriteSwitcherSection(*scene); }); };
+    // Producer cameras alone don't need the section "Switcher".
     EXPECT_THAT(write(), Not(HasSubstr("Switcher:")));
 
     for (const char* name : {"left", "right"}) {
@@ -558,7 +580,7 @@ TEST_F(Zem5Models, TheSwitcherNamesItsCamerasByTheirNodes)
         scene->GetRootNode()->AddChild(node);
     }
     EXPECT_THAT(write(), HasSubstr("CameraIndexName: \"Model::left\", \"Model::right\""));
-    // A host may have given the numbers in another order.
+    // The switcher can have its own order of cameras, which is kept.
     switcher->AddCameraName("right");
     switcher->AddCameraName("left");
     switcher->SetDefaultCameraIndex(1);
@@ -573,13 +595,14 @@ TEST_F(Zem5Models, TheSwitcherNamesItsCamerasByTheirNodes)
     EXPECT_STREQ(switcher->GetCameraName(0), "right");
 }
 
-TEST_F(Zem5Models, PlainPropertiesHoldWhatCannotBeAnimated)
+TEST_F(Zem5Models, WritePlainPropertiesOmitsAnimatableProperties)
 {
     KZemLight* light = KZemLight::Create(manager, "");
     light->FileName.Set("gobo.tif");
     light->CastShadows.Set(true);
     light->Intensity.Set(3);
     light->LightType.Set(KZemLight::eSpotLight);
+    // Blocks with a version below 100 are ignored.
     for (const int version : {100, 99}) {
         std::string bytes = Store(false, [&](KZem&) { writer.WritePlainProperties(*light); });
         if (version == 99) bytes.replace(bytes.rfind("Version: 100"), 12, "Version: 99 ");
@@ -588,6 +611,7 @@ TEST_F(Zem5Models, PlainPropertiesHoldWhatCannotBeAnimated)
         EXPECT_STREQ(read->FileName.Get(), version == 100 ? "gobo.tif" : "");
         EXPECT_EQ(read->CastShadows.Get(), version == 100);
         EXPECT_EQ(read->LightType.Get(), version == 100 ? KZemLight::eSpotLight : KZemLight::ePointLight);
+        // The intensity can be animated. It isn't written, and keeps its default.
         EXPECT_EQ(read->Intensity.Get(), 100);
     }
 }

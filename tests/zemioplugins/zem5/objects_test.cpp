@@ -11,7 +11,7 @@ using Zem5Objects = Zem5RecordFixture;
 
 }  // namespace
 
-TEST_F(Zem5Objects, TheDefinitionsOfTheNewerLayoutNameTheKindsThatAreRead)
+TEST_F(Zem5Objects, ObjectsAreReadOnlyIfTheirTypeIsInDefinitions)
 {
     KZemScene* scene = KZemScene::Create(manager, "scene");
     KZemNode* root = scene->GetRootNode();
@@ -45,11 +45,14 @@ TEST_F(Zem5Objects, TheDefinitionsOfTheNewerLayoutNameTheKindsThatAreRead)
                  file.SetIsBeforeVersion6(false);
                  std::vector<KString> typeNames;
                  reader.ReadDefinitionSection(typeNames);
+                 // The definitions contain "Model" twice.
                  EXPECT_EQ(typeNames.size(), 4u);
                  reader.ReadObjectSection(*scene, typeNames);
+                 // The definitions don't contain the type "Texture".
                  EXPECT_FALSE(reader.FindObject("Texture::unnamed"));
                  reader.ReadConnections();
              });
+    // The other objects are read and connected.
     ASSERT_EQ(root->GetChildCount(), 1);
     KZemNode* body = root->GetChild(0);
     EXPECT_STREQ(body->GetName(), "body");
