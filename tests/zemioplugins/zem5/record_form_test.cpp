@@ -10,6 +10,7 @@ TEST_F(Zem5RecordFixture, ReadObjectKeyFindsObjectsByNameInBothLayouts)
     KZemNode* node = KZemNode::Create(manager, "arm");
     const std::string bytes = Store(true, [&](KZem&) { writer.WriteObjectKey("Node", *node); });
 
+    // Version 5 files can have an older or a newer layout.
     for (const bool isOlder : {true, false}) {
         Load(bytes, [&](KZem& file) {
             file.SetIsBeforeVersion6(isOlder);

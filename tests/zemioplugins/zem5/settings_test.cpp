@@ -71,7 +71,7 @@ TEST_F(Zem5Settings, ReadGoboManagerFindsGobosOfLightsByExactName)
                  [&](KZem&) { reader.ReadGoboManager(*scene); });
         return std::string(lamp->FileName.Get().Buffer());
     };
-    // A name with the wrong case, a node without a light, and a missing node.
+    // No gobo is assigned: a gobo's name in the wrong case, a node without a light, and a missing node.
     EXPECT_EQ(
         read("LightGobo: \"lamp\", \"Leaf\"\nLightGobo: \"empty\", \"leaf\"\nLightGobo: \"x\", \"leaf\""),
         "");
@@ -122,7 +122,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
     EXPECT_EQ(kept.GetStop(), span.GetStop());
 }
 
-TEST_F(Zem5Settings, OnlyNewerLayoutReadsSettingsFromSectionVersion5)
+TEST_F(Zem5Settings, SettingsInSectionVersion5AreReadOnlyInNewerLayout)
 {
     const std::string section = R"(Version5: {
 FogOptions: {

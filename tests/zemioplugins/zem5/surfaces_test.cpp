@@ -109,6 +109,7 @@ TEST_F(Zem5Surfaces, ReadNurbReportsSurplusKnotsAndReadsTheRest)
 {
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     AddNode("nurb", nurb);
+    // The last value of "KnotVectorU" is surplus.
     LoadText("NurbVersion: 100\nNurbOrder: 2,2\nDimensions: 2,2\nForm: \"Open\", \"Open\"\n"
              "Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1\nKnotVectorU: 0,0,1,1,7\nKnotVectorV: 0,0,3,3\n",
              [&](KZem&) { EXPECT_FALSE(reader.ReadNurb(*nurb)); });
@@ -120,6 +121,7 @@ TEST_F(Zem5Surfaces, ReadShapesSkipsShapesWithInvalidControlPointIndices)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->InitControlPoints(2);
+    // The mesh has two control points, so the index 2 in the shape "a" is invalid.
     LoadText("Shape: \"a\" {\nIndexes: 0,2\nVertices: 1,0,0,1,0,0\n}\n"
              "Shape: \"b\" {\nIndexes: 1\nVertices: 0,4,0\n}\n",
              [&](KZem&) { reader.ReadShapes(*mesh); });

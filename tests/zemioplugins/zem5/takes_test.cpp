@@ -1,4 +1,4 @@
-// Takes of version 5 files, and the numbers of objects in files without a summary.
+// Takes of version 5 files, and counting the objects in files without a summary.
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/native/record_fixture.h"
@@ -118,7 +118,7 @@ protected:
 TEST_F(Zem5Takes, AnimationOfNodesAttributesShapesAndMaterialsIsReadBack)
 {
     const KStage made(manager);
-    made.Move();
+    made.Move();  // Animates properties of all these objects.
     // The writer renames the shapes temporarily.
     KZemGeometry* surface = made.mSurface->GetGeometry();
     surface->ConvertShapeNamesToV5Format(KZemTakeNode::kDefaultName);
@@ -149,6 +149,7 @@ TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
     if (!shininess.IsValid()) shininess = KZemProperty::Create(made.mMaterial, "Shininess", DTDouble);
     KFCurve* curve = made.GetCurve(motion, true);
     curve->KeySetValue(curve->KeyAdd(KTime(7)), 0.5f);
+    // The key at time 7 has the value 0.5, which is 50%.
     EXPECT_NE(Write(*made.mScene).find("Key: 7,50"), std::string::npos);
     // Writing doesn't change the curve in the scene.
     EXPECT_EQ(curve->KeyGetValue(0), 0.5f);
@@ -157,7 +158,7 @@ TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
 TEST_F(Zem5Takes, AttributeAnimationIsSkippedAndReportedIfNodeHasSameProperty)
 {
     const KStage made(manager);
-    made.Move();
+    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble);
     const std::string file = Write(*made.mScene);
     EXPECT_EQ(file.find("Intensity"), file.npos);
@@ -167,9 +168,10 @@ TEST_F(Zem5Takes, AttributeAnimationIsSkippedAndReportedIfNodeHasSameProperty)
 TEST_F(Zem5Takes, AttributeAnimationIsKeptIfNodeHasUserPropertyWithSameName)
 {
     const KStage made(manager);
-    made.Move();
+    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble)
         .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    // In the file, the name of a user property includes its type, so the two names differ.
     const KStage read(manager, true);
     Read(Write(*made.mScene), *read.mScene);
     EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << "its type stands behind its name in the file";

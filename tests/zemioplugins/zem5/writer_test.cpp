@@ -104,6 +104,7 @@ TEST_F(Zem5Writer, RestoreSceneUndoesPreprocessScene)
         const std::string dump = Dump();
         const int objectCount = CountLiving<KZemObject>();
         writer.PreprocessScene(*scene);
+        // `PreprocessScene` converts the surface, and applies geometric translations to control points.
         EXPECT_TRUE(sheet->GetNodeAttribute()->Is(KZemNurb::ClassId));
         EXPECT_EQ(moving->GetGeometry()->GetControlPoints()[0].x, 7);
         writer.RestoreScene();
@@ -261,6 +262,7 @@ TEST_F(Zem5Writer, MessageListsUnsupportedMembersOfTheScene)
     KZemContainer::Create(scene, "rig");
     KZemDocument::Create(scene, "inner");
     KZemCache::Create(scene, "waves");
+    // Objects with this flag are never saved, so the message doesn't list them.
     KZemCache::Create(scene, "preview")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     writer.NoteUnwrittenObjects(*scene);
     EXPECT_STREQ(owner.GetMessage(), "Version 5 files can't hold these, so they were not saved:\n"
@@ -280,6 +282,7 @@ TEST_F(Zem5Writer, MessageListsUnsupportedLayerElements)
     KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
     layer.SetVertexColors(colors);
     for (int i = 0; i < 4; ++i) colors->GetDirectArray().Add(KZemColor(1, 0, 0, 1));
+    // Vertex colors can be saved by control point, but not by polygon.
     const struct {
         KZemLayerElement::EMappingMode mapping;
         const char* line;
@@ -315,7 +318,7 @@ TEST_F(Zem5Writer, MessageListsNodesThatLoseLayeredTextures)
     EXPECT_THAT(owner.GetMessage().Buffer(), testing::Not(testing::HasSubstr("second")));
 }
 
-TEST_F(Zem5Writer, NodesKeepTheirMaterialsAndTextures)
+TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
 {
     BuildEverything();
     KZemGeometry* quads = scene->FindNodeByName("first")->GetGeometry();
@@ -363,6 +366,7 @@ TEST_F(Zem5Writer, NodesKeepTheirMaterialsAndTextures)
     const auto getMaterials = [copy](const char* node) {
         return copy->FindNodeByName(node)->GetGeometry()->GetLayer(0)->GetMaterials();
     };
+    // The second polygon of "sorted" still has its second material.
     EXPECT_EQ(getMaterials("sorted")->GetIndexArray().GetAt(1), 1);
     EXPECT_EQ(getMaterials("surface")->GetMappingMode(), KZemLayerElement::eAllSame);
 }

@@ -151,6 +151,7 @@ TEST_F(Zem6File, ImportDoesNotChangeFileWithoutSummary)
 {
     // A node called "~zemexport~" marks the scene as a template.
     ASSERT_TRUE(LoadText("Document: {\nName: \"d\"\n}\nModel: \"Model::~zemexport~\", \"Null\" {\n}"));
+    // The scene gets the name in the record "Document".
     EXPECT_STREQ(copy->GetName(), "d");
     const std::string before = folder.Read("scene.zem");
     ASSERT_TRUE(importer->Initialize(path.c_str()));
@@ -182,8 +183,8 @@ TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
         FilePathUrl: "scene.zem" { Document: "own" { } }
         FilePathUrl: "bare.zem"
         Reference: "Reference_1", "Internal" { Object: "Model::a" { } Document: "own" { } } })"));
-    // Each event has a name prefix, an object name, a type and a path. There is none for the document "own",
-    // which an internal reference also names.
+    // Each event has a name prefix, an object name, a type and a path. There is no event for the document
+    // "own", because an internal reference refers to it.
     EXPECT_EQ(neighbours.heard, "town::street house Library town.zem    bare.zem ");
 }
 
@@ -269,6 +270,7 @@ TEST_F(Zem6Scene, SavingDoesNotChangeTheScene)
     for (const char* name : {"", "ZEM60_QD60", "ZEM200611", "ZEM200900v7"}) {
         SCOPED_TRACE(name);
         version = name;
+        // Compares only the scene, not the files: they contain the time of writing.
         ExpectSceneStays("out.zem", [](std::string) { return std::string(); });
     }
 }

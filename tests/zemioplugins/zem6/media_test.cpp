@@ -131,7 +131,7 @@ TEST_F(Zem6Media, SummaryKeepsDocumentInfoAndNodeCountWhenRewritten)
     expectInfo(Load()->GetDocumentInfo());
 }
 
-TEST_F(Zem6Media, SceneAndNestedDocumentKeepTheirOwnDocumentInfo)
+TEST_F(Zem6Media, DocumentInfoOfNestedDocumentIsNotReadAsThatOfTheScene)
 {
     for (KZemDocument* document : {static_cast<KZemDocument*>(scene), KZemDocument::Create(scene, "inner")}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
@@ -170,6 +170,7 @@ TEST_F(Zem6Media, TemplateFilesOfContainersAreEmbeddedAndExtracted)
     for (int save = 0; save < 2; ++save) {
         SCOPED_TRACE(save);
         const KZemScene* copy = scene = Load();
+        // Each container with the content of its extracted template file.
         const struct {
             const char* name;
             std::string content;
@@ -196,6 +197,7 @@ TEST_F(Zem6Media, EmbeddedTemplatesKeepTheirOrderIfAFileIsMissing)
         <extends template="rig.limb"/><extends template="rig.hand"/></template></templates>)")
                                     .c_str());
     KArrayTemplate<KString>& files = container->GetContainerTemplate()->ExtendTemplateFiles;
+    // This file doesn't exist.
     files.Add((folder / "mine/limb.template").c_str());
     files.Add(folder.Write("mine/hand.template", "hand").c_str());
     for (int save = 0; save < 3; ++save) {
@@ -221,6 +223,7 @@ TEST_F(Zem6Media, DescriptionFilesOfBindingTablesAreEmbeddedInBinaryFiles)
     entry.SetSource("colour");
     entry.SetDestination("diffuse");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
+    // Saving sets the relative paths only in the file, not in the scene.
     EXPECT_EQ(table->mDescRelativeURL.Get().GetNumberOfURIs(), 0u);
     // Text files contain only the relative paths.
     ASSERT_EQ(Save(eZemFileAscii), KZemWriter::eNoError);
@@ -260,6 +263,7 @@ TEST_F(Zem6Media, SavingReportsMissingFilesThatShouldBeEmbedded)
     table->mDescAbsoluteURL.Set("http://example.org/a.xml");
     EXPECT_EQ(Save(), KZemWriter::eNoError);
 
+    // Missing template files of containers are reported too.
     KZemContainer* container = KZemContainer::Create(scene, "container");
     container->TemplatePath.Set("/missing/a.template");
     container->GetContainerTemplate()->ExtendTemplateFiles.Add(there.c_str());

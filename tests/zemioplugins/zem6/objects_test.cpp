@@ -98,7 +98,8 @@ TEST_F(Zem6Objects, CollectObjectTypesListsTypesInReadingOrder)
     for (const KTypeDefinition& type : types.mTypes)
         declared.push_back(std::string(type.mTypeName.Buffer()) + " " + std::to_string(type.mCount));
     const int cameraCount = int(native::GetProducerCameraNodes(*scene).size());
-    // The first attribute isn't counted, because it is part of the node's record.
+    // Each type with the number of its objects. The first attribute isn't counted, because it is part of the
+    // node's record. "Deformer" is listed because the record of a cluster ("SubDeformer") has this name.
     EXPECT_THAT(declared, ElementsAre("Model " + std::to_string(1 + cameraCount), "Material 1", "Video 1",
                                       "SceneInfo 1", "GlobalSettings 1", "SubDeformer 1", "NodeAttribute 1",
                                       "Document 1", "Deformer 0", "Constraint 1"));
@@ -174,6 +175,7 @@ TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
     // Objects whose type isn't in "Definitions" are skipped.
     EXPECT_FALSE(read->FindSrcObject("undeclared"));
 
+    // `UnregisterObject` removes all names of an object.
     reader.RegisterObject("Video::other", first);
     reader.UnregisterObject(first);
     EXPECT_FALSE(reader.FindObject("Video::v") || reader.FindObject("Video::other"));

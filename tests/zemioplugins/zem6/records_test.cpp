@@ -85,6 +85,7 @@ TEST_F(Zem6Records, MeshesCanBeWrittenAndReadInSeparateSteps)
     });
     EXPECT_EQ(PolygonsOf(*read), PolygonsOf(*mesh));
     EXPECT_EQ(EdgesOf(*read), EdgesOf(*mesh));
+    // The visibility of both layers, and the UVs of the second layer.
     ASSERT_EQ(elements.size(), 3u);
     EXPECT_TRUE(static_cast<KZemLayerElementVisibility*>(elements[1])->GetDirectArray().GetAt(1));
     EXPECT_EQ(static_cast<KZemLayerElementUV*>(elements[2])->GetDirectArray().GetAt(0)[1], 2);
@@ -116,6 +117,7 @@ TEST_F(Zem6Records, SmoothingGroupsCanBeWrittenAsHardAndSoftEdges)
 
 TEST_F(Zem6Records, ReadNurbIgnoresSurplusKnotsButReadNurbsSurfaceFails)
 {
+    // The last value of "KnotVectorU" is surplus.
     const std::string rest = R"(Dimensions: 2,2
 Form: "Open", "Open"
 Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1
@@ -190,6 +192,7 @@ TEST_F(Zem6Records, CamerasAndLightsFindImageFilesByMediaName)
     KZemCamera* camera = KZemCamera::Create(scene, "");
     camera->SetBackgroundMediaName("sky");
     KZemCamera* other = KZemCamera::Create(scene, "");
+    // No texture has this media name, so the camera keeps its file name.
     other->SetBackgroundMediaName("sea");
     other->SetBackgroundFileName("sea.tif");
     KZemLight* light = KZemLight::Create(scene, "");

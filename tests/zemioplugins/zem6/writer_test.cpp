@@ -90,7 +90,7 @@ TEST_F(Zem6Writer, FlattenDocumentHierarchySupportsDeepAndCyclicDocuments)
     EXPECT_EQ(deepest->GetDocument(), last);
 }
 
-TEST_F(Zem6Writer, UnnamedObjectsAreNamedAfterTheirNodes)
+TEST_F(Zem6Writer, PreprocessSceneNamesUnnamedObjectsAfterTheirNodes)
 {
     KZemNode* body = KZemNode::Create(scene, "Body");
     KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -114,11 +114,11 @@ TEST_F(Zem6Writer, UnnamedObjectsAreNamedAfterTheirNodes)
     EXPECT_STREQ(skin->GetName(), "Skin Body");
     EXPECT_STREQ(cache->GetName(), "VertexCache Body");
     EXPECT_STREQ(cluster->GetName(), "Cluster Arm");
-    // This camera has no node.
+    // This camera has no node, so its name contains its index among the node attributes.
     EXPECT_EQ(loose->GetName(), "NodeAttribute " + std::to_string(number));
 }
 
-TEST_F(Zem6Writer, PropertiesThatAVersionCannotStoreAreHiddenWhileWriting)
+TEST_F(Zem6Writer, UnsupportedPropertiesAreMarkedAsNotSavedWhileWriting)
 {
     KZemNode* node = KZemNode::Create(scene, "n");
     const KZemProperty group = KZemProperty::Create(node, "Group", DTCompound);
@@ -162,6 +162,7 @@ TEST_F(Zem6Writer, FailedWriteRestoresExportOptionsAndPropertyFlags)
     KZemWriterZem6 writer(*manager, *exporter, 0);
     writer.SetFileExportVersion("ZEM60_QD60");
     KZemStreamOptions* motion = KZemStreamOptionsMotionWriter::Create(manager, "");
+    // Writing fails because `FileCreate` wasn't called.
     EXPECT_FALSE(writer.Write(scene, motion));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotCreated);
     EXPECT_TRUE(settings.GetBoolProp(option, false));

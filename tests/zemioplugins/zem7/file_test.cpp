@@ -371,7 +371,7 @@ TEST_F(Zem7File, ReadWithWrongPasswordFailsAndLeavesSceneEmpty)
     EXPECT_FALSE(copy->FindNodeByName("secret"));
 }
 
-TEST_F(Zem7File, SavingTextFileWarnsThatItHasNoPassword)
+TEST_F(Zem7File, SavingWarnsThatPasswordDoesNotProtectTextFiles)
 {
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "right");
@@ -463,11 +463,12 @@ TEST_F(Zem7File, ReadAndWriteCanUseAnotherFileForOneCall)
     }
 }
 
-TEST_F(Zem7File, ReadFailsIfMoreThanTheSettingsIsDamaged)
+TEST_F(Zem7File, ReadFailsUnlessOnlyTheSettingsAreDamaged)
 {
     AddNode("body");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
     const std::string sound = folder.Read("scene.zem");
+    // The blocks to damage. Only "FogOptions" belongs to the settings.
     const struct {
         std::vector<const char*> blocks;
         bool isRead;
@@ -481,6 +482,7 @@ TEST_F(Zem7File, ReadFailsIfMoreThanTheSettingsIsDamaged)
         EXPECT_EQ(Load(), c.isRead);
         EXPECT_EQ(reader->GetLastErrorID(), c.isRead ? KZemReader::eNoError : KZemReader::eFileCorrupted);
         EXPECT_TRUE(copy->FindNodeByName("body"));
+        // A message reports the damaged settings.
         EXPECT_TRUE(!c.isRead || !reader->GetMessage().IsEmpty());
     }
 }
@@ -550,6 +552,7 @@ TEST_F(Zem7File, EveryFrameRateIsReadBack)
 
 TEST_F(Zem7File, ReaderAndWriterReportInvalidCallsAndFullDisk)
 {
+    // The file doesn't exist yet.
     EXPECT_FALSE(Load());
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileNotOpened);
     EXPECT_FALSE(reader->GetReadOptions());
@@ -608,6 +611,7 @@ TEST_F(Zem7File, ReadFailsIfTextFileEndsInsideARecord)
         EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted) << mark;
     }
     EXPECT_TRUE(copy->FindNodeByName("body")) << "what is there is read";
+    // A file that ends between two sections can be read, unless its objects are missing.
     EXPECT_TRUE(loadUpTo("\nVersion5:", 0)) << "a file may lack records, and its last line end";
     EXPECT_STREQ(reader->GetMessage().Buffer(), "");
     EXPECT_TRUE(loadUpTo("\nConnections:", 0)) << "other programs may write none";
@@ -698,7 +702,8 @@ TEST_F(Zem7File, RemapCameraSwitcherIndicesConvertsKeysToSceneOrder)
     ASSERT_TRUE(switcher->CameraIndex.GetKFCurveNode(true, "cut"));
     KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
     ASSERT_TRUE(curve);
-    // At first, the indices refer to the cameras A, B and "gone", and afterwards to B, C, A and "gone".
+    // Before the call, the indices refer to the cameras A, B and "gone", and after it to B, C, A and "gone".
+    // 0 and 4 don't refer to any camera before the call, so they stay.
     const float before[] = {1, 2, 3, 4, 0}, after[] = {3, 1, 4, 4, 0};
     for (int i = 0; i < 5; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), before[i]);
 
@@ -799,7 +804,7 @@ TEST_F(Zem7File, MarkerWithoutColorIsRedDespiteColorInItsTemplate)
     EXPECT_EQ(KZemGet<zemVectorTemplate3<double>>(marker->FindProperty("Color"))[1], 0);
 }
 
-TEST_F(Zem7File, SavingReportsObjectsThatCannotBeReadBack)
+TEST_F(Zem7File, SavingReportsDataThatCannotBeReadBack)
 {
     KZemProperty::Create(AddNode("a"), "wide|high", DTDouble);
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
@@ -869,6 +874,7 @@ TEST_F(Zem7File, OlderRecordsOfNodeAttributesAreRead)
         EXPECT_EQ(KZemGet<double>(First<KZemNodeAttribute>()->FindProperty(c.property)), c.value) << c.body;
     }
 
+    // Older markers have channels for their color. Missing components keep their default value.
     ASSERT_TRUE(
         LoadObject("NodeAttribute", "Marker",
                    "Channel: \"Size\" {\n}\nChannel: \"Color\" {\nChannel: \"Y\" {\nDefault: 0.5\n}\n}"));
