@@ -5,14 +5,16 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST_F(Zem5RecordFixture, BothLayoutsFindAnObjectByTheNameInARecord)
+TEST_F(Zem5RecordFixture, ReadObjectKeyFindsObjectsByNameInBothLayouts)
 {
     KZemNode* node = KZemNode::Create(manager, "arm");
     const std::string bytes = Store(true, [&](KZem&) { writer.WriteObjectKey("Node", *node); });
 
+    // Version 5 files can have an older or a newer layout.
     for (const bool isOlder : {true, false}) {
         Load(bytes, [&](KZem& file) {
             file.SetIsBeforeVersion6(isOlder);
+            // The older layout registers objects without the prefix of their names.
             reader.RegisterObject(isOlder ? "arm" : "Model::arm", node);
             EXPECT_EQ(reader.ReadObjectKey("Node"), node) << isOlder;
             reader.UnregisterObject(node);

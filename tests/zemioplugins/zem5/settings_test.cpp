@@ -1,4 +1,5 @@
-// The settings of a scene in version 5, with the producer cameras, and the images that lights project.
+// Version 5 records of the scene's settings, the producer cameras, and the images that lights project
+// (gobos).
 
 #include "tests/zemioplugins/zem5/record_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -30,8 +31,9 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
-TEST_F(Zem5Settings, LightsShareEqualGobos)
+TEST_F(Zem5Settings, LightsWithEqualGobosShareOneRecord)
 {
+    // A gobo is an image that a light projects. That of "c" differs: it isn't projected onto the ground.
     KZemLight* const lights[] = {AddLight("a", "/leaf.png", true), AddLight("b"), AddLight("c", "/leaf.png"),
                                  AddLight("d", "/leaf.png", true)};
     const std::string text = Store(false, [&](KZem&) { writer.WriteGoboManager(*scene); });
@@ -58,7 +60,7 @@ TEST_F(Zem5Settings, LightsShareEqualGobos)
     }
 }
 
-TEST_F(Zem5Settings, AGoboNeedsItsExactNameAndALight)
+TEST_F(Zem5Settings, ReadGoboManagerFindsGobosOfLightsByExactName)
 {
     const KZemLight* lamp = AddLight("lamp");
     reader.RegisterNode(*KZemNode::Create(scene, "empty"));
@@ -69,13 +71,15 @@ TEST_F(Zem5Settings, AGoboNeedsItsExactNameAndALight)
                  [&](KZem&) { reader.ReadGoboManager(*scene); });
         return std::string(lamp->FileName.Get().Buffer());
     };
+    // No gobo is assigned: a gobo's name in the wrong case, a node without a light, and a missing node.
     EXPECT_EQ(
         read("LightGobo: \"lamp\", \"Leaf\"\nLightGobo: \"empty\", \"leaf\"\nLightGobo: \"x\", \"leaf\""),
         "");
+    // Two gobos have this name. The first one is assigned.
     EXPECT_EQ(read("LightGobo: \"Model::lamp\", \"leaf\""), "first");
 }
 
-TEST_F(Zem5Settings, ProducerCamerasAndTimeTravel)
+TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
 {
     KZemGlobalCameraSettings& cameras = scene->GetGlobalCameraSettings();
     KZemGlobalTimeSettings& times = scene->GetGlobalTimeSettings();
@@ -91,6 +95,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndTimeTravel)
         native::WriteGlobalLightSettings(file, scene->GetGlobalLightSettings());
         writer.WriteCameraAndTimeSettings(*scene);
     });
+    // 3 is the code of 48 frames per second. The file has no timeline.
     EXPECT_NE(text.find("TimeMode: 3"), text.npos) << text;
     EXPECT_EQ(text.find("TimeLine"), text.npos);
 
@@ -111,12 +116,13 @@ TEST_F(Zem5Settings, ProducerCamerasAndTimeTravel)
     ASSERT_EQ(times.GetTimeMarkerCount(), 1);
     EXPECT_STREQ(times.GetTimeMarker(0)->mName, "start");
     EXPECT_EQ(scene->GetGlobalLightSettings().GetFogDensity(), 0.5);
+    // Reading keeps the timeline of the scene.
     KTimeSpan kept;
     times.GetTimelineDefautTimeSpan(kept);
     EXPECT_EQ(kept.GetStop(), span.GetStop());
 }
 
-TEST_F(Zem5Settings, TheNewerLayoutHasThemInASectionOfTheirOwn)
+TEST_F(Zem5Settings, SettingsInSectionVersion5AreReadOnlyInNewerLayout)
 {
     const std::string section = R"(Version5: {
 FogOptions: {

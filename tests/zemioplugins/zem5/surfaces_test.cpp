@@ -1,4 +1,4 @@
-// Surfaces, shapes and links of version 5.
+// Version 5 records of surfaces, shapes and clusters.
 
 #include <cmath>
 
@@ -21,7 +21,7 @@ protected:
         return node;
     }
 
-    /// The geometry on a new node, after a file in between.
+    /// Writes the surface to a file, and reads it into a new surface on a new node. Returns the new surface.
     template <class Surface>
     Surface* Travel(Surface& surface, void (KZemWriterZemImpl::*write)(Surface&),
                     bool (KZemReaderZemImpl::*read)(Surface&))
@@ -37,7 +37,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
-TEST_F(Zem5Surfaces, EveryFormOfANurbKeepsItsKnots)
+TEST_F(Zem5Surfaces, OpenClosedAndPeriodicNurbsAreReadBack)
 {
     using Type = KZemNurb::ENurbType;
     for (const auto& [u, v] :
@@ -58,7 +58,7 @@ TEST_F(Zem5Surfaces, EveryFormOfANurbKeepsItsKnots)
     }
 }
 
-TEST_F(Zem5Surfaces, AFlippedNurbTakesItsSkinAlong)
+TEST_F(Zem5Surfaces, ClustersOfNurbWithFlippedUVKeepTheirControlPoints)
 {
     KZemNode* bone = AddNode("bone");
     KZemNurb* nurb = KZemNurb::Create(manager, "");
@@ -77,15 +77,17 @@ TEST_F(Zem5Surfaces, AFlippedNurbTakesItsSkinAlong)
 
     const KZemNurb* read = Travel(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
     native::FinishClusters(reader.mClusters);
+    // The file contains the surface with U and V swapped, so its control points have other indices.
     ASSERT_EQ(read->GetUCount(), 3);
     ASSERT_EQ(reader.mClusters.size(), 1u);
     const KZemCluster& readCluster = *reader.mClusters[0];
     EXPECT_EQ(readCluster.GetLink(), bone);
     ASSERT_EQ(readCluster.GetControlPointIndicesCount(), 1);
+    // The x coordinate is the original index of the control point.
     EXPECT_EQ(read->GetControlPoints()[readCluster.GetControlPointIndices()[0]].x, 3);
 }
 
-TEST_F(Zem5Surfaces, PatchesComeBack)
+TEST_F(Zem5Surfaces, PatchesAreReadBack)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     AddNode("patch", patch);
@@ -97,15 +99,17 @@ TEST_F(Zem5Surfaces, PatchesComeBack)
     EXPECT_TRUE(read->GetUClosed());
     EXPECT_TRUE(read->GetControlPoints()[19] == patch->GetControlPoints()[19]);
 
+    // A patch without control points isn't written.
     const std::string empty =
         Store(false, [&](KZem&) { writer.WritePatch(*KZemPatch::Create(manager, "")); });
     EXPECT_EQ(empty.find("Type:"), empty.npos);
 }
 
-TEST_F(Zem5Surfaces, TooManyKnotsAreToldAndFailNothingElse)
+TEST_F(Zem5Surfaces, ReadNurbReportsSurplusKnotsAndReadsTheRest)
 {
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     AddNode("nurb", nurb);
+    // The last value of "KnotVectorU" is surplus.
     LoadText("NurbVersion: 100\nNurbOrder: 2,2\nDimensions: 2,2\nForm: \"Open\", \"Open\"\n"
              "Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1\nKnotVectorU: 0,0,1,1,7\nKnotVectorV: 0,0,3,3\n",
              [&](KZem&) { EXPECT_FALSE(reader.ReadNurb(*nurb)); });
@@ -113,10 +117,11 @@ TEST_F(Zem5Surfaces, TooManyKnotsAreToldAndFailNothingElse)
     EXPECT_EQ(nurb->GetVKnotVector()[3], 3);
 }
 
-TEST_F(Zem5Surfaces, AShapeThatDoesntFitLeavesTheOthers)
+TEST_F(Zem5Surfaces, ReadShapesSkipsShapesWithInvalidControlPointIndices)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->InitControlPoints(2);
+    // The mesh has two control points, so the index 2 in the shape "a" is invalid.
     LoadText("Shape: \"a\" {\nIndexes: 0,2\nVertices: 1,0,0,1,0,0\n}\n"
              "Shape: \"b\" {\nIndexes: 1\nVertices: 0,4,0\n}\n",
              [&](KZem&) { reader.ReadShapes(*mesh); });
@@ -125,7 +130,7 @@ TEST_F(Zem5Surfaces, AShapeThatDoesntFitLeavesTheOthers)
     EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[1].y, 4);
 }
 
-TEST_F(Zem5Surfaces, LinksNameTheirNodesAsTheyAreCalledNow)
+TEST_F(Zem5Surfaces, ClustersOfRenamedBonesAreReadBack)
 {
     KZemNode* bone = AddNode("bone");
     KZemNode* helper = AddNode("helper");
@@ -141,6 +146,7 @@ TEST_F(Zem5Surfaces, LinksNameTheirNodesAsTheyAreCalledNow)
 
     const std::string bytes = Store(true, [&](KZem&) {
         writer.WriteLink(*cluster);
+        // A cluster without a bone isn't written.
         writer.WriteLink(*KZemCluster::Create(manager, ""));
     });
     KZemMesh* mesh = KZemMesh::Create(manager, "");

@@ -1,4 +1,4 @@
-// Takes and summaries of version 5.
+// Takes of version 5 files, and counting the objects in files without a summary.
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/native/record_fixture.h"
@@ -17,9 +17,9 @@ struct KMotion {
     const char* mComponent;
 };
 
-/// What can move in the files of this version, all of it below the root node.
+/// A scene with different kinds of objects, and a list of their properties to animate.
 struct KStage {
-    /// A file changes some names.
+    /// Set `isRead` to use the names that shapes and user properties have after reading a file.
     explicit KStage(KZemSdkManager* manager, bool isRead = false) : mManager(manager)
     {
         const char* const surfaceShape = isRead ? "Shape 01" : "Bulge";
@@ -55,13 +55,13 @@ struct KStage {
     KFCurve* GetCurve(const KMotion& motion, bool create = false) const
     {
         KZemProperty property = motion.mObject->FindProperty(motion.mProperty);
-        // Hosts have to say so for those of materials.
+        // By default, the properties of materials can't be animated.
         if (create) property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.GetKFCurveNode(create, kTake);
         return property.GetKFCurve(motion.mComponent, kTake);
     }
 
-    /// Each moves in its own way.
+    /// Animates each property in `mMotions` with two keys. All keys have different values.
     void Move() const
     {
         float value = 1;
@@ -115,11 +115,11 @@ protected:
     KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(manager, "");
 };
 
-TEST_F(Zem5Takes, AttributesAndShapesGoOnMoving)
+TEST_F(Zem5Takes, AnimationOfNodesAttributesShapesAndMaterialsIsReadBack)
 {
     const KStage made(manager);
-    made.Move();
-    // What a write does to the names of shapes.
+    made.Move();  // Animates properties of all these objects.
+    // The writer renames the shapes temporarily.
     KZemGeometry* surface = made.mSurface->GetGeometry();
     surface->ConvertShapeNamesToV5Format(KZemTakeNode::kDefaultName);
     const std::string file = Write(*made.mScene);
@@ -137,10 +137,11 @@ TEST_F(Zem5Takes, AttributesAndShapesGoOnMoving)
         ASSERT_EQ(after->KeyGetCount(), 2) << made.mMotions[i].mProperty;
         EXPECT_EQ(after->KeyGetValue(1), before->KeyGetValue(1)) << made.mMotions[i].mProperty;
     }
+    // The node has channels for its transform and its user property. The mesh has the channel of its shape.
     EXPECT_EQ(read.mMesh->GetTakeNode(1)->GetKFCurveNode()->GetCount(), 2);
 }
 
-TEST_F(Zem5Takes, ShininessIsInPercentAndTheSceneKeepsItsOwn)
+TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
 {
     const KStage made(manager);
     const KMotion motion = {made.mMaterial, "Shininess", nullptr};
@@ -148,26 +149,29 @@ TEST_F(Zem5Takes, ShininessIsInPercentAndTheSceneKeepsItsOwn)
     if (!shininess.IsValid()) shininess = KZemProperty::Create(made.mMaterial, "Shininess", DTDouble);
     KFCurve* curve = made.GetCurve(motion, true);
     curve->KeySetValue(curve->KeyAdd(KTime(7)), 0.5f);
+    // The key at time 7 has the value 0.5, which is 50%.
     EXPECT_NE(Write(*made.mScene).find("Key: 7,50"), std::string::npos);
+    // Writing doesn't change the curve in the scene.
     EXPECT_EQ(curve->KeyGetValue(0), 0.5f);
 }
 
-TEST_F(Zem5Takes, AChannelThatTheNodeClaimsIsLeftOutAndTold)
+TEST_F(Zem5Takes, AttributeAnimationIsSkippedAndReportedIfNodeHasSameProperty)
 {
     const KStage made(manager);
-    made.Move();
+    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble);
     const std::string file = Write(*made.mScene);
     EXPECT_EQ(file.find("Intensity"), file.npos);
     EXPECT_NE(std::string(frontWriter.GetMessage()).find("Intensity"), file.npos);
 }
 
-TEST_F(Zem5Takes, AUserPropertyLeavesTheAttributeItsChannel)
+TEST_F(Zem5Takes, AttributeAnimationIsKeptIfNodeHasUserPropertyWithSameName)
 {
     const KStage made(manager);
-    made.Move();
+    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble)
         .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    // In the file, the name of a user property includes its type, so the two names differ.
     const KStage read(manager, true);
     Read(Write(*made.mScene), *read.mScene);
     EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << "its type stands behind its name in the file";
@@ -176,7 +180,7 @@ TEST_F(Zem5Takes, AUserPropertyLeavesTheAttributeItsChannel)
     EXPECT_EQ(curve->KeyGetCount(), 2);
 }
 
-TEST_F(Zem5Takes, AUserPropertyHasItsChannelWithItsTypeOrWithout)
+TEST_F(Zem5Takes, UserPropertiesAreAnimatedByChannelsWithOrWithoutTypeInName)
 {
     for (const std::string name : {"Weight", "Weight (Number)"}) {
         const KStage read(manager, true);
@@ -189,13 +193,13 @@ TEST_F(Zem5Takes, AUserPropertyHasItsChannelWithItsTypeOrWithout)
     }
 }
 
-TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
+TEST_F(Zem5Takes, TakesFindAnimatedObjectsByTypeAndName)
 {
     const std::string channel = " {\nChannel: \"Gain\" {\nDefault: 7\n}\n}\n";
     const struct {
         const char* record;
         bool isBeforeVersion6;
-        /// Those that get the channel, by the order below.
+        /// The index in `objects` of the animated object. -1 if there is none.
         int found;
     } cases[] = {
         {"Model: \"Model::node\"", true, 0},
@@ -227,7 +231,7 @@ TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
     }
 }
 
-TEST_F(Zem5Takes, ATakeFileMovesTheNodesOfTheScene)
+TEST_F(Zem5Takes, ImportReadsTakesFromSeparateFiles)
 {
     const TemporaryFolder folder;
     const std::string head = "; ZEM 5.8.0 project file\nModel: \"Model::node\" {\n";
@@ -242,7 +246,7 @@ TEST_F(Zem5Takes, ATakeFileMovesTheNodesOfTheScene)
     EXPECT_GE(node->GetTakeNode(1)->GetKFCurveNode()->Find("Gain"), 0);
 }
 
-TEST_F(Zem5Takes, AZoomMovesTheLensUnlessItHasKeysOfItsOwn)
+TEST_F(Zem5Takes, FocalLengthWithoutKeysFollowsAnimatedFieldOfView)
 {
     const TemporaryFolder folder;
     const std::string angle = "Channel: \"FieldOfView\" {\nDefault: 40\nKeyVer: 4004\nKeyCount: 2\n"
@@ -266,9 +270,10 @@ TEST_F(Zem5Takes, AZoomMovesTheLensUnlessItHasKeysOfItsOwn)
     }
 }
 
-TEST_F(Zem5Takes, AFileWithoutSummaryIsCounted)
+TEST_F(Zem5Takes, CountMainSectionCountsObjectsAndReadsSceneInfo)
 {
     const std::string video = "Video: \"a\" {\nType: \"";
+    // Only videos of the type "Clip" count as media.
     const struct {
         std::string records;
         int constraints, media;
@@ -293,6 +298,7 @@ TEST_F(Zem5Takes, AFileWithoutSummaryIsCounted)
                                        c.records,
                                    [&](KZem& file) {
                                        reader.CountMainSection();
+                                       // Afterwards, reading continues at the first record.
                                        EXPECT_TRUE(file.FieldReadBegin("Model"));
                                    });
         EXPECT_EQ(error, KZem::eNoError);

@@ -1,4 +1,4 @@
-// What the writer of version 5 does to a scene, and what it tells of one.
+// Tests of the version 5 writer: its temporary changes to the scene, and its message about what isn't saved.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -32,7 +32,7 @@ namespace {
 
 class Zem5Writer : public ExportFixture {
 protected:
-    /// A node that every pivot moves, with keys in both takes.
+    /// Adds a node with several pivots. Its rotation is animated in the takes "walk" and "run".
     KZemNode* AddMovingNode()
     {
         KZemNode* node = AddNode("crank", MakeQuads(1));
@@ -77,7 +77,7 @@ protected:
     KZemWriterZemImpl writer{*manager, exporter, &owner, owner.GetError()};
 };
 
-TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
+TEST_F(Zem5Writer, RestoreSceneUndoesPreprocessScene)
 {
     BuildEverything();
     KZemNode* moving = AddMovingNode();
@@ -95,7 +95,7 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
         writer.PreprocessScene(*scene);
         writer.RestoreScene();
     };
-    // The names stay.
+    // `RestoreScene` doesn't restore names, so change them before the comparison.
     prepareAndRestore();
 
     for (const char* take : {"walk", "Default"}) {
@@ -104,6 +104,7 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
         const std::string dump = Dump();
         const int objectCount = CountLiving<KZemObject>();
         writer.PreprocessScene(*scene);
+        // `PreprocessScene` converts the surface, and applies geometric translations to control points.
         EXPECT_TRUE(sheet->GetNodeAttribute()->Is(KZemNurb::ClassId));
         EXPECT_EQ(moving->GetGeometry()->GetControlPoints()[0].x, 7);
         writer.RestoreScene();
@@ -111,7 +112,7 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
         EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     }
 
-    // The first save makes videos, whose names are encoded too.
+    // The first save creates videos. `PreprocessScene` changes their names too, so call it once more.
     SaveNative();
     prepareAndRestore();
     const std::vector<std::string> file = SaveNative();
@@ -121,7 +122,7 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
     EXPECT_EQ(moving->mLclRotation.GetKFCurve("Z", "run"), curve);
 }
 
-TEST_F(Zem5Writer, WhatIsNotInMemoryIsWrittenAsWell)
+TEST_F(Zem5Writer, UnloadedGeometriesAreWrittenAndStayUnloaded)
 {
     BuildEverything();
     AddMovingNode();
@@ -137,7 +138,7 @@ TEST_F(Zem5Writer, WhatIsNotInMemoryIsWrittenAsWell)
             const std::string text = folder.Read("a.zem");
             return text.substr(text.find("Media:"));
         };
-        // The names that the first write gives stay.
+        // The first write can change names permanently, so compare only the following ones.
         write();
         const std::string before = write();
         for (KZemGeometry* geometry : geometries) geometry->ContentUnload();
@@ -149,7 +150,7 @@ TEST_F(Zem5Writer, WhatIsNotInMemoryIsWrittenAsWell)
     }
 }
 
-TEST_F(Zem5Writer, NodesMoveWithoutPivotsAsTheyDidWithThemInEveryTake)
+TEST_F(Zem5Writer, PreprocessSceneConvertsPivotsToAnimationInEveryTake)
 {
     KZemNode* node = AddMovingNode();
     const KTime times[] = {KTime(0), KTime(KTime::kSecondTicks / 2), KTime(KTime::kSecondTicks)};
@@ -164,6 +165,7 @@ TEST_F(Zem5Writer, NodesMoveWithoutPivotsAsTheyDidWithThemInEveryTake)
     scene->SetCurrentTake("walk");
     writer.PreprocessScene(*scene);
 
+    // With the new animation, a node without pivots has the transforms that the original had before.
     KZemNode* plain = AddNode("plain");
     size_t place = 0;
     forEachPlace([&](KTime time) {
@@ -178,7 +180,7 @@ TEST_F(Zem5Writer, NodesMoveWithoutPivotsAsTheyDidWithThemInEveryTake)
     writer.RestoreScene();
 }
 
-TEST_F(Zem5Writer, ShapesOfASharedSurfaceGetTheirNamesBack)
+TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresNamesOfSharedSurface)
 {
     KZemNurb* nurb = MakeSurface();
     AddNode("first", nurb);
@@ -191,7 +193,7 @@ TEST_F(Zem5Writer, ShapesOfASharedSurfaceGetTheirNamesBack)
     EXPECT_STREQ(nurb->GetShapeName(0), "lifted");
 }
 
-TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
+TEST_F(Zem5Writer, MessageListsUnsupportedObjectsAndNodeSettings)
 {
     BuildEverything();
     KZemNode* sheet = AddSurface();
@@ -220,13 +222,14 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
                             "    texture texture1\n"
                             "    UVs that are mapped neither by control point nor by polygon corner\n");
 
+    // `PreprocessScene` converts the surface to a type that can be saved.
     writer.PreprocessScene(*scene);
     EXPECT_THAT(getMessage(), testing::Not(testing::HasSubstr("sheet")));
     writer.RestoreScene();
     EXPECT_TRUE(sheet->GetNurbsSurface());
 }
 
-TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
+TEST_F(Zem5Writer, MessageListsEachUnsupportedSettingOnce)
 {
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
@@ -253,12 +256,13 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
                                      "    unit of the scene\n");
 }
 
-TEST_F(Zem5Writer, TheMessageNamesObjectsWithoutARecord)
+TEST_F(Zem5Writer, MessageListsUnsupportedMembersOfTheScene)
 {
     KZemCollection::Create(scene, "props");
     KZemContainer::Create(scene, "rig");
     KZemDocument::Create(scene, "inner");
     KZemCache::Create(scene, "waves");
+    // Objects with this flag are never saved, so the message doesn't list them.
     KZemCache::Create(scene, "preview")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     writer.NoteUnwrittenObjects(*scene);
     EXPECT_STREQ(owner.GetMessage(), "Version 5 files can't hold these, so they were not saved:\n"
@@ -268,7 +272,7 @@ TEST_F(Zem5Writer, TheMessageNamesObjectsWithoutARecord)
                                      "    cache waves\n");
 }
 
-TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)
+TEST_F(Zem5Writer, MessageListsUnsupportedLayerElements)
 {
     KZemMesh* mesh = MakeQuads(1);
     AddNode("box", mesh);
@@ -278,6 +282,7 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)
     KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
     layer.SetVertexColors(colors);
     for (int i = 0; i < 4; ++i) colors->GetDirectArray().Add(KZemColor(1, 0, 0, 1));
+    // Vertex colors can be saved by control point, but not by polygon.
     const struct {
         KZemLayerElement::EMappingMode mapping;
         const char* line;
@@ -294,14 +299,15 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)
     }
 }
 
-TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
+TEST_F(Zem5Writer, MessageListsNodesThatLoseLayeredTextures)
 {
     KZemSurfacePhong *plain = builder.Material("plain"), *layered = builder.Material("layered");
     plain->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wall.png"));
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "");
     for (const char* file : {"maps/wood.png", "maps/dirt.png"}) stack->ConnectSrcObject(MakeTexture(file));
     layered->GetDiffuseColor().ConnectSrcObject(stack);
-    // Only a mesh that says who wears what can take them into its layers.
+    // Layered textures are saved in the layers of a mesh, if it assigns materials to its polygons. That of
+    // "silent" doesn't.
     AddNode("silent", MakeQuads(1), {layered});
     KZemMesh* mesh = MakeQuads(1, {0});
     AddNode("first", mesh, {plain});
@@ -312,7 +318,7 @@ TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
     EXPECT_THAT(owner.GetMessage().Buffer(), testing::Not(testing::HasSubstr("second")));
 }
 
-TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
+TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
 {
     BuildEverything();
     KZemGeometry* quads = scene->FindNodeByName("first")->GetGeometry();
@@ -340,6 +346,7 @@ TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
     ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
     EXPECT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
     ASSERT_TRUE(file.ProjectClose());
+    // The export doesn't change the scene.
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
@@ -353,12 +360,13 @@ TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
     };
     EXPECT_EQ(findTexture("first"), "texture0");
     EXPECT_EQ(findTexture("second"), "texture0");
-    // It shares the mesh of these, but not their materials.
+    // "other" shares the mesh of "first" and "second", but has different materials.
     EXPECT_EQ(findTexture("other", 0), "");
     EXPECT_EQ(findTexture("other", 1), grain);
     const auto getMaterials = [copy](const char* node) {
         return copy->FindNodeByName(node)->GetGeometry()->GetLayer(0)->GetMaterials();
     };
+    // The second polygon of "sorted" still has its second material.
     EXPECT_EQ(getMaterials("sorted")->GetIndexArray().GetAt(1), 1);
     EXPECT_EQ(getMaterials("surface")->GetMappingMode(), KZemLayerElement::eAllSame);
 }

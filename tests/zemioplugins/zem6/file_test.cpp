@@ -1,4 +1,4 @@
-// Whole files of version 6, through the exporter, the importer and the reader themselves.
+// Tests that write and read whole version 6 files.
 
 #include <gtest/gtest.h>
 
@@ -30,7 +30,7 @@ class Zem6File : public NativeFileFixture<KZemReaderZem6> {
 protected:
     Zem6File() : NativeFileFixture("6.1.0") {}
 
-    /// The id of the writer's error.
+    /// Writes the scene to `path`. Returns the id of the writer's error.
     int Save(EZemFileMode mode = eZemFileBinary, const char* version = "")
     {
         KZemWriterZem6 writer(*manager, *exporter, 0);
@@ -43,7 +43,7 @@ protected:
         return writer.GetLastErrorID();
     }
 
-    /// The tree below a node, with children in brackets.
+    /// Returns the names of a node and its descendants. Children follow their parent in parentheses.
     static std::string Describe(const KZemNode& node)
     {
         std::string text = node.GetName();
@@ -53,7 +53,7 @@ protected:
     }
 };
 
-TEST_F(Zem6File, NamesakesKeepTheirPlacesInTheTree)
+TEST_F(Zem6File, NodesWithSameNameKeepTheirParentsAndPoses)
 {
     const auto add = [&](KZemNode* parent, const char* name) {
         KZemNode* node = KZemNode::Create(scene, name);
@@ -64,12 +64,13 @@ TEST_F(Zem6File, NamesakesKeepTheirPlacesInTheTree)
     KZemNode* stage = add(root, "Scene");
     add(stage, "T");
     add(add(add(root, "T"), "Scene"), "T");
+    // Writers add such a suffix to repeated names, so the reader removes it.
     add(root, "T_ncl1_1");
     KZemPose* pose = KZemPose::Create(scene, "rest");
     pose->Add(root, KZemMatrix());
     pose->Add(stage, KZemMatrix());
     scene->AddPose(pose);
-    const std::string expected = "(Scene(T) T(Scene(T)) T)";
+    const std::string expected = "(Scene(T) T(Scene(T)) T)";  // Children are in parentheses.
 
     for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
         SCOPED_TRACE(mode);
@@ -84,7 +85,7 @@ TEST_F(Zem6File, NamesakesKeepTheirPlacesInTheTree)
     }
 }
 
-TEST_F(Zem6File, NestedDocumentsComeBackWithTheirObjects)
+TEST_F(Zem6File, NestedDocumentsKeepTheirObjects)
 {
     KZemDocument* outer = KZemDocument::Create(scene, "outer");
     KZemDocument* inner = KZemDocument::Create(outer, "inner");
@@ -104,7 +105,7 @@ TEST_F(Zem6File, NestedDocumentsComeBackWithTheirObjects)
     }
 }
 
-TEST_F(Zem6File, ConstraintsKeepTheirSourcesInDocumentsWithoutAScene)
+TEST_F(Zem6File, ConstraintsInNonSceneDocumentsKeepTheirSources)
 {
     KZemDocument* shelf = KZemDocument::Create(manager, "shelf");
     KZemNode* arm = KZemNode::Create(shelf, "arm");
@@ -118,7 +119,7 @@ TEST_F(Zem6File, ConstraintsKeepTheirSourcesInDocumentsWithoutAScene)
     EXPECT_EQ(constraint->GetSourceWeight(constraint->GetConstraintSource(0)), 60);
 }
 
-TEST_F(Zem6File, OpeningMayReadAheadEachTime)
+TEST_F(Zem6File, GlobalSettingsAndStatisticsAreAvailableAfterFileOpen)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
@@ -127,6 +128,7 @@ TEST_F(Zem6File, OpeningMayReadAheadEachTime)
 
     KZemReaderZem6 other(*manager, *importer, 0);
     const auto flags = KZemReader::eParseForGlobalSettings | KZemReader::eParseForStatistics;
+    // The second call reads them again, because the reader keeps the flags of the first.
     for (const bool isFirst : {true, false}) {
         ASSERT_TRUE(isFirst ? other.FileOpen(path.c_str(), KZemReader::EFileOpenSpecialFlags(flags))
                             : other.FileOpen(path.c_str()));
@@ -145,15 +147,18 @@ TEST_F(Zem6File, OpeningMayReadAheadEachTime)
     }
 }
 
-TEST_F(Zem6File, WithoutASummaryImportingLeavesTheFileAsItIs)
+TEST_F(Zem6File, ImportDoesNotChangeFileWithoutSummary)
 {
+    // A node called "~zemexport~" marks the scene as a template.
     ASSERT_TRUE(LoadText("Document: {\nName: \"d\"\n}\nModel: \"Model::~zemexport~\", \"Null\" {\n}"));
+    // The scene gets the name in the record "Document".
     EXPECT_STREQ(copy->GetName(), "d");
     const std::string before = folder.Read("scene.zem");
     ASSERT_TRUE(importer->Initialize(path.c_str()));
     EXPECT_TRUE(importer->Import(copy));
     EXPECT_EQ(folder.Read("scene.zem"), before);
     EXPECT_TRUE(LoadText("Model: \"Model::n\", \"Null\" {\n}"));
+    // Without a "Document" record, the scene has no name.
     EXPECT_STREQ(copy->GetName(), "");
 }
 
@@ -168,7 +173,7 @@ struct Neighbours : kzemevents::KZemListener {
     std::string heard;
 };
 
-TEST_F(Zem6File, OtherFilesAreAnnouncedUnlessOnlyItsOwnObjectsLieThere)
+TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
 {
     const Neighbours neighbours(*copy);
     ASSERT_TRUE(LoadText(R"(References: {
@@ -178,10 +183,12 @@ TEST_F(Zem6File, OtherFilesAreAnnouncedUnlessOnlyItsOwnObjectsLieThere)
         FilePathUrl: "scene.zem" { Document: "own" { } }
         FilePathUrl: "bare.zem"
         Reference: "Reference_1", "Internal" { Object: "Model::a" { } Document: "own" { } } })"));
+    // Each event has a name prefix, an object name, a type and a path. There is no event for the document
+    // "own", because an internal reference refers to it.
     EXPECT_EQ(neighbours.heard, "town::street house Library town.zem    bare.zem ");
 }
 
-TEST_F(Zem6File, ABlockThatCannotBeReadFailsTheReadOnceTheRestIsThere)
+TEST_F(Zem6File, DamagedPropertiesFailTheReadButOtherNodesAreRead)
 {
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "first"));
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "second"));
@@ -191,7 +198,7 @@ TEST_F(Zem6File, ABlockThatCannotBeReadFailsTheReadOnceTheRestIsThere)
     ASSERT_NE(name, whole.npos);
     const size_t block = whole.find("Properties60", name);
     ASSERT_NE(block, whole.npos);
-    // The length of the first name in the block.
+    // Damage the length of the first name in the block.
     std::string damaged = whole;
     damaged[block + 12 + 12] = '\xff';
     folder.Write("scene.zem", damaged);
@@ -201,7 +208,7 @@ TEST_F(Zem6File, ABlockThatCannotBeReadFailsTheReadOnceTheRestIsThere)
     EXPECT_TRUE(copy->FindNodeByName("second"));
 }
 
-TEST_F(Zem6File, ASingleBitInANameHidesNoPartOfTheScene)
+TEST_F(Zem6File, ReadFailsIfOneBitOfARecordNameIsDamaged)
 {
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "first"));
     for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
@@ -221,7 +228,7 @@ TEST_F(Zem6File, ASingleBitInANameHidesNoPartOfTheScene)
     }
 }
 
-TEST_F(Zem6File, ErrorsOfCallersAreTold)
+TEST_F(Zem6File, ReaderReportsMissingFileDocumentAndOptions)
 {
     ASSERT_EQ(Save(), KZemWriter::eNoError);
     KZemReaderZem6 closed(*manager, *importer, 0);
@@ -234,7 +241,7 @@ TEST_F(Zem6File, ErrorsOfCallersAreTold)
     EXPECT_EQ(closed.GetLastErrorID(), KZemReader::eStreamOptionsNotSet);
 }
 
-TEST_F(Zem6File, OnlyTheRightPasswordOpensAScene)
+TEST_F(Zem6File, SceneCanBeReadOnlyWithItsPassword)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const asked = "Import|AdvOptGrp|FileFormat|Zem|Password";
@@ -255,19 +262,20 @@ TEST_F(Zem6File, OnlyTheRightPasswordOpensAScene)
 
 using Zem6Scene = ExportFixture;
 
-TEST_F(Zem6Scene, ASaveLeavesItAsItWas)
+TEST_F(Zem6Scene, SavingDoesNotChangeTheScene)
 {
     BuildEverything();
-    // The names that a save gives and encodes stay, and the first one makes the videos.
+    // The first saves create videos and can change names permanently, so compare only later ones.
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
     for (const char* name : {"", "ZEM60_QD60", "ZEM200611", "ZEM200900v7"}) {
         SCOPED_TRACE(name);
         version = name;
+        // Compares only the scene, not the files: they contain the time of writing.
         ExpectSceneStays("out.zem", [](std::string) { return std::string(); });
     }
 }
 
-TEST_F(Zem6Scene, ASaveThatFindsTheDiskFullLeavesItAsItWas)
+TEST_F(Zem6Scene, SavingToFullDiskFailsAndDoesNotChangeTheScene)
 {
     BuildEverything();
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;

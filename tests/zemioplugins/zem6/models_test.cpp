@@ -1,4 +1,4 @@
-// Nodes, their attributes, their properties and their connections in whole files of version 6.
+// Nodes with their attributes, properties and connections in whole version 6 files.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -92,7 +92,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
 
-TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
+TEST_F(Zem6Models, NodesKeepAllAttributesAndTheirDefaultAttribute)
 {
     KZemNode* node = KZemNode::Create(scene, "many");
     scene->GetRootNode()->AddChild(node);
@@ -102,7 +102,7 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
     node->AddNodeAttribute(lamp);
     node->AddNodeAttribute(KZemNurbsCurve::Create(scene, "curve"));
     node->SetDefaultNodeAttributeIndex(1);
-    // Another node shares what the first doesn't carry, and what it does.
+    // Shares two attributes with the first node, of which only "lamp" is the default attribute there.
     KZemNode* other = KZemNode::Create(scene, "other");
     other->AddNodeAttribute(node->GetNodeAttributeByIndex(0));
     other->AddNodeAttribute(lamp);
@@ -116,6 +116,7 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
         Save(eText, version);
         KZemScene* loaded = Load();
         const KZemNode* read = Find(loaded, "many");
+        // "*" marks the default attribute.
         EXPECT_THAT(Attributes(read), ElementsAre("*Light lamp", "Null first", "NurbsCurve curve"));
         EXPECT_EQ(read->GetLight()->Intensity.Get(), 7);
         EXPECT_THAT(Attributes(Find(loaded, "other")), ElementsAre("*Null first", "Light lamp"));
@@ -127,9 +128,9 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
     }
 }
 
-TEST_F(Zem6Models, AUserPropertyMayBeCalledLikeOneOfTheAttribute)
+TEST_F(Zem6Models, NodeAndItsAttributeCanHavePropertiesWithSameName)
 {
-    for (const double size : {100.0, 5.0}) {
+    for (const double size : {100.0, 5.0}) {  // The default size, and another one.
         KZemNode* node = KZemNode::Create(scene, "node");
         KZemNull* null = KZemNull::Create(scene, "null");
         null->Size.Set(size);
@@ -147,7 +148,7 @@ TEST_F(Zem6Models, AUserPropertyMayBeCalledLikeOneOfTheAttribute)
     }
 }
 
-TEST_F(Zem6Models, ANodeWithoutAnAttributeKeepsItsOwnProperties)
+TEST_F(Zem6Models, NodesWithoutAttributeKeepTheirProperties)
 {
     KZemNode* parted = KZemNode::Create(scene->GetRootNode(), "parted");
     KZemNull* null = KZemNull::Create(scene, "null");
@@ -164,7 +165,7 @@ TEST_F(Zem6Models, ANodeWithoutAnAttributeKeepsItsOwnProperties)
     }
 }
 
-TEST_F(Zem6Models, VectorsKeepTheirTypeAndUnnamedGenericNodesTheirConnections)
+TEST_F(Zem6Models, VectorPropertiesKeepTypeAndConnectionToUnnamedObject)
 {
     using Vector = zemVectorTemplate3<double>;
     KZemGenericNode* source = KZemGenericNode::Create(scene, "");
@@ -182,7 +183,7 @@ TEST_F(Zem6Models, VectorsKeepTheirTypeAndUnnamedGenericNodesTheirConnections)
     }
 }
 
-TEST_F(Zem6Models, NumbersInBracketsAtTheEndOfANameStay)
+TEST_F(Zem6Models, NodeNamesKeepNumbersInParentheses)
 {
     const char* names[] = {"Cube (4)", "Cube (5)", "Cube (5)", "Cube()"};
     for (const char* name : names) KZemNode::Create(scene->GetRootNode(), name);
@@ -192,7 +193,7 @@ TEST_F(Zem6Models, NumbersInBracketsAtTheEndOfANameStay)
     for (int i = 0; i < 4; ++i) EXPECT_STREQ(root->GetChild(i)->GetName(), names[i]);
 }
 
-TEST_F(Zem6Models, AClonesRecordLeavesTheLimitsOfItsOriginalAlone)
+TEST_F(Zem6Models, ReadingACloneAddsNoLimitsToPropertiesOfItsOriginal)
 {
     KZemScene* library = KZemScene::Create(manager, "library");
     KZemNode* original = KZemNode::Create(library->GetRootNode(), "original");
@@ -211,7 +212,7 @@ TEST_F(Zem6Models, AClonesRecordLeavesTheLimitsOfItsOriginalAlone)
     EXPECT_FALSE(size.HasMaxLimit());
 }
 
-TEST_F(Zem6Models, ConnectionsReachTheirEnds)
+TEST_F(Zem6Models, ConnectionsOfObjectsAndPropertiesAreReadBack)
 {
     KZemNode* node = KZemNode::Create(scene, "node");
     KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
@@ -246,7 +247,7 @@ TEST_F(Zem6Models, ConnectionsReachTheirEnds)
     EXPECT_TRUE(read->mLclRotation.IsConnectedSrcProperty(loaded->FindProperty("speed")));
 }
 
-TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
+TEST_F(Zem6Models, UnusualRecordsOfOtherProgramsAreRead)
 {
     KZemScene* loaded = LoadText("Model Deformer Texture", R"(
         Model: "Model::a", "Null" {
@@ -290,11 +291,13 @@ TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
 
     KZemNode* a = Find(loaded, "a");
     KZemNode* b = Find(loaded, "b");
+    // Only "true" hides a node. Unknown shading modes mean hard shading.
     EXPECT_FALSE(a->GetVisibility());
     EXPECT_EQ(a->GetShadingMode(), KZemNode::eHardShading);
     EXPECT_EQ(a->mCullingType, KZemNode::eCullingOnCW);
     EXPECT_TRUE(b->GetVisibility());
     EXPECT_EQ(b->GetShadingMode(), KZemNode::eWireFrame);
+    // Unnamed attributes belong to a single node. The block of the node contains their properties.
     ASSERT_TRUE(a->GetNull() && b->GetNull());
     EXPECT_EQ(a->GetNull()->Size.Get(), 4);
     EXPECT_EQ(b->GetNull()->Size.Get(), 5);
@@ -302,22 +305,28 @@ TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
     ASSERT_TRUE(unnamed);
     EXPECT_EQ(unnamed->Size.Get(), 42);
     EXPECT_FALSE(a->FindProperty("Size").IsValid());
+    // Properties of unknown types are skipped.
     EXPECT_FALSE(a->FindProperty("odd").IsValid());
     EXPECT_FALSE(a->FindProperty("Fresh").HasMaxLimit());
     EXPECT_EQ(GetValue<int>(a, "no|parent"), 2);
     EXPECT_EQ(a->FindProperty("choice").GetEnumCount(), 3);
 
+    // The nodes "c" and "d" share a light, which keeps the values of the first record.
     KZemLight* lamp = Find(loaded, "c")->GetLight();
     ASSERT_TRUE(lamp);
     EXPECT_EQ(Find(loaded, "d")->GetLight(), lamp);
     EXPECT_EQ(lamp->Intensity.Get(), 6);
+    // The file names a node as the attribute of "e". This is ignored.
     EXPECT_EQ(Find(loaded, "e")->GetNodeAttributeCount(), 0);
     EXPECT_EQ(Find(loaded, "e")->GetSrcObjectCount(KZemDeformer::ClassId), 0);
+    // A texture that the file connects to the node of a light belongs to the light.
     EXPECT_EQ(lamp->GetSrcObjectCount(KZemTexture::ClassId), 1);
     EXPECT_EQ(a->GetSrcObjectCount(KZemTexture::ClassId), 1);
+    // The connection of "b" has the invalid type "OO ".
     EXPECT_EQ(a->GetParent(), loaded->GetRootNode());
     EXPECT_NE(b->GetParent(), loaded->GetRootNode());
 
+    // For producer cameras, the records "Position" and "LookAt" replace the properties.
     const KZemCamera* top = Find(loaded, "Producer Top")->GetCamera();
     ASSERT_TRUE(top);
     EXPECT_EQ(top->Position.Get()[0], 1);

@@ -16,7 +16,7 @@ using Texts = std::vector<std::string>;
 
 class Zem6Objects : public RecordFixtureOf<KZemWriterZem6Impl, KZemReaderZem6Impl, 6100> {
 protected:
-    /// Both sections; every object that another one refers to is listed.
+    /// Writes both sections. Lists the originals of all reference clones in `references`.
     std::string Save(KZemDocument& document, bool binary = true)
     {
         writer.mDocument = &document;
@@ -52,7 +52,7 @@ protected:
         });
     }
 
-    /// Into an empty document.
+    /// Reads both sections into a new document.
     template <class Document>
     Document* Read(const std::string& bytes)
     {
@@ -80,7 +80,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
 
-TEST_F(Zem6Objects, TypesAreDeclaredInTheOrderOfReading)
+TEST_F(Zem6Objects, CollectObjectTypesListsTypesInReadingOrder)
 {
     KZemCluster::Create(scene, "cluster");
     KZemConstraintAim::Create(scene, "aim");
@@ -98,17 +98,20 @@ TEST_F(Zem6Objects, TypesAreDeclaredInTheOrderOfReading)
     for (const KTypeDefinition& type : types.mTypes)
         declared.push_back(std::string(type.mTypeName.Buffer()) + " " + std::to_string(type.mCount));
     const int cameraCount = int(native::GetProducerCameraNodes(*scene).size());
+    // Each type with the number of its objects. The first attribute isn't counted, because it is part of the
+    // node's record. "Deformer" is listed because the record of a cluster ("SubDeformer") has this name.
     EXPECT_THAT(declared, ElementsAre("Model " + std::to_string(1 + cameraCount), "Material 1", "Video 1",
                                       "SceneInfo 1", "GlobalSettings 1", "SubDeformer 1", "NodeAttribute 1",
                                       "Document 1", "Deformer 0", "Constraint 1"));
     EXPECT_EQ(types.mObjectCount, 9 + cameraCount);
 }
 
-TEST_F(Zem6Objects, TypeAndSubTypeChooseTheClass)
+TEST_F(Zem6Objects, ReaderSelectsObjectClassByTypeAndSubtype)
 {
     const struct {
         const char* type;
         const char* subType;
+        // The class in a scene, and in another document. Empty if no object is created.
         const char* inScene;
         const char* inDocument;
     } cases[] = {
@@ -139,12 +142,13 @@ TEST_F(Zem6Objects, TypeAndSubTypeChooseTheClass)
     EXPECT_EQ(manager->FindClass("Foo_Bar").GetParent(), KZemTakeNodeContainer::ClassId);
 }
 
-TEST_F(Zem6Objects, DocumentsWithoutASceneKeepWhatTheyHold)
+TEST_F(Zem6Objects, NonSceneDocumentsKeepTheirObjects)
 {
+    // The shelf is a document with objects of several classes.
     ExpectShelf(*Read<KZemDocument>(Save(*MakeShelf(*manager))));
 }
 
-TEST_F(Zem6Objects, TheFirstObjectKeepsAName)
+TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
 {
     const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {
         ObjectType: "Video"
@@ -163,18 +167,21 @@ TEST_F(Zem6Objects, TheFirstObjectKeepsAName)
         Collection: "Collection::undeclared", "" {
         }
     })");
+    // Only the first material with a name is read, but all videos that have a block.
     ASSERT_EQ(read->GetSrcObjectCount(KZemVideo::ClassId), 2);
     EXPECT_EQ(read->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 1);
     KZemObject* first = read->GetSrcObject(KZemVideo::ClassId, 0);
     EXPECT_EQ(reader.FindObject("Video::v"), first);
+    // Objects whose type isn't in "Definitions" are skipped.
     EXPECT_FALSE(read->FindSrcObject("undeclared"));
 
+    // `UnregisterObject` removes all names of an object.
     reader.RegisterObject("Video::other", first);
     reader.UnregisterObject(first);
     EXPECT_FALSE(reader.FindObject("Video::v") || reader.FindObject("Video::other"));
 }
 
-TEST_F(Zem6Objects, EveryMemberIsReadBackOnce)
+TEST_F(Zem6Objects, MembersOfTheSceneAreReadBackExactlyOnce)
 {
     for (const char* name : {"KZemCollection",
                              "KZemAnimStack",
@@ -232,7 +239,7 @@ TEST_F(Zem6Objects, EveryMemberIsReadBackOnce)
     }
 }
 
-TEST_F(Zem6Objects, AttributesTravelWithTheNodeThatShowsThem)
+TEST_F(Zem6Objects, DefaultAttributesAreWrittenInTheRecordOfTheirNode)
 {
     KZemNode* node = KZemNode::Create(scene, "node");
     KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
@@ -244,6 +251,7 @@ TEST_F(Zem6Objects, AttributesTravelWithTheNodeThatShowsThem)
     KZemNode::Create(scene, "arc")->AddNodeAttribute(curve);
     scene->GetRootNode()->AddNodeAttribute(KZemNull::Create(scene, "of the root"));
 
+    // Other attributes, NURBS curves and attributes of the root node have their own records.
     EXPECT_EQ(Zem6GetWrittenObject(*mesh), node);
     EXPECT_EQ(Zem6GetWrittenObject(*null), null);
     EXPECT_EQ(Zem6GetWrittenObject(*curve), curve);
@@ -253,7 +261,7 @@ TEST_F(Zem6Objects, AttributesTravelWithTheNodeThatShowsThem)
     EXPECT_THAT(Records(bytes, "Geometry"), ElementsAre("Geometry::curve NurbsCurve"));
 }
 
-TEST_F(Zem6Objects, ClonesFollowTheirOriginalOrAreWrittenWhole)
+TEST_F(Zem6Objects, ReferenceClonesKeepValuesOfTheirOriginals)
 {
     const auto cloneOf = [&](KZemObject* original, const char* name) {
         KZemObject* clone = original->Clone(scene, KZemObject::eReferenceClone);
@@ -265,7 +273,8 @@ TEST_F(Zem6Objects, ClonesFollowTheirOriginalOrAreWrittenWhole)
     cloneOf(original, "clone");
     scene->AddMember(original);
     KZemNode::Create(scene, "last");
-    // Its record comes after those of all nodes.
+    // The record of "lamp" comes after those of all nodes. So the record of "holder" has to contain all
+    // values of the clone.
     KZemLight* lamp = KZemLight::Create(scene, "lamp");
     AddNumber(lamp, "Age", 4);
     KZemNode::Create(scene, "holder")
@@ -281,7 +290,7 @@ TEST_F(Zem6Objects, ClonesFollowTheirOriginalOrAreWrittenWhole)
     EXPECT_EQ(Number(reader.FindObject("NodeAttribute::lamp clone"), "Age"), 4);
 }
 
-TEST_F(Zem6Objects, TemplatesBringTheDefaultsOfCarriedAttributes)
+TEST_F(Zem6Objects, PropertyTemplatesIncludeDefaultAttributesOfNodes)
 {
     KZemNode::Create(scene, "node")->AddNodeAttribute(KZemMarker::Create(scene, "marker"));
     const auto listTemplates = [&] {
@@ -297,6 +306,7 @@ TEST_F(Zem6Objects, TemplatesBringTheDefaultsOfCarriedAttributes)
         });
         return classes;
     };
+    // Only files with "Properties70" blocks have templates.
     EXPECT_THAT(listTemplates(), ElementsAre());
     writer.mUsesProperties70 = true;
     EXPECT_THAT(listTemplates(), ElementsAre("KZemNode", "KZemMarker"));

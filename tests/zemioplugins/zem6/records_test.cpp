@@ -1,4 +1,4 @@
-// The steps of version-6 records, and what sets them apart from those of version 7.
+// Version 6 records: functions that write or read only a part of them, and differences from version 7.
 
 #include <algorithm>
 
@@ -26,7 +26,7 @@ namespace {
 
 class Zem6Records : public RecordFixtureOf<KZemWriterZem6Impl, KZemReaderZem6Impl, 6100> {
 protected:
-    /// From the first record on: what stands before it tells the time.
+    /// Removes everything before the first record of the mesh, because the file header contains the time.
     static std::string SkipHeader(const std::string& text)
     {
         const size_t start = text.find("\nVertices:");
@@ -44,7 +44,7 @@ Kind* MakeElement(KZemMesh* mesh, Element::EMappingMode mapping, std::initialize
     return element;
 }
 
-TEST_F(Zem6Records, TheStepsOfAMeshMakeItsRecord)
+TEST_F(Zem6Records, MeshesCanBeWrittenAndReadInSeparateSteps)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
     mesh->BuildMeshEdgeArray();
@@ -85,12 +85,13 @@ TEST_F(Zem6Records, TheStepsOfAMeshMakeItsRecord)
     });
     EXPECT_EQ(PolygonsOf(*read), PolygonsOf(*mesh));
     EXPECT_EQ(EdgesOf(*read), EdgesOf(*mesh));
+    // The visibility of both layers, and the UVs of the second layer.
     ASSERT_EQ(elements.size(), 3u);
     EXPECT_TRUE(static_cast<KZemLayerElementVisibility*>(elements[1])->GetDirectArray().GetAt(1));
     EXPECT_EQ(static_cast<KZemLayerElementUV*>(elements[2])->GetDirectArray().GetAt(0)[1], 2);
 }
 
-TEST_F(Zem6Records, OlderProgramsGetHardAndSoftEdgesAndTheMeshKeepsItsGroups)
+TEST_F(Zem6Records, SmoothingGroupsCanBeWrittenAsHardAndSoftEdges)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
     auto* groups = MakeElement<KZemLayerElementSmoothing>(mesh, Element::eByPolygon, {1, 2});
@@ -106,14 +107,17 @@ TEST_F(Zem6Records, OlderProgramsGetHardAndSoftEdgesAndTheMeshKeepsItsGroups)
             for (int i = 0; i < smoothing.GetDirectArray().GetCount(); ++i)
                 values.push_back(smoothing.GetDirectArray().GetAt(i));
             EXPECT_EQ(smoothing.GetMappingMode(), asBools ? Element::eByEdge : Element::eByPolygon);
+            // The first edge is hard (0), because the polygons on its sides have different groups.
             EXPECT_EQ(values, asBools ? std::vector({0, 1, 1, 1, 1}) : std::vector({1, 2}));
+            // The mesh itself keeps its groups.
             EXPECT_EQ(groups->GetMappingMode(), Element::eByPolygon);
         }
     }
 }
 
-TEST_F(Zem6Records, OnlyTheOlderKindOfSurfaceMayListMoreKnotsThanItHas)
+TEST_F(Zem6Records, ReadNurbIgnoresSurplusKnotsButReadNurbsSurfaceFails)
 {
+    // The last value of "KnotVectorU" is surplus.
     const std::string rest = R"(Dimensions: 2,2
 Form: "Open", "Open"
 Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1
@@ -129,7 +133,7 @@ KnotVectorV: 0,0,1,1
              [&](KZem& file) { EXPECT_FALSE(native::ReadNurbsSurface(file, *surface, reader)); });
 }
 
-TEST_F(Zem6Records, AParentConstraintRepeatsTheOffsetsOfItsFirstSource)
+TEST_F(Zem6Records, ParentConstraintRecordContainsOffsetsOfFirstSource)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemConstraintParent* tie = KZemConstraintParent::Create(scene, "tie");
@@ -145,10 +149,11 @@ TEST_F(Zem6Records, AParentConstraintRepeatsTheOffsetsOfItsFirstSource)
     }
     const std::string text = write();
     EXPECT_NE(text.find("Version: 101"), text.npos) << text;
+    // 102 is the code of the "f" in "first".
     EXPECT_NE(text.find("Offset: 102,2,3,4,5,6,0,0,0"), text.npos) << text;
 }
 
-TEST_F(Zem6Records, SettingsTravelStepByStep)
+TEST_F(Zem6Records, GlobalSettingsWrittenInSeparateStepsAreReadBack)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0, 0.5, 1));
@@ -176,7 +181,7 @@ TEST_F(Zem6Records, SettingsTravelStepByStep)
     EXPECT_EQ(read->GetGlobalTimeSettings().GetTimeMarkerCount(), 1);
 }
 
-TEST_F(Zem6Records, CamerasAndLightsFindTheirPicturesByTheNamesOfMedia)
+TEST_F(Zem6Records, CamerasAndLightsFindImageFilesByMediaName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     for (const char* file : {"/maps/./sky.tif", "/maps/later.tif"}) {
@@ -187,6 +192,7 @@ TEST_F(Zem6Records, CamerasAndLightsFindTheirPicturesByTheNamesOfMedia)
     KZemCamera* camera = KZemCamera::Create(scene, "");
     camera->SetBackgroundMediaName("sky");
     KZemCamera* other = KZemCamera::Create(scene, "");
+    // No texture has this media name, so the camera keeps its file name.
     other->SetBackgroundMediaName("sea");
     other->SetBackgroundFileName("sea.tif");
     KZemLight* light = KZemLight::Create(scene, "");

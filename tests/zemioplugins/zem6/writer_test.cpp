@@ -1,4 +1,4 @@
-// What a writer of version 6 does to the open scene, and what it puts back.
+// The temporary changes that the version 6 writer makes to the scene.
 
 #include <gtest/gtest.h>
 
@@ -26,7 +26,8 @@ namespace {
 
 class Zem6Writer : public ManagerFixture {
 protected:
-    /// The members of a document by their names, with those of documents within it in brackets.
+    /// Returns the names of all members of a document. A different initial name follows in parentheses, and
+    /// the members of a nested document in brackets.
     static std::string Describe(const KZemDocument& document)
     {
         std::string text;
@@ -46,7 +47,7 @@ protected:
     KError error{nullptr, 0};
 };
 
-TEST_F(Zem6Writer, ObjectsOfNestedDocumentsTellWhereTheyWereAndGoHome)
+TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesAndRenamesObjectsTemporarily)
 {
     KZemDocument* document = KZemDocument::Create(manager, "top");
     KZemDocument* outer = KZemDocument::Create(document, "outer");
@@ -55,7 +56,7 @@ TEST_F(Zem6Writer, ObjectsOfNestedDocumentsTellWhereTheyWereAndGoHome)
     KZemObject* box = KZemObject::Create(inner, "box");
     KZemObject* lid = KZemObject::Create(inner, "lid");
     lid->SetName("cover");
-    // Whoever joins a document takes its sources along.
+    // If "box" moves to another document, its source "lid" moves with it.
     box->ConnectSrcObject(lid);
     KZemObject::Create(outer, "z")->ConnectSrcObject(KZemObject::Create(outer, "y"));
     KZemObject::Create(document, "own");
@@ -74,7 +75,7 @@ TEST_F(Zem6Writer, ObjectsOfNestedDocumentsTellWhereTheyWereAndGoHome)
     EXPECT_EQ(Describe(*document), before);
 }
 
-TEST_F(Zem6Writer, DocumentsInACircleAndInALongChainAreWalkedOnce)
+TEST_F(Zem6Writer, FlattenDocumentHierarchySupportsDeepAndCyclicDocuments)
 {
     KZemDocument* document = KZemDocument::Create(manager, "top");
     KZemDocument* last = document;
@@ -89,7 +90,7 @@ TEST_F(Zem6Writer, DocumentsInACircleAndInALongChainAreWalkedOnce)
     EXPECT_EQ(deepest->GetDocument(), last);
 }
 
-TEST_F(Zem6Writer, UnnamedObjectsAreNamedAfterTheirNodes)
+TEST_F(Zem6Writer, PreprocessSceneNamesUnnamedObjectsAfterTheirNodes)
 {
     KZemNode* body = KZemNode::Create(scene, "Body");
     KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -108,15 +109,16 @@ TEST_F(Zem6Writer, UnnamedObjectsAreNamedAfterTheirNodes)
     KZemWriterZem6 writer(*manager, *exporter, 0);
     writer.PreprocessScene(*scene);
     writer.PostprocessScene(*scene);
-    // A name stands for one object only.
+    // The node is already called "Body", so the mesh gets a suffix that makes its name unique.
     EXPECT_STREQ(mesh->GetName(), "Body_ncl1_1");
     EXPECT_STREQ(skin->GetName(), "Skin Body");
     EXPECT_STREQ(cache->GetName(), "VertexCache Body");
     EXPECT_STREQ(cluster->GetName(), "Cluster Arm");
+    // This camera has no node, so its name contains its index among the node attributes.
     EXPECT_EQ(loose->GetName(), "NodeAttribute " + std::to_string(number));
 }
 
-TEST_F(Zem6Writer, EachVersionHidesWhatItDoesNotKnow)
+TEST_F(Zem6Writer, UnsupportedPropertiesAreMarkedAsNotSavedWhileWriting)
 {
     KZemNode* node = KZemNode::Create(scene, "n");
     const KZemProperty group = KZemProperty::Create(node, "Group", DTCompound);
@@ -149,7 +151,7 @@ TEST_F(Zem6Writer, EachVersionHidesWhatItDoesNotKnow)
     }
 }
 
-TEST_F(Zem6Writer, AWriteThatFailsAtOnceLeavesSettingsAndNestedPropertiesAsTheyWere)
+TEST_F(Zem6Writer, FailedWriteRestoresExportOptionsAndPropertyFlags)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* option = "Export|AdvOptGrp|Zem|Texture";
@@ -160,6 +162,7 @@ TEST_F(Zem6Writer, AWriteThatFailsAtOnceLeavesSettingsAndNestedPropertiesAsTheyW
     KZemWriterZem6 writer(*manager, *exporter, 0);
     writer.SetFileExportVersion("ZEM60_QD60");
     KZemStreamOptions* motion = KZemStreamOptionsMotionWriter::Create(manager, "");
+    // Writing fails because `FileCreate` wasn't called.
     EXPECT_FALSE(writer.Write(scene, motion));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotCreated);
     EXPECT_TRUE(settings.GetBoolProp(option, false));
