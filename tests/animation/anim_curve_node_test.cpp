@@ -25,8 +25,9 @@ protected:
 
 }  // namespace
 
-TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
+TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelForEachComponentOfProperty)
 {
+    // Curve nodes of the local transform are called "T", "R" and "S". Others get the name of the property.
     const struct {
         const char* property;
         const KZemDataType& type;
@@ -58,13 +59,14 @@ TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
     EXPECT_EQ(KZemAnimCurveNode::CreateTypedCurveNode(none, node->GetScene()), nullptr);
 }
 
-TEST_F(AnimCurveNode, FindReturnsNestedCurveNodeByName)
+TEST_F(AnimCurveNode, FindReturnsNodeItselfOrNestedCurveNodeByName)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
+    // The curve node contains the channels "X", "Y" and "Z". Add another curve node inside "X".
     KZemObject* x = position->GetSrcObject(0);
     KZemObject* inner = KZemAnimCurveNode::Create(x, "Fine");
-    // The node itself is called "T". Find returns this node for all names that begin with "T". Other names
-    // must match exactly.
+    // The curve node itself is called "T". `Find` returns it for all names that begin with "T". Nested curve
+    // nodes are found only by their exact names.
     const struct {
         const char* name;
         KZemObject* found;
@@ -78,12 +80,13 @@ TEST_F(AnimCurveNode, FindReturnsNestedCurveNodeByName)
     for (const auto& c : cases) EXPECT_EQ(position->Find(c.name), c.found) << (c.name ? c.name : "null");
 }
 
-TEST_F(AnimCurveNode, CreateCurveAddsCurveToTheNamedChannel)
+TEST_F(AnimCurveNode, GetCurveReturnsCurveThatCreateCurveAddedToChannel)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurve* curve = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Y");
     ASSERT_NE(curve, nullptr);
     EXPECT_EQ(position->GetCurve("Y"), curve);
+    // The second argument is the index of the curve in the channel. "Y" has only one curve.
     EXPECT_EQ(position->GetCurve("Y", 1), nullptr);
     EXPECT_EQ(position->GetCurve("Y", -1), nullptr);
     EXPECT_EQ(position->GetCurve("X"), nullptr);
@@ -95,22 +98,25 @@ TEST_F(AnimCurveNode, CreateCurveAddsCurveToTheNamedChannel)
     // KZemAnimCurve is an abstract class.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurve::ClassId, "X"), nullptr);
 
-    // "T" is the name of the node itself. A node that contains a curve isn't compound.
+    // "T" is the name of the curve node itself, so it gets this curve. A node that contains a curve isn't
+    // compound.
     KZemAnimCurve* own = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "T");
-    // There is no channel "Q", so GetCurve searches the node itself.
+    // There is no channel "Q", so `GetCurve` searches the node itself.
     EXPECT_EQ(position->GetCurve("Q"), own);
     EXPECT_FALSE(position->IsCompound());
 }
 
-TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfNodeAndChannels)
+TEST_F(AnimCurveNode, GetAnimationIntervalReturnsTimeSpanOfKeysInNodeAndChannels)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KTime start = Seconds(77);
     KTime stop = Seconds(78);
-    MakeCurve(position, "Y", {50});  // A single key at 50 s. Such curves are ignored.
+    // This curve has a single key, at 50 s. Such curves are ignored, so the times don't change.
+    MakeCurve(position, "Y", {50});
     EXPECT_FALSE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(77), Seconds(78)));
 
+    // The result extends from the first to the last key of all other curves.
     MakeCurve(position, "X", {0, 10});
     MakeCurve(position, "Z", {2, 3});
     EXPECT_TRUE(position->GetAnimationInterval(start, stop));
@@ -120,8 +126,9 @@ TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfNodeAndChannels)
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(-5), Seconds(10)));
 }
 
-TEST_F(AnimCurveNode, FindAndGetAnimationIntervalSupportCyclesAndDeepNesting)
+TEST_F(AnimCurveNode, FindAndGetAnimationIntervalReachDeepestNodeDespiteCycle)
 {
+    // Nest so many curve nodes that a recursive search could overflow the stack.
     KZemAnimCurveNode* top = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurveNode* deepest = top;
     for (int i = 0; i < 50000; ++i) {
@@ -130,7 +137,7 @@ TEST_F(AnimCurveNode, FindAndGetAnimationIntervalSupportCyclesAndDeepNesting)
         deepest = next;
     }
     deepest->SetName("deepest");
-    deepest->ConnectSrcObject(top);  // Files can contain such cycles.
+    deepest->ConnectSrcObject(top);  // Files can contain such cycles. The search must still end.
     MakeCurve(deepest, "deepest", {1, 2});
     KTime start, stop;
     EXPECT_TRUE(top->GetAnimationInterval(start, stop));

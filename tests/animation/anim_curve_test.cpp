@@ -14,7 +14,7 @@ protected:
 
 }  // namespace
 
-TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
+TEST_F(AnimCurve, KeysCanBeAddedChangedAndClearedThroughBaseClass)
 {
     KZemAnimCurveKFCurveKey key;
     key.mKey.Set(KTime(), 4.0f, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
@@ -23,6 +23,8 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
     EXPECT_EQ(any->KeyAdd(Seconds(1), key, &last), 0);
     key.mKey.SetValue(8.0f);
     EXPECT_EQ(any->KeyAdd(Seconds(3), key, &last), 1);
+    // The curve is a straight line from 4 at 1 s to 8 at 3 s. The index 0.25 is a quarter of the way between
+    // the two keys.
     EXPECT_EQ(any->Evaluate(Seconds(2), &last), 6.0f);
     EXPECT_EQ(any->EvaluateIndex(0.25), 5.0f);
 
@@ -33,7 +35,7 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
     EXPECT_TRUE(any->KeySet(0, first));
     EXPECT_EQ(any->KeyGetTime(0), Seconds(2));
     first.SetTime(Seconds(4));
-    EXPECT_FALSE(any->KeySet(0, first));  // The next key is at 3 s.
+    EXPECT_FALSE(any->KeySet(0, first));  // A key can't move past the next one, at 3 s.
 
     const KZemAnimCurveKey foreign;  // A key of the wrong class for this curve.
     EXPECT_EQ(any->KeyAdd(Seconds(5), foreign), -1);
@@ -44,14 +46,14 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndCleared)
     KTime start, stop;
     EXPECT_TRUE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(1), Seconds(3)));
-    // Without keys, GetTimeInterval returns false and doesn't change the times.
+    // Without keys, `GetTimeInterval` returns false and doesn't change the times.
     any->KeyClear();
     EXPECT_EQ(any->KeyGetCount(), 0);
     EXPECT_FALSE(any->GetTimeInterval(start, stop));
     EXPECT_EQ(start, Seconds(1));
 }
 
-TEST_F(AnimCurve, KeyFunctionsAccessValidKeysAndIgnoreInvalidIndexes)
+TEST_F(AnimCurve, KeySettersChangeExistingKeysAndIgnoreInvalidIndexes)
 {
     // Use more than 25 keys, since the curve stores 25 in each block of memory.
     // The slope is 1 after each key, and 2 before the next key.
@@ -81,17 +83,18 @@ TEST_F(AnimCurve, KeyFunctionsAccessValidKeysAndIgnoreInvalidIndexes)
         curve->KeySetValue(index, 1.0f);
         curve->KeySetTime(index, Seconds(1));
     }
-    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));  // A new key would need the index 31.
+    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));  // Only the index 31 would append a key.
     EXPECT_EQ(curve->KeyGetCount(), 31);
 }
 
-TEST_F(AnimCurve, StoreAndRetrieveKeepKeysAndExtrapolation)
+TEST_F(AnimCurve, RetrieveReadsKeysAndExtrapolationThatStoreHasWritten)
 {
     KZemAnimCurve* any = curve;
     curve->KeySet(0, Seconds(1), 4.0f, KFCURVE_INTERP_LINEAR, 0);
     curve->KeySet(1, Seconds(3), 8.0f, KFCURVE_INTERP_LINEAR, 0);
     any->SetPostExtrapolation(KZemAnimCurve::eExtrapolationRepetition);
     any->SetPostExtrapolationCount(4);
+    // Write the curve to a binary file in memory, and read it into another curve.
     const std::string bytes = StoreRecords(true, [&](KZem& file) { EXPECT_TRUE(any->Store(&file)); });
     KZemAnimCurve* again = KZemAnimCurveKFCurve::Create(scene, "again");
     EXPECT_EQ(ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(again->Retrieve(&file)); }), "");
@@ -102,8 +105,9 @@ TEST_F(AnimCurve, StoreAndRetrieveKeepKeysAndExtrapolation)
     EXPECT_EQ(again->GetPostExtrapolationCount(), 4U);
 }
 
-TEST_F(AnimCurve, CreateReturnsNullForAbstractBaseClass)
+TEST_F(AnimCurve, CreateOfAbstractBaseClassReturnsNullAndLeavesNoObject)
 {
+    // `KZemAnimCurve` is abstract, so only curves of derived classes can be created. `curve` is such a curve.
     const int count = CountObjects();
     EXPECT_EQ(KZemAnimCurve::Create(manager, "curve"), nullptr);
     EXPECT_EQ(KZemAnimCurve::Create(scene, "curve"), nullptr);

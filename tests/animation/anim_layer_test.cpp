@@ -43,6 +43,7 @@ void ExpectDefaults(const KZemAnimLayer& layer)
 
 TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
 {
+    // `ExpectDefaults` checks that the properties of a layer have their default values.
     ExpectDefaults(*layer);
     EXPECT_STREQ(layer->mColor.GetPropertyDataType().GetName(), "Color");
     EXPECT_STREQ(layer->mBlendMode.GetPropertyDataType().GetName(), "Enum");
@@ -55,6 +56,7 @@ TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
     EXPECT_EQ(layer->mWeight.Get(), 0.5);
     ExpectDefaults(*upper);  // The other layer still has its defaults.
 
+    // Copy the changed properties to the other layer, and then reset the original.
     *upper = *layer;
     layer->Reset();
     ExpectDefaults(*layer);
@@ -62,10 +64,11 @@ TEST_F(AnimLayer, AssignmentCopiesPropertiesAndResetRestoresDefaults)
     EXPECT_EQ(upper->mColor.Get()[0], 1.0);
 }
 
-TEST_F(AnimLayer, CreateCurveNodeConnectsNewNodeToLayerAndProperty)
+TEST_F(AnimLayer, CreateCurveNodeConnectsNewCurveNodeToLayerAndProperty)
 {
     KZemProperty property = MakeProperty("Turn", DTLocalRotation);
     EXPECT_FALSE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
+    // Each call creates another curve node, even for the same property.
     KZemAnimCurveNode* first = layer->CreateCurveNode(&property);
     KZemAnimCurveNode* second = layer->CreateCurveNode(&property);
     ASSERT_TRUE(first && second);
@@ -74,6 +77,7 @@ TEST_F(AnimLayer, CreateCurveNodeConnectsNewNodeToLayerAndProperty)
         EXPECT_TRUE(layer->IsMember(curveNode));
         EXPECT_FALSE(upper->IsMember(curveNode));
         EXPECT_TRUE(property.IsConnectedSrcObject(curveNode));
+        // The curve node and its first channel belong to the scene.
         EXPECT_EQ(curveNode->GetDocument(), scene);
         EXPECT_EQ(curveNode->GetSrcObject()->GetDocument(), scene);
     }
@@ -83,16 +87,18 @@ TEST_F(AnimLayer, CreateCurveNodeConnectsNewNodeToLayerAndProperty)
 TEST_F(AnimLayer, CreateCurveNodeReturnsNullIfPropertyCannotBeAnimated)
 {
     KZemProperty property = MakeProperty("Color", DTColor3);
+    // This property isn't animatable.
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
     fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
     // StubbornNode refuses all connections.
     KZemProperty refused = KZemProperty::Create(StubbornNode::Create(*manager), "Color", DTColor3);
     refused.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KZemProperty none;
-    // Layers outside a scene can't animate properties.
+    // A layer outside a scene can't animate any property.
     KZemAnimStack* elsewhere = KZemAnimStack::Create(manager, "outside any scene");
     KZemAnimLayer* outside = KZemAnimLayer::Create(elsewhere, "layer");
 
+    // All calls must fail, and leave no new objects.
     const int count = CountObjects();
     EXPECT_EQ(layer->CreateCurveNode(nullptr), nullptr);
     EXPECT_EQ(layer->CreateCurveNode(&none), nullptr);
@@ -122,9 +128,11 @@ TEST_F(AnimLayer, AnimationObjectsCannotBeCloned)
 
 TEST_F(AnimLayer, DestroyingSceneDestroysAllAnimationObjects)
 {
+    // `GetRecordingMemory` returns how many bytes the keys of all curves use.
     const uint32_t memory = KFCurve::GetRecordingMemory();
     KZemProperty position = MakeProperty("Lcl Translation", DTLocalTranslation);
     KZemProperty weight = MakeProperty("Weight", DTDouble);
+    // Animate two properties in both layers.
     for (KZemAnimLayer* each : {layer, upper}) {
         for (const char* channel : {"X", "Y", "Z"}) {
             AddKeys(position.GetCurve<KZemAnimCurveKFCurve>(each, channel, true), {0, 1});

@@ -11,6 +11,8 @@ using AnimStack = AnimatedScene;
 
 TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
 {
+    // `Reset` restores the defaults of all properties. If it gets a take, it then copies the time spans and
+    // the thumbnail of the take.
     KZemThumbnail* const shown = KZemThumbnail::Create(scene, "");
     const KTimeSpan local(Seconds(1), Seconds(2));
     const KTimeSpan reference(Seconds(-3), Seconds(4));
@@ -26,11 +28,11 @@ TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
     take.SetTakeThumbnail(shown);
     stack->mDescription.Set("mine");
     stack->Reset(&take);
-    EXPECT_EQ(stack->mDescription.Get(), "");  // Reset clears the description instead of copying it.
+    EXPECT_EQ(stack->mDescription.Get(), "");  // The description isn't copied.
     EXPECT_EQ(stack->GetLocalTimeSpan(), local);
     EXPECT_EQ(KZemGet<KTime>(stack->FindProperty("ReferenceStop")), Seconds(4));
 
-    // Without a take, Reset clears the time spans and keeps the thumbnail.
+    // Without a take, `Reset` clears the time spans, but keeps the thumbnail.
     stack->Reset();
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetReferenceTimeSpan(), KTimeSpan());
@@ -41,8 +43,9 @@ TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
     EXPECT_EQ(take.GetTakeThumbnail(), nullptr);
 }
 
-TEST_F(AnimStack, AssignmentCopiesTimeSpansButNotLayers)
+TEST_F(AnimStack, AssignmentCopiesNameAndTimeSpanButNotLayers)
 {
+    // `stack` is called "Walk" and has two layers.
     KZemAnimStack* copy = KZemAnimStack::Create(scene, "copy");
     stack->SetLocalTimeSpan(KTimeSpan(Seconds(1), Seconds(2)));
     *copy = *stack;
@@ -57,16 +60,18 @@ TEST_F(AnimStack, AssignmentCopiesTimeSpansButNotLayers)
     EXPECT_EQ(copy->GetLocalTimeSpan(), KTimeSpan(Seconds(5), Seconds(6)));
 }
 
-TEST_F(AnimStack, CopyOfTakeInfoHasItsOwnLayers)
+TEST_F(AnimStack, CopyOfTakeInfoKeepsLayersAfterOriginalLosesThem)
 {
     KZemTakeInfo take;
+    // These are the defaults of a new take info.
     EXPECT_TRUE(take.mSelected);
     EXPECT_EQ(take.mImportOffsetType, KZemTakeInfo::eImportOffsetRelative);
     take.mLayers.Add({"Base", 0});
     take.mLayers.Add({"Upper", 7});
     take.mCurrentLayer = 1;
     KZemTakeInfo copy = take;
-    take.CopyLayers(KZemTakeInfo());  // Removes the layers, since the new take info has none.
+    // Replace the layers of the original with those of a new take info, which has none.
+    take.CopyLayers(KZemTakeInfo());
     EXPECT_EQ(take.mLayers.GetCount(), 0);
     EXPECT_EQ(take.mCurrentLayer, -1);
     ASSERT_EQ(copy.mLayers.GetCount(), 2);

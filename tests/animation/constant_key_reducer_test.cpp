@@ -31,8 +31,10 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
 {
     using Setup = void (*)(Reducer&, KFCurve&);
     const Setup none = [](Reducer&, KFCurve&) {};
+    // The first value differs by less than the tolerance, so this curve counts as constant.
     const std::vector<float> flat{2.001f, 2, 2, 2, 2, 2, 2, 2};
-    // By default, a key is removed if all keys up to two positions away have nearly the same value.
+    // By default, a key is removed if the two keys before it and the two keys after it have nearly the same
+    // value.
     const struct {
         const char* name;
         std::vector<float> values;  // There is a key each second.
@@ -46,15 +48,17 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
         {"one key", flat, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"only key", {3}, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
         {"ends", flat, [](Reducer& r, KFCurve&) { r.SetKeepFirstAndLastKeys(true); }, {0, 7}},
-        // The extrapolation depends on the first and the last key.
+        // The extrapolation depends on the first and the last key, so both are kept.
         {"repeats",
          flat,
          [](Reducer&, KFCurve& c) { c.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR); },
          {0, 7}},
+        // Only keys from 1 s on can be removed.
         {"span",
          {5, 0, 0, 0, 0, 0, 0, 0},
          [](Reducer& r, KFCurve&) { r.SetStartTime(Seconds(1)); },
          {0, 1, 2}},
+        // The time span starts after the last key.
         {"empty span", {1, 1}, [](Reducer& r, KFCurve&) { r.SetStartTime(Seconds(9)); }, {0, 1}},
     };
     for (const auto& c : cases) {
@@ -68,6 +72,7 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
         EXPECT_EQ(curve.GetValue(), c.kept.empty() ? c.values[0] : 0.0f) << c.name;
     }
 
+    // `Apply` fails for a curve without keys.
     KFCurve empty;
     Reducer reducer;
     EXPECT_FALSE(reducer.Apply(empty));
@@ -76,6 +81,8 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
 
 TEST(ConstantKeyReducer, SetKeepNotPureAutoKeysKeepsKeysWithUserTangents)
 {
+    // All keys have the same value, so they are removed unless the setting protects keys whose tangents
+    // aren't automatic.
     for (const bool keep : {true, false}) {
         KFCurve curve;
         AddKeyEachSecond(curve, {1, 1, 1, 1}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
@@ -86,10 +93,11 @@ TEST(ConstantKeyReducer, SetKeepNotPureAutoKeysKeepsKeysWithUserTangents)
     }
 }
 
-TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
+TEST(ConstantKeyReducer, ThresholdForConstantValuesDependsOnNameOfCurveNode)
 {
-    // The thresholds are 0.00009 for translations, 0.004 for scalings, 0.02 for rotations, and 0.009 for
-    // other curve nodes.
+    // The keys are removed if their values differ by no more than the threshold. It is 0.00009 for
+    // translations, 0.004 for scalings, and 0.009 for other curve nodes. For rotations, the test sets it to
+    // 0.02.
     const struct {
         const char* parent;
         float step;  // The difference between the values of adjacent keys.
@@ -116,27 +124,29 @@ TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
     }
 }
 
-TEST(ConstantKeyReducer, ApplyRejectsQuaternionsAndConstantInterpolation)
+TEST(ConstantKeyReducer, ApplyReturnsFalseIfNodeUsesQuaternionsOrConstantInterpolation)
 {
     for (const bool isQuaternion : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         node->SetUseQuaternion(isQuaternion);
         AddKeyEachSecond(*node->Get(0)->FCurveGet(), {1, 1},
                          isQuaternion ? KFCURVE_INTERP_LINEAR : KFCURVE_INTERP_CONSTANT);
+        // Both keys have the same value, but they aren't removed.
         EXPECT_FALSE(Reducer().Apply(*node));
         EXPECT_EQ(node->KeyGetCount(), 2);
     }
 }
 
-TEST(ConstantKeyReducer, RemovesKeysFromAllConstantPartsOfLongCurves)
+TEST(ConstantKeyReducer, RemovesKeysFromEveryConstantPartOfLongCurve)
 {
     KFCurve curve;
     std::vector<int> kept;
-    // In each group of 8 keys, only the keys 3 and 4 are removed, as in a short curve.
+    // In each group of 8 keys, only those with the indexes 3 and 4 are removed, as in a short curve.
     for (int rest = 0; rest < 100; ++rest) {
         AddKeyEachSecond(curve, {9, 0, 0, 0, 0, 0, 0, 5}, KFCURVE_INTERP_CUBIC);
         for (const int second : {0, 1, 2, 5, 6, 7}) kept.push_back(8 * rest + second);
     }
+    // The result must be the same as if these keys were deleted one group at a time.
     KFCurve expected(curve);
     for (int rest = 100; rest-- > 0;) expected.Delete(8 * rest + 3, 8 * rest + 4);
     Reducer().Apply(curve);
@@ -144,11 +154,13 @@ TEST(ConstantKeyReducer, RemovesKeysFromAllConstantPartsOfLongCurves)
     EXPECT_TRUE(HaveSameKeys(curve, expected));
 }
 
-TEST(ConstantKeyReducer, ReducedNoisyCurvesStayWithinTwiceTheTolerance)
+TEST(ConstantKeyReducer, ReducingNoisyCurveChangesItByAtMostTwiceTheTolerance)
 {
+    // Removing keys can change a curve slightly. The limit is twice the value tolerance of the reducer.
     CurveMaker maker(2);
     for (int run = 0; run < 200; ++run) {
         KFCurve old;
+        // Each curve has four parts. The values of a part are constant, apart from a noise of up to 0.006.
         for (int rest = 0; rest < 4; ++rest) {
             const double level = maker.Get(-90, 90);
             const uint32_t interpolation = maker.GetOneOf(
@@ -159,6 +171,7 @@ TEST(ConstantKeyReducer, ReducedNoisyCurvesStayWithinTwiceTheTolerance)
         }
         KFCurve curve(old);
         Reducer reducer;
+        // Limit every second run to a random time span. In the others, some keys must be removed.
         if (run % 2) {
             const auto [start, stop] = MakeRandomSpan(maker, old);
             reducer.SetStartTime(start);
@@ -174,16 +187,20 @@ TEST(ConstantKeyReducer, ReducedNoisyCurvesStayWithinTwiceTheTolerance)
     }
 }
 
-TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
+TEST(ConstantKeyReducer, ReducingCurveWithMixedKeysChangesItByAtMostTwiceTheTolerance)
 {
+    // Removing keys can change a curve slightly. The limit is twice the value tolerance of the reducer.
     CurveMaker maker(7);
     int keyCount = 0, keptCount = 0;
     for (int run = 0; run < 600; ++run) {
         KFCurve old;
+        // Create 60 keys, 0.01 to 100 s apart. The value changes at about 5% of them. In addition, there is a
+        // noise of up to 0.005.
         double seconds = 0, level = 0;
         for (int i = 0; i < 60; ++i) {
             if (maker.Get(0, 1) < 0.05) level = maker.Get(-1, 1);
             seconds += std::pow(10.0, maker.Get(-2, run % 4 - 1));
+            // Every third curve also has keys with random interpolations and tangents.
             if (run % 3 == 0 && maker.Get(0, 1) < 0.2) {
                 AddRandomKeys(maker, old, 1);
                 old.KeySetTime(i, Seconds(seconds));
@@ -195,6 +212,7 @@ TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
                                           : maker.GetOneOf({KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CONSTANT}));
             if (maker.Get(0, 1) < 0.1) old.KeySetRightTangeantWeight(i - (i > 0), float(maker.Get(0.1, 0.9)));
         }
+        // Every fifth curve keeps its slope before the first key and after the last one.
         if (run % 5 == 0) {
             old.SetPreExtrapolation(KFCURVE_EXTRAP_KEEP_SLOPE);
             old.SetPreExtrapolationCount(KFCURVE_EXTRAP_ENDLESS);
@@ -212,6 +230,7 @@ TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
         ASSERT_TRUE(reducer.Apply(curve));
         keyCount += old.KeyGetCount();
         keptCount += curve.KeyGetCount();
+        // Compare the curves between adjacent keys, before the first key and after the last one.
         for (int i = 0; i <= old.KeyGetCount(); ++i) {
             const KTime from = i > 0 ? old.KeyGetTime(i - 1) : Seconds(-100);
             const KTime to = i < old.KeyGetCount() ? old.KeyGetTime(i) : Seconds(seconds + 100);

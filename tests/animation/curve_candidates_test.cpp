@@ -29,8 +29,9 @@ float GetGreatestDifference(const std::vector<float>& a, const std::vector<float
 
 }  // namespace
 
-TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
+TEST(CurveCandidates, CandidateKeyWithInsertOptionKeepsShapeOfCurve)
 {
+    // `KFCURVE_CANDIDATE_INSERT` asks `CandidateKey` to keep the shape of the curve when it adds a key.
     CurveMaker maker(1);
     for (int i = 0; i < 4000; ++i) {
         const bool weighted = i % 2 == 0;
@@ -40,6 +41,8 @@ TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
         if (i % 3 == 0) curve.KeySetValue(3, curve.KeyGetValue(2));
         const std::vector<float> before = Sample(curve);
 
+        // Choose a time between two keys. The new key is constant if the key before it is constant, otherwise
+        // cubic.
         const int segment = int(maker.Get(0, 5));
         const uint32_t interpolation = curve.KeyGetInterpolation(segment) == KFCURVE_INTERP_CONSTANT
                                            ? KFCURVE_INTERP_CONSTANT
@@ -51,6 +54,7 @@ TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
         const KTime start = curve.KeyGetTime(segment);
         const KTime time = start + Seconds((curve.KeyGetTime(segment + 1) - start).GetSecondDouble() *
                                            maker.Get(0.02, 0.98));
+        // `CandidateEvaluate` stores the value of the curve, which the new key then gets.
         curve.CandidateEvaluate(time);
         int last = 0;
         ASSERT_TRUE(curve.CandidateKey(&last, interpolation, mode, KFCURVE_CANDIDATE_INSERT));
@@ -61,7 +65,7 @@ TEST(CurveCandidates, CandidateKeyInInsertModeKeepsShapeOfCurve)
     }
 }
 
-TEST(CurveCandidates, NewKeyBetweenKeysWithUserTangentsKeepsShapeOfCurve)
+TEST(CurveCandidates, KeyInsertAndCandidateKeyKeepShapeBetweenKeysWithUserTangents)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 500; ++i) {
@@ -71,6 +75,7 @@ TEST(CurveCandidates, NewKeyBetweenKeysWithUserTangentsKeepsShapeOfCurve)
                          maker.GetOneOf({KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}));
         const std::vector<float> before = Sample(curve);
         const KTime time = Seconds(maker.Get(0.01, 0.99) * curve.KeyGetTime(3).GetSecondDouble());
+        // Both functions add a key with the value and the slope that the curve has at this time.
         if (i % 2 == 0) {
             EXPECT_EQ(curve.KeyGetTime(curve.KeyInsert(time)), time);
         } else {
@@ -84,23 +89,25 @@ TEST(CurveCandidates, NewKeyBetweenKeysWithUserTangentsKeepsShapeOfCurve)
 
 TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
 {
+    // A candidate is a value for a certain time that isn't a key yet. `CandidateSet` sets it. Without this
+    // call, `CandidateEvaluate` stores the value of the curve as the candidate.
     KFCurve curve;
     curve.KeyAppendFast(Seconds(0), 1.0f);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 1.0);
     EXPECT_TRUE(curve.IsCandidate());
     EXPECT_FALSE(curve.IsCandidateSet());
-    // Without CandidateSet, the curve is evaluated again.
+    // Without `CandidateSet`, the next call evaluates the curve again.
     curve.KeySetValue(0, 2.0f);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 2.0);
 
     curve.CandidateSet(Seconds(3), 0.1);
     EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), double(0.1f));
-    // KeyInsert creates a key from the candidate, and discards the candidate.
+    // `KeyInsert` creates a key from the candidate, and discards the candidate.
     EXPECT_EQ(curve.KeyInsert(Seconds(3)), 1);
     EXPECT_EQ(curve.KeyGetValue(1), 0.1f);
     EXPECT_FALSE(curve.IsCandidate());
 
-    // After CandidateClear, there is no candidate from which CandidateKey could create a key.
+    // After `CandidateClear`, there is no candidate from which `CandidateKey` could create a key.
     curve.CandidateSet(Seconds(4), 5);
     curve.CandidateClear();
     EXPECT_FALSE(curve.CandidateKey());
@@ -108,9 +115,10 @@ TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
     EXPECT_EQ(curve.KeyGetCount(), 2);
 }
 
-TEST(CurveCandidates, CandidateKeyMovesExistingKeyWithinTolerance)
+TEST(CurveCandidates, CandidateKeyMovesKeyWithinToleranceInsteadOfAddingOne)
 {
-    // The curve has keys at 0, 1, 2 and 3 s. If none of them is within the tolerance, a fifth key is added.
+    // The curve has keys at 0, 1, 2 and 3 s. If one of them is near enough to the time of the candidate, it
+    // is moved to this time. Otherwise a fifth key is added.
     const struct {
         double time, tolerance;  // The tolerance is a fraction of the time between two keys.
         int count, index;        // The number of keys afterwards, and the index of the changed or added key.
@@ -132,7 +140,7 @@ TEST(CurveCandidates, CandidateKeyMovesExistingKeyWithinTolerance)
     }
 }
 
-TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
+TEST(CurveCandidates, CandidateKeyAtExistingKeyChangesItsValueButNotItsTangents)
 {
     for (const uint32_t mode : {KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
         CurveMaker maker(3);
@@ -140,6 +148,7 @@ TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
         for (int i = 0; i < 4; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, mode, true);
         for (int i = 1; i < 3; ++i) curve.KeySetLeftDerivative(i, float(i));
         std::vector<float> before, after;
+        // Collects the slopes and the left tangent weights of all keys.
         const auto getSlopes = [&](std::vector<float>& slopes) {
             for (int i = 0; i < 4; ++i) {
                 slopes.push_back(curve.KeyGetLeftDerivative(i));
@@ -148,6 +157,7 @@ TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
             }
         };
         getSlopes(before);
+        // The candidate has the time of key 1, so this key gets its value.
         curve.CandidateSet(curve.KeyGetTime(1), 3.0);
         EXPECT_TRUE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, mode));
         EXPECT_EQ(curve.KeyGetValue(1), 3.0f);
@@ -161,10 +171,11 @@ TEST(CurveCandidates, CandidateKeyChangesValueButNotSlopesOfExistingKey)
     }
 }
 
-TEST(CurveCandidates, CandidateKeySetsSlopesAccordingToContinuity)
+TEST(CurveCandidates, ContinuityArgumentOfCandidateKeySelectsSlopesOfKey)
 {
-    // The straight lines from the new key to the adjacent keys have the slopes 10 and -5. Their average
-    // is 2.5.
+    // `KFCURVE_CANDIDATE_FLAT` makes user and TCB tangents flat. `KFCURVE_CANDIDATE_CORNER` makes user
+    // tangents flat, and lets TCB and automatic tangents point to the adjacent keys. The straight lines from
+    // the new key to the adjacent keys have the slopes 10 and -5. Their average is 2.5.
     const struct {
         uint32_t mode;
         int continuity;
@@ -180,6 +191,7 @@ TEST(CurveCandidates, CandidateKeySetsSlopesAccordingToContinuity)
     };
     for (const auto& c : cases) {
         for (const bool isNew : {true, false}) {
+            // The key at 1 s is either new or exists already.
             KFCurve curve;
             for (int i = 0; i < 3; ++i) {
                 if (i != 1 || !isNew) curve.KeyAppendFast(Seconds(i), i == 2 ? 5.0f : 0.0f);
@@ -194,14 +206,17 @@ TEST(CurveCandidates, CandidateKeySetsSlopesAccordingToContinuity)
     }
 }
 
-TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeWithoutOverride)
+TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeEvenWithoutOverride)
 {
+    // Usually, an existing key keeps its tangent mode if `tangentOverride` is false. But if `continuity` is
+    // `KFCURVE_CANDIDATE_FLAT`, the key gets the requested kind of tangents.
     const struct {
         uint32_t from, asked, mode;  // The old, the requested and the resulting tangent mode.
         float left, right;           // The resulting slopes.
     } cases[] = {
         {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER, KFCURVE_TAN_USER, 0, 0},
         {KFCURVE_TAN_TCB, KFCURVE_TAN_USER | KFCURVE_TAN_CLAMP, KFCURVE_TAN_USER, 0, 0},
+        // Automatic tangents point to the adjacent keys, so the slopes on both sides differ.
         {KFCURVE_TAN_USER, KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, 10, -10},
         {KFCURVE_TAN_USER, KFCURVE_TAN_TCB, KFCURVE_TAN_TCB, 0, 0},
     };
@@ -218,8 +233,10 @@ TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeWithoutOve
     }
 }
 
-TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsNextKeyUnlessInserting)
+TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsCornerAtNextKeyUnlessInserting)
 {
+    // The curve has a corner at 2 s: its slope is 3 before this key, and -8 after it. A new key at 1 s makes
+    // the curve smooth there, unless `KFCURVE_CANDIDATE_INSERT` keeps the corner.
     for (const int code : {KFCURVE_CANDIDATE_DEFAULT, KFCURVE_CANDIDATE_INSERT}) {
         KFCurve curve;
         curve.ResizeKeyBuffer(3);
@@ -228,16 +245,18 @@ TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsNextKeyUnlessInserting)
         curve.KeySet(2, Seconds(4), 0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
         curve.CandidateEvaluate(Seconds(1));
         curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, code);
-        // The linear segment has the slope 3. The key after it now has the index 2.
+        // The key at 2 s now has the index 2.
         EXPECT_EQ(curve.KeyGetLeftDerivative(2), 3);
         EXPECT_EQ(curve.KeyGetRightDerivative(2), code == KFCURVE_CANDIDATE_INSERT ? -8 : 3);
     }
 }
 
-TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsFormerFirstOrLastKey)
+TEST(CurveCandidates, CandidateKeyOutsideCurveMakesFormerFirstOrLastKeySmooth)
 {
+    // A curve is smooth at a key if the slopes on both sides are equal.
     for (const bool isBefore : {true, false}) {
         for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER}) {
+            // The slopes of the keys, or their auto values if the tangents are automatic.
             for (const float data : {0.0f, 40.0f}) {
                 KFCurve curve;
                 curve.ResizeKeyBuffer(3);
@@ -258,6 +277,7 @@ TEST(CurveCandidates, CandidateKeyOutsideCurveSmoothsFormerFirstOrLastKey)
 TEST(CurveCandidates, CandidateKeyAddsFirstKeyToEmptyCurve)
 {
     KFCurve curve;
+    // Without keys, the curve has the value 6. The first key gets the value of the candidate instead.
     curve.SetValue(6.0f);
     curve.CandidateSet(Seconds(2), 3.0);
     EXPECT_TRUE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO));

@@ -26,12 +26,15 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0
 
 }  // namespace
 
-TEST(CurveEditing, RandomEditsKeepKeysSortedByTime)
+TEST(CurveEditing, KeysStaySortedByTimeAfterRandomAdditionsAndRemovals)
 {
+    // Make the same changes to a curve and to a sorted map. The map contains the value of each key by its
+    // time in ticks.
     CurveMaker maker(1);
     const uint32_t memory = KFCurve::GetRecordingMemory();
     KFCurve curve;
     std::map<int64_t, float> expected;
+    // Returns the key at a fraction of the map: 0 is the first key, and 0.5 the middle one.
     const auto keyAt = [&](double part) {
         return std::next(expected.begin(), int64_t(part * double(expected.size())));
     };
@@ -61,14 +64,16 @@ TEST(CurveEditing, RandomEditsKeepKeysSortedByTime)
         EXPECT_EQ(curve.KeyGetTime(index), KTime(ticks));
         EXPECT_EQ(curve.KeyGetValue(index++), value);
     }
+    // Clearing the curve frees the memory of its keys.
     curve.KeyClear();
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }
 
-TEST(CurveEditing, KeySetRejectsTimesNotBetweenAdjacentKeys)
+TEST(CurveEditing, KeySetRejectsTimeThatIsNotBetweenAdjacentKeys)
 {
     KFCurve curve;
     Fill(curve, {1, 2, 3});
+    // The key with the index 1 is at 2 s, between the keys at 1 and 3 s.
     KFCurveKey key = curve.KeyGet(1);
     for (const double time : {1.0, 3.0, 0.5, 4.0}) {
         key.SetTime(Seconds(time));
@@ -77,7 +82,7 @@ TEST(CurveEditing, KeySetRejectsTimesNotBetweenAdjacentKeys)
     EXPECT_EQ(curve.KeyGetTime(1), Seconds(2));
     key.SetTime(Seconds(2.9));
     EXPECT_TRUE(curve.KeySet(1, key));
-    // There are no keys with these indexes.
+    // `KeyRemove` returns false if there is no key with this index.
     EXPECT_FALSE(curve.KeyRemove(3));
     EXPECT_FALSE(curve.KeyRemove(-1));
 }
@@ -85,11 +90,14 @@ TEST(CurveEditing, KeySetRejectsTimesNotBetweenAdjacentKeys)
 TEST(CurveEditing, CurveKeepsValueOfFirstKeyAfterAllKeysAreRemoved)
 {
     KFCurve curve;
+    // There are no keys yet, so there is nothing to delete.
     EXPECT_FALSE(curve.Delete(0, 0));
     Fill(curve, {4, 5, 6});  // Keys at 4, 5 and 6 s. Their values are 4, 5 and 6 too.
+    // Delete the keys with the indexes 1 and 2, and then the first key.
     curve.Delete(1, 2);
     EXPECT_TRUE(curve.KeyRemove(0));
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 4.0f);
+    // Delete both keys in a single call.
     Fill(curve, {7, 8});
     curve.Delete(KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME);
     EXPECT_EQ(curve.KeyGetCount(), 0);
@@ -98,6 +106,7 @@ TEST(CurveEditing, CurveKeepsValueOfFirstKeyAfterAllKeysAreRemoved)
 
 TEST(CurveEditing, DeleteIgnoresIndexesOutOfRange)
 {
+    // `Delete` removes the keys from the index `first` to the index `last`, including both.
     const struct {
         int first, last;
         std::vector<float> left;  // The values of the remaining keys.
@@ -112,7 +121,7 @@ TEST(CurveEditing, DeleteIgnoresIndexesOutOfRange)
     }
 }
 
-TEST(CurveEditing, DeleteKeepsKeysAtStartAndStopTime)
+TEST(CurveEditing, DeleteRemovesKeysBetweenStartAndStopButNotAtTheseTimes)
 {
     const struct {
         double start, stop;
@@ -129,8 +138,10 @@ TEST(CurveEditing, DeleteKeepsKeysAtStartAndStopTime)
     }
 }
 
-TEST(CurveEditing, KeysKeepSlopesWhenKeysAreRemovedOrMoved)
+TEST(CurveEditing, KeysKeepTheirSlopesWhenAnyKeyIsRemovedOrMoved)
 {
+    // Checks that each key has the same slope on both sides. The first key has no left slope, and the last
+    // key has no right slope.
     const auto expectSlopes = [](const KFCurve& curve, std::initializer_list<float> slopes) {
         int index = 0;
         for (const float slope : slopes) {
@@ -162,9 +173,9 @@ TEST(CurveEditing, KeysKeepSlopesWhenKeysAreRemovedOrMoved)
 
     const struct {
         int index;
-        double time;
+        double time;  // Where the key is moved, in seconds.
         int newIndex;
-        std::initializer_list<float> slopes;
+        std::initializer_list<float> slopes;  // The slopes of all keys afterwards.
     } moves[] = {
         {2, 2.5, 2, {0, 1, 2, 3, 4, 5}},      {2, 4.5, 4, {0, 1, 3, 4, 2, 5}},
         {4, 0.5, 1, {0, 4, 1, 2, 3, 5}},      {1, 9, 5, {0, 2, 3, 4, 5, 1}},
@@ -181,6 +192,7 @@ TEST(CurveEditing, KeysKeepSlopesWhenKeysAreRemovedOrMoved)
 
 TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNearbyFreeTime)
 {
+    // Two keys can't have the same time.
     KFCurve curve;
     Fill(curve, {0, 1, 5});  // Keys at 0, 1 and 5 s. Their values are 0, 1 and 5 too.
     EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
@@ -195,7 +207,8 @@ TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNearbyFreeTime)
 
 TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
 {
-    // Keys 1 and 2 are selected. They move by `delta` seconds, and 10 is added to their values.
+    // Only keys 1 and 2 are selected. They move by `delta` seconds, past other keys if necessary, and 10 is
+    // added to their values.
     const struct {
         double delta;
         std::vector<float> values;
@@ -211,12 +224,12 @@ TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
         for (int i = 1; i < 5; ++i) EXPECT_GT(curve.KeyGetTime(i), curve.KeyGetTime(i - 1));
     }
 
-    // If the first argument is false, KeyMoveOf moves all keys.
+    // If the first argument is false, `KeyMoveOf` moves all keys.
     KFCurve curve;
     Fill(curve, {0, 1, 2});
     curve.KeyMoveOf(false, Seconds(3), 1);
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(3));
-    // KeyMoveValueTo sets the value of the selected keys.
+    // `KeyMoveValueTo` sets the value of the selected keys.
     curve.KeySelectAll();
     curve.KeySetSelected(0, false);
     curve.KeyMoveValueTo(true, 7);
@@ -225,8 +238,9 @@ TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
 
-TEST(CurveEditing, KeysMovedToInfiniteTimeHaveDifferentTimes)
+TEST(CurveEditing, KeyMoveOfAndInsertNeverPutTwoKeysAtInfiniteTime)
 {
+    // Moving all keys by an infinite time keeps them in order, at different times.
     for (const KTime delta : {KFCURVE_INFINITE_TIME, KFCURVE_MINUS_INFINITE_TIME}) {
         KFCurve curve;
         Fill(curve, {-1, 0, 1});
@@ -238,7 +252,8 @@ TEST(CurveEditing, KeysMovedToInfiniteTimeHaveDifferentTimes)
     KFCurve source, curve;
     Fill(source, {0, 1, 2});
     Fill(curve, {5});
-    // The last two keys would both get the infinite time, so only the last one is kept.
+    // Copy three keys, the first of them to 1 s before the infinite time. The other two would both get the
+    // infinite time, so only the last one is kept.
     curve.Insert(&source, KFCURVE_INFINITE_TIME - Seconds(1), 0.0f);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 2));
     EXPECT_EQ(curve.KeyGetTime(2), KFCURVE_INFINITE_TIME);
@@ -249,11 +264,12 @@ TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
     KFCurve curve;
     Fill(curve, {1, 2}, 3);  // Keys with the values 1 and 2, and the slope 3.
     curve.SetValue(5);       // The default value, which the curve has while there are no keys.
+    // The first argument is false, so all keys are scaled.
     curve.KeyScaleValue(false, 2);
     EXPECT_EQ(curve.GetValue(), 10);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 4));
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
-    // If only the selected keys are scaled, the default value doesn't change.
+    // If only the selected keys are scaled, the default value and the other key don't change.
     curve.KeySetSelected(1, true);
     curve.KeyScaleValueAndTangeant(true, 2);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 8));
@@ -261,15 +277,16 @@ TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
     EXPECT_EQ(curve.GetValue(), 10);
 }
 
-TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
+TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveStartingAtGivenTime)
 {
-    // Fill adds keys whose values are their times in seconds. The copies keep these values.
+    // `Fill` adds keys whose values are their times in seconds. Its last argument is their slope. The copies
+    // keep their values, so these show where each key is afterwards.
     KFCurve source;
     Fill(source, {10, 11, 12}, 2);
     const struct {
         double time;
         std::vector<float> values;
-        int firstIndex;
+        int firstIndex;  // The index of the first copy.
     } cases[] = {
         {0.5, {0, 10, 1, 11, 2, 12}, 1},
         {1, {0, 10, 11, 12}, 1},  // The copies replace the keys at 1 and 2 s.
@@ -296,17 +313,18 @@ TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
 }
 
-TEST(CurveEditing, CopyKeepsSettingsAndKeysOfTimeSpan)
+TEST(CurveEditing, CopyIncludesSettingsAndKeysFromStartToStop)
 {
     KFCurve source;
+    // There is a key each second. Its value is its time.
     for (int i = 0; i < 60; ++i) source.KeyAppendFast(Seconds(i), float(i));
     source.SetValue(3);
     source.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
     source.SetPostExtrapolationCount(4);
     const struct {
         KTime start, stop;
-        int count;
-        float first;
+        int count;    // The number of copied keys.
+        float first;  // The value of the first copied key.
     } cases[] = {
         {KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, 60, 0},
         {Seconds(10), Seconds(20), 11, 10},
@@ -330,36 +348,42 @@ TEST(CurveEditing, CopyKeepsSettingsAndKeysOfTimeSpan)
     EXPECT_EQ(curve.Evaluate(Seconds(1)), 3);
 }
 
-TEST(CurveEditing, ReportsPeriodsCountAndIndexesOfKeys)
+TEST(CurveEditing, ReportsTimeBetweenKeysCountWithRepetitionsAndIndexesByValue)
 {
     KFCurve curve;
+    // Get the average, shortest and longest time between adjacent keys. Without keys, the average is
+    // infinite.
     KTime average, minimum, maximum;
     curve.KeyGetPeriods(average, minimum, maximum);
     EXPECT_EQ(average, KFCURVE_INFINITE_TIME);
     EXPECT_EQ(maximum, KTime(0));
 
+    // These keys are 1 and 3 s apart.
     Fill(curve, {0, 1, 4});
     curve.KeyGetPeriods(average, minimum, maximum);
     EXPECT_EQ(average, Seconds(2));
     EXPECT_EQ(minimum, Seconds(1));
     EXPECT_EQ(maximum, Seconds(3));
+    // `KeyGetCountAll` includes the keys that the extrapolation repeats.
     curve.SetPreExtrapolationCount(2);
     curve.SetPostExtrapolationCount(1);
     // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
-    // Finds the keys with values from 1 to 4.
+    // Find the indexes of the keys with values from 1 to 4.
     KArrayTemplate<int> found;
     curve.ExtractKeysIndex(found, -5, 99, 1, 4);
     ASSERT_EQ(found.GetCount(), 2);
     EXPECT_EQ(found[1], 2);
 }
 
-TEST(CurveEditing, GuessWasDataRecognizesSampledKeys)
+TEST(CurveEditing, GuessWasDataDistinguishesSamplesFromKeysSetByHand)
 {
-    // The result is 2 for samples at a fixed period, 1 for samples at irregular times, and 0 for other keys.
+    // The result is 2 for samples at a fixed period, 1 for samples at irregular times, and 0 for keys that
+    // were probably set by hand. Without keys, it is 1.
     KFCurve curve;
     const KTime frame(KTime::kSecondTicks / 30);
     EXPECT_EQ(curve.GuessWasData(), 1);
+    // Add a key for each frame.
     for (int i = 0; i < 10; ++i) curve.KeyAppendFast(KTime(5) + frame * i, 1);
     KTime start, period;
     EXPECT_EQ(curve.GuessWasData(&start, &period), 2);
@@ -370,6 +394,7 @@ TEST(CurveEditing, GuessWasDataRecognizesSampledKeys)
     EXPECT_EQ(curve.GuessWasData(), 2);  // A difference of one tick is ignored.
     curve.KeyIncTime(9, KTime(1));
     EXPECT_EQ(curve.GuessWasData(), 1);
+    // Samples all have the same interpolation.
     curve.KeySetInterpolation(4, KFCURVE_INTERP_LINEAR);
     EXPECT_EQ(curve.GuessWasData(), 0);
 }

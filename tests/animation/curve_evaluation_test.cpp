@@ -43,8 +43,10 @@ double Walk(const KFCurve& curve, KTime time, int& hint)
 
 }  // namespace
 
-TEST(CurveEvaluation, KeyFindMatchesLinearSearchForAnyHint)
+TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
 {
+    // The hint is the index of the key where the search starts. Afterwards, it contains the index that was
+    // found.
     CurveMaker maker(1);
     for (const int count : {1, 2, 3, 26, 700}) {
         KFCurve curve;
@@ -63,28 +65,32 @@ TEST(CurveEvaluation, KeyFindMatchesLinearSearchForAnyHint)
     EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);
 }
 
-TEST(CurveEvaluation, TimeOneTickAfterKeyIsNotMistakenForKey)
+TEST(CurveEvaluation, KeysCanBeFoundAndAddedOneTickAfterAnotherKey)
 {
+    // Add keys at each tick from 0 to 4999, and another key much later.
     KFCurve curve;
     constexpr int count = 5000;
     for (int i = 0; i < count; ++i) curve.KeyAppendFast(KTime(i), 0.0f);
     curve.KeyAppendFast(Seconds(100000), 0.0f);
 
     const KTime time(count);
-    // The next key is so far away that KeyFind rounds the position to the key before the time.
+    // This time is one tick after key 4999. The next key is so far away that `KeyFind` rounds the position to
+    // that of key 4999. `KeyFindPlace` is more precise.
     EXPECT_EQ(curve.KeyFind(time), count - 1);
     const KFCurvePlace place = curve.KeyFindPlace(time);
     EXPECT_FALSE(place.IsOnKey());
     EXPECT_EQ(place.GetFirstKeyFrom(), count);
     EXPECT_EQ(place.GetLastKeyBefore(), count - 1);
+    // Both functions add a key instead of changing an existing one.
     EXPECT_EQ(curve.KeyAdd(time), count);
     EXPECT_EQ(curve.KeyInsert(time + KTime(1)), count + 1);
     EXPECT_EQ(curve.KeyGetCount(), count + 3);
 }
 
-TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
+TEST(CurveEvaluation, ReturnsValuesAndSlopesOfLinearAndConstantSegments)
 {
     KFCurve curve;
+    // Without keys, the curve has the value from `SetValue`, by default 0.
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 0.0f);
     curve.SetValue(4.0f);
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 4.0f);
@@ -92,21 +98,24 @@ TEST(CurveEvaluation, EvaluatesLinearAndConstantSegments)
     Fill(curve, {0, 1, 3});  // Linear keys at 0, 1 and 3 s, with the values 0, 10 and 30.
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 5.0f);
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(0.5)), 10.0f);
+    // A constant segment has the value of its first key, or that of the next key with `KFCURVE_CONST_NEXT`.
     curve.KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 0.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(0.5)), 0.0f);
     curve.KeySetConstantMode(0, KFCURVE_CONST_NEXT);
     EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 10.0f);
 
-    // The segment before 1 s is constant, and so is the curve before the first key and after the last one.
+    // The left and the right derivative are the slopes just before and just after a time. The segment before
+    // 1 s is constant, and so is the curve before the first key and after the last one.
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(1)), 0.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(1)), 10.0f);
     EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(-1)), 0.0f);
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(4)), 0.0f);
 }
 
-TEST(CurveEvaluation, EvaluateIndexClampsToFirstAndLastKey)
+TEST(CurveEvaluation, EvaluateIndexInterpolatesBetweenKeysAndClampsToFirstAndLastKey)
 {
+    // The index 1.25 is a quarter of the way from key 1 to key 2.
     KFCurve curve;
     Fill(curve, {1, 2, 3});  // Keys with the values 10, 20 and 30.
     const struct {
@@ -123,10 +132,12 @@ TEST(CurveEvaluation, CubicSegmentsMatchHermiteFormula)
     KFCurve curve;
     for (int i = 0; i < 200; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
     for (int i = 0; i < 199; ++i) {
+        // The values of two adjacent keys, the time between them, and their slopes multiplied by this time.
         const double v0 = curve.KeyGetValue(i), v1 = curve.KeyGetValue(i + 1);
         const double dt = (curve.KeyGetTime(i + 1) - curve.KeyGetTime(i)).GetSecondDouble();
         const double m0 = curve.KeyGetDataFloat(i, eRightDerivative) * dt;
         const double m1 = curve.KeyGetDataFloat(i, eNextLeftDerivative) * dt;
+        // `t` is the position between the two keys, from 0 to 1.
         for (double t = 0.05; t < 1.0; t += 0.1) {
             const KTime time = curve.KeyGetTime(i) + Seconds(t * dt);
             const double value = (2 * t * t * t - 3 * t * t + 1) * v0 + (t * t * t - 2 * t * t + t) * m0 +
@@ -143,6 +154,8 @@ TEST(CurveEvaluation, CubicSegmentsMatchHermiteFormula)
 
 TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
 {
+    // If tangents have weights, not only the value but also the time is a cubic Bezier curve. Both have the
+    // same parameter.
     CurveMaker maker(3);
     const auto bezier = [](double a, double b, double c, double d, double u) {
         const double w = 1 - u;
@@ -157,6 +170,7 @@ TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
         const double right = curve.KeyGetRightTangeantWeight(0), left = curve.KeyGetLeftTangeantWeight(1);
         const double dt = curve.KeyGetTime(1).GetSecondDouble();
         const double v0 = curve.KeyGetValue(0), v1 = curve.KeyGetValue(1);
+        // The inner control points of the value.
         const double p1 = v0 + curve.KeyGetRightDerivative(0) * dt * right;
         const double p2 = v1 - curve.KeyGetLeftDerivative(1) * dt * left;
 
@@ -174,6 +188,8 @@ TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
         const double tolerance = 2e-5 + std::abs(solve(t + 3e-7) - solve(t - 3e-7));
         EXPECT_NEAR(curve.Evaluate(Seconds(t * dt)), solve(t), tolerance) << right << ' ' << left << ' ' << t;
 
+        // Calculate the expected slope from two nearby values. This is less precise where the slope changes
+        // quickly, so allow a larger difference there.
         const double h = 1e-4;
         const double slope = (solve(t + h) - solve(t - h)) / (2 * h * dt);
         const double change = std::abs((solve(t + 2 * h) - 2 * solve(t) + solve(t - 2 * h)) / (h * dt));
@@ -185,9 +201,11 @@ TEST(CurveEvaluation, WeightedSegmentsMatchBezierCurvesOfTimeAndValue)
 
 TEST(CurveEvaluation, FindParameterReturnsPreciseBezierParameterForExtremeWeights)
 {
+    // `fraction` is a time between two keys, from 0 to 1. If tangents have weights, the time is a Bezier
+    // curve.
     for (const float weight : {0.0001f, 0.5f, 0.9f, 0.99f}) {
         for (const float fraction : {1e-6f, 0.2f, 0.49999f, 0.5f, 0.50001f, 0.999999f}) {
-            // At this parameter, the Bezier curve of the time must have the value `fraction`.
+            // At the returned parameter, this Bezier curve must have the value `fraction`.
             const double u = KFCurveFindParameter(fraction, weight, weight), w = 1 - u;
             EXPECT_NEAR(3 * w * w * u * weight + 3 * w * u * u * (1 - weight) + u * u * u, fraction, 2e-6)
                 << weight;
@@ -195,10 +213,10 @@ TEST(CurveEvaluation, FindParameterReturnsPreciseBezierParameterForExtremeWeight
     }
 }
 
-TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
+TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeysBeforeFirstAndAfterLastKey)
 {
-    // The keys span 10 s, so 5 repetitions end at 60 s and at -50 s. At later and earlier times, the curve
-    // has the value of its last or first key.
+    // `count` is the number of repetitions. The keys span 10 s, so 5 repetitions end at 60 s and at -50 s. At
+    // later and earlier times, the curve has the value of its last or first key.
     const uint32_t repetition = KFCURVE_EXTRAP_REPETITION, mirror = KFCURVE_EXTRAP_MIRROR;
     const struct {
         uint32_t mode, count;
@@ -244,9 +262,10 @@ TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeys)
     EXPECT_EQ(hint, 0);
 }
 
-TEST(CurveEvaluation, KeepSlopeExtrapolationEndsAfterRepetitionCount)
+TEST(CurveEvaluation, KeepSlopeExtrapolationBecomesConstantAfterRepetitionCount)
 {
-    // The slope is 10. It continues for `count` times the 2 seconds from the first to the last key.
+    // The slope is 10. It continues for `count` times the 2 seconds from the first to the last key. After
+    // that, the curve is constant.
     const struct {
         uint32_t count;
         double time, value;
@@ -271,10 +290,11 @@ TEST(CurveEvaluation, KeepSlopeExtrapolationEndsAfterRepetitionCount)
     }
 }
 
-TEST(CurveEvaluation, EvaluateSupportsKeysAtInfiniteTimes)
+TEST(CurveEvaluation, EvaluateReturnsFiniteValuesForKeysAtInfiniteTimes)
 {
     KFCurve curve;
     const KTime times[] = {KFCURVE_MINUS_INFINITE_TIME, KTime(0), KFCURVE_INFINITE_TIME};
+    // The first two keys have the value 0, and the last one has the value 8.
     for (const KTime time : times) curve.KeyAppendFast(time, time > KTime(0) ? 8.0f : 0.0f);
     for (const uint32_t interpolation : {KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC}) {
         curve.KeySetInterpolation(1, interpolation);
@@ -285,6 +305,7 @@ TEST(CurveEvaluation, EvaluateSupportsKeysAtInfiniteTimes)
         EXPECT_EQ(curve.Evaluate(KFCURVE_INFINITE_TIME), 8.0f);
     }
 
+    // Extrapolate from the key at 0 s to earlier times.
     curve.KeyRemove(0);
     for (const uint32_t mode :
          {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR, KFCURVE_EXTRAP_KEEP_SLOPE}) {

@@ -29,16 +29,17 @@ struct RefusingFilter : KFCurveFilter {
 
 }  // namespace
 
-TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsFirst)
+TEST(CurveFilter, ApplyFiltersEveryCurveDespiteFailuresStartingWithChannels)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    // The node has a curve of its own, in addition to those of its three channels.
     node->FCurveSet(KFCurveCreate());
     std::vector<KFCurve*> curves = {node->Get(0)->FCurveGet(), node->Get(1)->FCurveGet(),
                                     node->Get(2)->FCurveGet(), node->FCurveGet()};
     RefusingFilter filter;  // Fails for every curve.
     EXPECT_EQ(filter.GetLastErrorID(), -1);
-    // Checks which curves were filtered. Apply and NeedApply return true for nodes and arrays, even if the
-    // filter fails for their curves.
+    // Checks which curves were filtered. `Apply` and `NeedApply` return true for nodes and arrays, even if
+    // the filter fails for their curves.
     const auto expectSeen = [&](bool result, const std::vector<KFCurve*>& wanted) {
         EXPECT_TRUE(result);
         EXPECT_EQ(std::exchange(filter.seen, {}), wanted);
@@ -51,7 +52,8 @@ TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsFirst)
     expectSeen(filter.Apply(curves.data(), 4), curves);
     expectSeen(filter.Apply(curves.data(), -1), {});
 
-    // A copy of the filter also has its last error.
+    // The filter fails with the error 1, whose text is "Second". A copy of the filter has the same last
+    // error.
     const RefusingFilter copy = filter;
     EXPECT_EQ(copy.GetLastErrorID(), 1);
     EXPECT_STREQ(copy.GetLastErrorString(), "Second");
@@ -61,11 +63,13 @@ TEST(CurveFilter, GetStartKeyAndGetStopKeyReturnLastKeyAtOrBeforeTime)
 {
     KFCurve curve;
     RefusingFilter filter;
+    // The curve has no keys yet.
     EXPECT_EQ(filter.GetStartKey(curve), -1);
     EXPECT_EQ(filter.GetStopKey(curve), -1);
 
     AddKeys(curve, {{1, 0}, {2, 0}, {3, 0}});
-    // The first time is before all keys, so the result is the first key.
+    // Each case is a time and the index of the expected key. The first time is before all keys, so the result
+    // is the first key.
     const std::pair<KTime, int> cases[] = {
         {Seconds(0), 0}, {Seconds(2) - KTime(1), 0}, {Seconds(2), 1}, {Seconds(2.9), 1}, {Seconds(9), 2}};
     for (const auto& [time, key] : cases) {
@@ -73,7 +77,7 @@ TEST(CurveFilter, GetStartKeyAndGetStopKeyReturnLastKeyAtOrBeforeTime)
         filter.SetStopTime(time);
         EXPECT_EQ(filter.GetStartKey(curve), key) << time.Get();
         EXPECT_EQ(filter.GetStopKey(curve), key) << time.Get();
-        // Reset removes the limits of the time span.
+        // `Reset` removes the limits of the time span.
         filter.Reset();
         EXPECT_EQ(filter.GetStartKey(curve), 0);
         EXPECT_EQ(filter.GetStopKey(curve), 2);

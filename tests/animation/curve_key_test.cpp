@@ -6,7 +6,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(CurveKey, WeightsAndVelocitiesAreLimitedAndTruncatedToSteps)
 {
-    // Weights are limited to the range from 1/9999 to 0.99, and velocities to what fits into 16 bits.
+    // Keys store both in 16 bits, in steps of 1/9999. Weights are limited to the range from 1/9999 to 0.99,
+    // and velocities to what fits into 16 bits.
     const struct {
         int index;
         double value;
@@ -27,8 +28,9 @@ TEST(CurveKey, WeightsAndVelocitiesAreLimitedAndTruncatedToSteps)
     }
 }
 
-TEST(CurveKey, EveryStorableWeightIsKeptExactly)
+TEST(CurveKey, WeightThatIsMultipleOfStorageStepIsKeptExactly)
 {
+    // Keys store weights in steps of 1/9999, from 1 to 9899 steps.
     KFCurveKey key;
     for (int stored = 1; stored <= 9899; ++stored) {
         const double weight = stored / 9999.0f;
@@ -37,7 +39,7 @@ TEST(CurveKey, EveryStorableWeightIsKeptExactly)
     }
 }
 
-TEST(CurveKey, SetInterpolationResetsWeightsOnlyIfKeyBecomesCubic)
+TEST(CurveKey, SetInterpolationResetsWeightsAndVelocitiesOnlyIfKeyBecomesCubic)
 {
     KFCurveKey key;
     key.SetInterpolation(KFCURVE_INTERP_LINEAR);
@@ -64,10 +66,12 @@ TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
     KFCurveKey key;
     key.Set(KTime(0), 1.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0.0f, 0.0f, KFCURVE_WEIGHT_MASK, 0.5f,
             0.7f);
-    // TCB keys have no weights: they store the bias in the same memory.
+    // Keys with TCB tangents (tension, continuity, bias) have no weights: they store the bias in the same
+    // memory.
     key.SetTCB(KTime(0), 1.0f, 0.1f, 0.2f, 0.3f);
     EXPECT_EQ(key.GetTangeantWeightMode(), 0u);
 
+    // None of these functions changes the key.
     key.SetDataDouble(eRightWeight, 0.9);
     key.SetDataDouble(eNextLeftWeight, 0.9);
     key.SetTangentWeightAndAdjustTangent(eRightWeight, 0.9);
@@ -75,6 +79,7 @@ TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
     EXPECT_EQ(key.GetDataFloat(eTcbBias), 0.3f);
     EXPECT_EQ(key.GetTangeantWeightMode(), 0u);
 
+    // A key that becomes cubic gets the default weights, but not if it has TCB tangents.
     key.SetInterpolation(KFCURVE_INTERP_LINEAR);
     key.SetInterpolation(KFCURVE_INTERP_CUBIC);
     EXPECT_EQ(key.GetDataFloat(eTcbBias), 0.3f);
@@ -85,14 +90,16 @@ TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
     EXPECT_EQ(key.GetDataDouble(eNextLeftWeight), double(KFCURVE_DEFAULT_WEIGHT));
 }
 
-TEST(CurveKey, SetTangentWeightAndAdjustTangentCompensatesRoundedWeight)
+TEST(CurveKey, SetTangentWeightAndAdjustTangentAdjustsSlopeToRoundedWeight)
 {
+    // Weights are rounded to steps of 1/9999. The shape of the curve depends on the product of slope and
+    // weight.
     for (const double weight : {0.00005, 0.00019, 0.0051234, 0.3}) {
         KFCurveKey key;
         key.Set(KTime(0), 0.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 100.0f, 100.0f);
         key.SetTangentWeightAndAdjustTangent(eNextLeftWeight, weight);
         EXPECT_EQ(key.GetDataFloat(eRightDerivative), 100.0f);
-        // For weights below 0.01, the slope makes up for the rounding of the weight.
+        // For weights below 0.01, the slope is adjusted so that the product stays exact.
         EXPECT_NEAR(key.GetDataFloat(eNextLeftDerivative) * key.GetDataDouble(eNextLeftWeight) /
                         (100.0 * weight),
                     1.0, weight < 0.01 ? 1e-6 : 1e-3)
@@ -102,6 +109,7 @@ TEST(CurveKey, SetTangentWeightAndAdjustTangentCompensatesRoundedWeight)
 
 TEST(CurveKey, SetSelectedKeepsInterpolationAndConstantMode)
 {
+    // A key stores all these settings as flags of the same number.
     KFCurveKey key;
     key.Set(KTime(5), 2.0f, KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT);
     key.SetSelected(true);

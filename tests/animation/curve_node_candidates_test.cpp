@@ -66,30 +66,34 @@ std::vector<Kind> GetKinds()
 
 }  // namespace
 
-TEST(CurveNodeCandidates, AreReturnedUntilNodeIsEvaluatedAtAnotherTime)
+TEST(CurveNodeCandidates, EvaluateReturnsCandidatesUntilNodeIsEvaluatedAtAnotherTime)
 {
+    // Candidates are values that are shown, but aren't keys yet. `GetKinds` lists translations, scalings and
+    // rotations.
     CurveMaker maker(1);
     for (const Kind& kind : GetKinds()) {
         const NodePtr node = kind.Make(maker);
         const std::vector<double> before = Evaluate(*node, 1.5), elsewhere = Evaluate(*node, 2);
         const std::vector<double> wanted = {10, 20, 30};
         node->CandidateSet(Seconds(1.5), wanted.data());
-        // If the last argument of Evaluate is true, the result includes candidates.
+        // If the last argument of `Evaluate` is true, the result includes candidates.
         kind.ExpectSame(Evaluate(*node, 1.5), before, "without candidates");
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
         EXPECT_EQ(Collect([&](double* out) { return node->CandidateGet(out); }), wanted);
+        // Evaluating the node at 2 s discards the candidates for 1.5 s.
         kind.ExpectSame(Evaluate(*node, 2, true), elsewhere, "elsewhere");
         kind.ExpectSame(Evaluate(*node, 1.5, true), before, "later");
     }
 }
 
-TEST(CurveNodeCandidates, EvaluatedValuesAreNotReusedAfterKeysChange)
+TEST(CurveNodeCandidates, EvaluationWithCandidatesIncludesKeysAddedSinceLastEvaluation)
 {
     CurveMaker maker(2);
     for (const Kind& kind : GetKinds()) {
         const NodePtr node = kind.Make(maker);
         node->SetUseQuaternion(true);
-        Evaluate(*node, 1, true);  // Also stores the evaluated values.
+        // This also stores the evaluated values. They must not be returned after the keys have changed.
+        Evaluate(*node, 1, true);
         const double values[4] = {2, 2, 2, 1};
         node->KeyAdd(Seconds(1), values);
         node->LayerGet()->KeyAdd(Seconds(1), values);
@@ -99,6 +103,8 @@ TEST(CurveNodeCandidates, EvaluatedValuesAreNotReusedAfterKeysChange)
 
 TEST(CurveNodeCandidates, CandidateKeyMakesCombinedLayersMatchTheCandidate)
 {
+    // The candidate contains the values of all layers combined. `CandidateKey` adds keys to a single layer,
+    // with the values that this layer needs.
     CurveMaker maker(3);
     for (const Kind& kind : GetKinds()) {
         for (const int layerId : {0, 1, 2, 4, 9}) {
@@ -121,13 +127,15 @@ TEST(CurveNodeCandidates, CandidateKeyMakesCombinedLayersMatchTheCandidate)
     }
 }
 
-TEST(CurveNodeCandidates, CandidateKeyWithoutCandidateKeepsCurrentValues)
+TEST(CurveNodeCandidates, CandidateKeyWithoutCandidateAddsKeysThatKeepCurrentValues)
 {
     CurveMaker maker(4);
     for (const Kind& kind : GetKinds()) {
+        // The node has no layer 7 yet, so `CandidateKey` creates it.
         for (const int layerId : {0, 1, 7}) {
             const NodePtr node = kind.Make(maker);
             const std::vector<double> before = Evaluate(*node, 1.5);
+            // The last argument is the time of the new keys.
             node->CandidateKey(nullptr, layerId, nullptr, false, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0,
                                true, Seconds(1.5));
             kind.ExpectSame(Evaluate(*node, 1.5), before, "layer " + std::to_string(layerId));
@@ -136,8 +144,10 @@ TEST(CurveNodeCandidates, CandidateKeyWithoutCandidateKeepsCurrentValues)
     }
 }
 
-TEST(CurveNodeCandidates, SingleLayerCanHaveItsOwnCandidate)
+TEST(CurveNodeCandidates, CandidateSetSpecificLayerSetsCandidateOfSingleLayer)
 {
+    // `CandidateSet` sets the values of all layers combined, the total. `CandidateSetSpecificLayer` sets
+    // those of a single layer instead. The node has the layers 0, 1 and 4.
     CurveMaker maker(5);
     const Kind kind = GetKinds()[0];
     const NodePtr node = kind.Make(maker);
@@ -156,34 +166,38 @@ TEST(CurveNodeCandidates, SingleLayerCanHaveItsOwnCandidate)
     EXPECT_EQ(time, Seconds(1.5));
     EXPECT_THAT(values, ElementsAre(100, 200, 300, 0));
 
-    // The values that layer 4 needs so that all layers add up to the total.
+    // If only the total is set, `CandidateGetSpecificLayer` returns the values that layer 4 needs, so that
+    // all layers add up to the total.
     node->CandidateSet(Seconds(1.5), total.data());
     node->CandidateGetSpecificLayer(values.data(), time, 4);
     const std::vector<double> middle = EvaluateLayer(*node, 1.5, 1);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(values[i], 9 - base[i] - middle[i], 1e-4);
     EXPECT_EQ(Evaluate(*node, 1.5, true), total);
-    // Layer 3 doesn't exist.
+    // Layer 3 doesn't exist, so its values have no effect.
     EXPECT_EQ(node->CandidateGetSpecificLayer(values.data(), time, 3), nullptr);
     EXPECT_THAT(values, ElementsAre(0, 0, 0, 0));
 }
 
 TEST(CurveNodeCandidates, FromTotalCandidateToSpecificCandidateSetsCandidateOfLayer)
 {
+    // The total candidate is the value of all layers combined. A specific candidate is the value of a single
+    // layer.
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     const double key = 2, total = 8;
     node->KeyAdd(Seconds(0), &key);
     node->CreateLayerAt(1);
     node->CandidateSet(Seconds(1), &total);
 
-    // The base layer has the value 2, so another layer needs 6 for the total of 8.
+    // `CandidateGetSpecificLayer` only calculates the value of layer 1, and doesn't change the node.
     double part = 0;
     KTime time;
     node->CandidateGetSpecificLayer(&part, time, 1);
-    EXPECT_EQ(part, 6);
+    EXPECT_EQ(part, 6);  // The base layer has the value 2, and the total is 8.
     EXPECT_EQ(time, Seconds(1));
     EXPECT_EQ(node->GetCandidateSpecificMethod(), KFCurveNode::eCandidateTotal);
     EXPECT_THAT(Evaluate(*node, 1), ElementsAre(2));
 
+    // This creates layer 3 and sets its candidate.
     node->FromTotalCandidateToSpecificCandidate(3);
     EXPECT_EQ(node->GetCandidateSpecificMethod(), KFCurveNode::eCandidateDerived);
     ASSERT_NE(node->LayerGet(3), nullptr);
@@ -192,6 +206,7 @@ TEST(CurveNodeCandidates, FromTotalCandidateToSpecificCandidateSetsCandidateOfLa
 
 TEST(CurveNodeCandidates, LayerIdIsIgnoredIfNodeIsNotMultiLayer)
 {
+    // Layers can't be added to such a node, so all functions use the node itself instead of layer 5.
     const NodePtr node = MakeNode(KDataTypeNumber::DataType, {2});
     node->SetMultiLayer(false);
     const double total = 8;
@@ -205,6 +220,7 @@ TEST(CurveNodeCandidates, LayerIdIsIgnoredIfNodeIsNotMultiLayer)
 
 TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
 {
+    // The object has two channels. Each of them is a vector with the channels X, Y and Z.
     KFCurveNode object("object", "", nullptr);
     for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
     const bool mask[] = {false, true, true, true};  // Excludes the first channel of `object`.
@@ -215,6 +231,8 @@ TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
 
 TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToThoseOfExistingLayer)
 {
+    // Different angles can describe the same rotation. If the layer exists already, the new key gets those
+    // that are nearest to the current angles of the layer.
     for (const bool hasLayer : {false, true}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         const double zeros[3] = {}, wanted[] = {170, 80, 170};
@@ -230,6 +248,7 @@ TEST(CurveNodeCandidates, CandidateKeyChoosesAnglesNearestToThoseOfExistingLayer
 
 TEST(CurveNodeCandidates, ComputeCandidateForLayerUsesConjugateOfBaseQuaternion)
 {
+    // The total is no rotation at all, so the new layer has to undo the rotation of the base layer.
     const NodePtr node = MakeQuaternionNode();
     const double base[] = {0.5, 0, 0, 0.5}, total[] = {0, 0, 0, 1};
     node->SetValue(base);
@@ -238,7 +257,7 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerUsesConjugateOfBaseQuaternion)
     EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));  // The conjugate negates X, Y and Z.
 }
 
-TEST(CurveNodeCandidates, SingleAngleCanHaveCandidateWithQuaternionInterpolation)
+TEST(CurveNodeCandidates, EvaluateReturnsCandidateOfSingleAngleDespiteQuaternionInterpolation)
 {
     CurveMaker maker(6);
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -246,6 +265,7 @@ TEST(CurveNodeCandidates, SingleAngleCanHaveCandidateWithQuaternionInterpolation
         const double angles[] = {time * 10, 0, time * 20};
         node->KeyAdd(Seconds(time), angles);
     }
+    // Quaternions are interpolated from all three angles, but only Y gets a candidate.
     node->SetUseQuaternion(true);
     node->Get(1)->FCurveGet()->CandidateSet(Seconds(1), 30);
     // Evaluation keeps the candidate, so the second result is the same.
@@ -254,13 +274,16 @@ TEST(CurveNodeCandidates, SingleAngleCanHaveCandidateWithQuaternionInterpolation
 
 TEST(CurveNodeCandidates, CandidateSetPermanentlyChangesChannelsWithoutKeys)
 {
+    // If a channel has no keys, `CandidateSet` also changes its constant value. Evaluation then returns this
+    // value even without candidates.
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     const double key = 5;
     node->Get(0)->KeyAdd(Seconds(0), &key);
     const double wanted[] = {10, 20, 30};
     node->CandidateSet(Seconds(1), wanted, 1);
     EXPECT_TRUE(node->IsCandidate());
-    // Only X has a key. Y and Z get the difference to the base layer in layer 1.
+    // Only X has a key, so it keeps its value. In layer 1, Y and Z get the difference between the candidates
+    // (20 and 30) and the base layer (2 and 3).
     EXPECT_THAT(Evaluate(*node, 0), ElementsAre(5, 20, 30));
     EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 18, 27));
 
@@ -278,6 +301,7 @@ TEST(CurveNodeCandidates, CandidateKeyAddsKeyWithNeutralValueOnlyToChannelInMask
         const bool yOnly[] = {false, true, false, false};
         // Values with which a layer has no effect.
         const std::vector<double> neutral = Collect([&](double* out) { return node->GetZeroValues(out); });
+        // The third argument of `CandidateKey` selects the channels. The fourth requests neutral values.
         int last = 0;
         node->CandidateKey(&last, 1, yOnly, true, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
                            Seconds(1.5));
@@ -291,6 +315,7 @@ TEST(CurveNodeCandidates, CandidateKeyAddsKeyWithNeutralValueOnlyToChannelInMask
 
 TEST(CurveNodeCandidates, CandidateKeyAppliesTimeWarpToTimeOfKey)
 {
+    // A time warp changes the time at which a node is evaluated. Here it changes the time `t` to `1 + t / 2`.
     CurveMaker maker(8);
     for (const bool withTime : {false, true}) {
         const NodePtr node = GetKinds()[0].Make(maker);
@@ -306,6 +331,7 @@ TEST(CurveNodeCandidates, CandidateKeyAppliesTimeWarpToTimeOfKey)
         const std::vector<double> wanted = {10, 20, 30};
         node->CandidateSet(Seconds(3), wanted.data());
         EXPECT_EQ(Evaluate(*node, 3, true), wanted);
+        // Without a time in the last argument, the key gets the time of the candidate.
         node->CandidateKey(nullptr, 0, nullptr, false, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
                            withTime ? Seconds(3) : KFCURVE_INFINITE_TIME);
         // The time warp changes 3 s to 2.5 s.
@@ -315,10 +341,11 @@ TEST(CurveNodeCandidates, CandidateKeyAppliesTimeWarpToTimeOfKey)
     }
 }
 
-TEST(CurveNodeCandidates, CandidateSetAndCandidateKeySupportMatrices)
+TEST(CurveNodeCandidates, CandidateOfMatrixIsEvaluatedAndBecomesKeyOfLayer)
 {
     const NodePtr node = MakeNode(KDataTypeMatrix::DataType);
     std::vector<double> wanted(16);
+    // Add keys to the base layer and to layer 1.
     for (int id : {0, 1}) {
         for (int key = 0; key < 3; ++key) {
             std::vector<double> values(16, key + id * 10.0);
@@ -327,13 +354,14 @@ TEST(CurveNodeCandidates, CandidateSetAndCandidateKeySupportMatrices)
     }
     for (size_t i = 0; i < 16; ++i) wanted[i] = double(i) * 3;
     node->CandidateSet(Seconds(1.5), wanted.data());
+    // Evaluate twice: the first evaluation must not change the candidate.
     EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
     EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
     node->CandidateKey(nullptr, 1);
     EXPECT_EQ(Evaluate(*node, 1.5), wanted);
 }
 
-TEST(CurveNodeCandidates, SetCandidateStateRestoresCandidates)
+TEST(CurveNodeCandidates, SetCandidateStateRestoresCandidatesAndDeletesNewLayers)
 {
     CurveMaker maker(9);
     for (const Kind& kind : GetKinds()) {
@@ -343,13 +371,14 @@ TEST(CurveNodeCandidates, SetCandidateStateRestoresCandidates)
         KFCurveNodeCandidateState state;
         node->GetCandidateState(state);
 
+        // Set other candidates, add layer 2 and remove layer 1. Then restore the stored candidates.
         node->CandidateSet(Seconds(1.5), other.data());
         node->CreateLayerAt(2);
         node->RemoveLayer(1);
         const double value = node->LayerGet(4)->Get(0)->FCurveGet()->GetValue();
         node->SetCandidateState(state, true);
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted) << kind.name;
-        EXPECT_EQ(node->LayerGet(2), nullptr);  // The state doesn't contain this layer.
+        EXPECT_EQ(node->LayerGet(2), nullptr);  // The state doesn't contain layer 2.
         EXPECT_EQ(node->LayerGet(4)->Get(0)->FCurveGet()->GetValue(), value);
     }
 }
@@ -362,6 +391,7 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerKeepsValueIfOtherLayersScaleBy
     node->LayerGet()->SetValue(own.data());
     std::vector<double> needed(3);
     node->ComputeCandidateForLayer(needed.data(), total.data(), KTime(0), 1);
-    // The base layer scales X by 0, so no value of the new layer can result in 3.
+    // Scalings are multiplied: 1 * 3 and 2 * 1.5 result in 3. The base layer scales X by 0, so no value of
+    // the new layer can result in 3, and X keeps the value 5.
     EXPECT_THAT(needed, ElementsAre(5, 3, 1.5));
 }

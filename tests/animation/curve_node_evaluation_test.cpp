@@ -45,8 +45,9 @@ NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, uns
 
 }  // namespace
 
-TEST(CurveNodeEvaluation, WritesValueOfNodeBeforeValuesOfChannels)
+TEST(CurveNodeEvaluation, ValueArraysContainValueOfNodeBeforeThoseOfItsChannels)
 {
+    // The order of the values is: the node itself, X, Y, the channel inside Y, Z.
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->FCurveSet(KFCurveCreate());
     node->FindOrCreate("Y")->FindOrCreate("below");
@@ -58,9 +59,9 @@ TEST(CurveNodeEvaluation, WritesValueOfNodeBeforeValuesOfChannels)
     EXPECT_EQ(node->Get(1)->Get(0)->FCurveGet()->GetValue(), 4);
 }
 
-TEST(CurveNodeEvaluation, GetZeroValuesReturnsNeutralValuesOfLayerType)
+TEST(CurveNodeEvaluation, GetZeroValuesReturnsValuesWithWhichLayerHasNoEffect)
 {
-    // A layer with neutral values has no effect.
+    // A layer of scalings has no effect if its values are 1, and a layer of rotations if they are 0.
     const auto getNeutral = [](const KFCurveNode& node) {
         return Collect([&](double* out) { return node.GetZeroValues(out); });
     };
@@ -68,6 +69,7 @@ TEST(CurveNodeEvaluation, GetZeroValuesReturnsNeutralValuesOfLayerType)
     EXPECT_THAT(getNeutral(*MakeNode(KDataTypeLclRotation::DataType)), ElementsAre(0, 0, 0));
     EXPECT_THAT(getNeutral(*MakeNode(KDataTypeNumber::DataType)), ElementsAre(0));
     EXPECT_THAT(getNeutral(*MakeQuaternionNode()), ElementsAre(0, 0, 0, 1));
+    // The result is the same if none or only some of the channels have curves.
     const NodePtr withoutCurves(FCurveNodeCreateFromDataType(KDataTypeLclScaling::DataType, "S"));
     EXPECT_THAT(getNeutral(*withoutCurves), ElementsAre(1, 1, 1));
     withoutCurves->FindOrCreate("Y");
@@ -79,8 +81,9 @@ TEST(CurveNodeEvaluation, GetZeroValuesReturnsNeutralValuesOfLayerType)
     EXPECT_THAT(getNeutral(object), ElementsAre(0, 0));  // One value for each channel of `object`.
 }
 
-TEST(CurveNodeEvaluation, ValueFunctionsReturnPointerToNextElement)
+TEST(CurveNodeEvaluation, FunctionsWithValueArrayReturnPointerToNextElement)
 {
+    // Each function reads or writes one element, because the node has a single value.
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     double values[] = {1, 2, 3, 4, 5, 0, 0};
     double* at = node->SetValue(values);
@@ -94,8 +97,9 @@ TEST(CurveNodeEvaluation, ValueFunctionsReturnPointerToNextElement)
     EXPECT_THAT(values, ElementsAre(1, 2, 3, 4, 5, 5, 3));
 }
 
-TEST(CurveNodeEvaluation, LinearKeysInterpolateQuaternionsInEveryRotationOrder)
+TEST(CurveNodeEvaluation, RotationsBetweenLinearKeysAreInterpolatedAsQuaternionsInEveryOrder)
 {
+    // `MakeTurning` creates a rotation with random keys.
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
             const NodePtr node = MakeTurning(order, KFCURVE_INTERP_LINEAR, 0, seed);
@@ -105,8 +109,10 @@ TEST(CurveNodeEvaluation, LinearKeysInterpolateQuaternionsInEveryRotationOrder)
                 const double length = x.KeyGetTime(key + 1).GetSecondDouble() - start;
                 const Eigen::Quaterniond from(ToRotation(Evaluate(*node, start), order));
                 Eigen::Quaterniond to(ToRotation(Evaluate(*node, start + length), order));
+                // A quaternion and its negative are the same rotation. Use the one that is nearer to `from`.
                 if (from.dot(to) < 0) to.coeffs() = -to.coeffs();
                 for (const double at : {0.1, 0.5, 0.8}) {
+                    // Blend the quaternions of both keys.
                     Eigen::Quaterniond expected;
                     expected.coeffs() = (1 - at) * from.coeffs() + at * to.coeffs();
                     const Eigen::Matrix3d shown = ToRotation(Evaluate(*node, start + at * length), order);
@@ -118,8 +124,10 @@ TEST(CurveNodeEvaluation, LinearKeysInterpolateQuaternionsInEveryRotationOrder)
     }
 }
 
-TEST(CurveNodeEvaluation, CubicSegmentIgnoresTangentModeOfNextLinearKey)
+TEST(CurveNodeEvaluation, CubicRotationSegmentIgnoresTangentModeOfLinearKeyAfterIt)
 {
+    // Files contain the tangent mode only for cubic keys. If linear keys used it, the rotation would change
+    // when a scene is saved and read again.
     const auto evaluate = [](uint32_t tangentMode) {
         const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
         KFCurve& x = *node->Get(0)->FCurveGet();
@@ -130,8 +138,10 @@ TEST(CurveNodeEvaluation, CubicSegmentIgnoresTangentModeOfNextLinearKey)
     EXPECT_EQ(evaluate(KFCURVE_TAN_AUTO), evaluate(0));
 }
 
-TEST(CurveNodeEvaluation, AutoAndTcbTangentsAreIndependentOfRotationOrder)
+TEST(CurveNodeEvaluation, RotationWithAutoOrTcbTangentsIsSameInEveryRotationOrder)
 {
+    // For the same seed, `MakeTurning` creates the same rotations in every rotation order, with different
+    // angles.
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_TCB}) {
         for (unsigned seed = 0; seed < 20; ++seed) {
             const NodePtr reference = MakeTurning(0, KFCURVE_INTERP_CUBIC, mode, seed);
@@ -151,9 +161,12 @@ TEST(CurveNodeEvaluation, AutoAndTcbTangentsAreIndependentOfRotationOrder)
 
 TEST(CurveNodeEvaluation, BezierPointsOfRotationMatchAnglesOfUserTangents)
 {
+    // Between two keys, the rotation is a Bezier curve of quaternions. The four points of this curve must be
+    // the same rotations as the Bezier points of the three angles.
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
             const NodePtr node = MakeTurning(order, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, seed);
+            // This time is between the keys 2 and 3.
             const KTime time = node->Get(0)->FCurveGet()->KeyGetTime(2) + Seconds(0.2);
             KgeQuaternion points[4];
             node->GetQuaternionInterpolationBezierPoints(time, points[0], points[1], points[2], points[3]);
@@ -176,6 +189,7 @@ TEST(CurveNodeEvaluation, BezierPointsOfRotationMatchAnglesOfUserTangents)
 
 TEST(CurveNodeEvaluation, InterpolatesAnglesSeparatelyUnlessQuaternionsAreUsed)
 {
+    // X rotates from 0 to 360 degrees in a second.
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     for (const double seconds : {0.0, 1.0}) {
         const std::vector<double> angles = {seconds * 360, 0, 0};
@@ -218,6 +232,7 @@ static int gAllocations = 0;
 
 TEST(CurveNodeEvaluation, RepeatedGeneralEvaluateAllocatesNoMemory)
 {
+    // `gAllocations` counts the calls of `operator new`.
     const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
     rotation->CreateLayerAt(1);
     rotation->CreateLayerAt(2);
@@ -241,6 +256,7 @@ TEST(CurveNodeEvaluation, ChangeCounterCountsEditsButNotEvaluation)
 {
     const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
     node->CreateLayerAt(1);
+    // The version of the counter changes with each change that can affect the values of the node.
     const auto counter = KChangeCounter::Create();
     KFCurveAttachTo(*node, *counter);
     const uint64_t before = counter->GetVersion();

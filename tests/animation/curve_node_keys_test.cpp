@@ -45,6 +45,8 @@ TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
     const NodePtr node = MakeKeyed();
     const bool xy[] = {true, true, false, false};
     const bool y[] = {false, true, false, false};
+    // `tolerance` is the permitted distance from a key, as a fraction of the time between two keys. Keys with
+    // values below `minValue` are ignored.
     const struct {
         double time;
         const bool* mask;
@@ -58,6 +60,7 @@ TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
     };
     for (const auto& c : cases)
         EXPECT_EQ(node->IsKey(Seconds(c.time), nullptr, c.mask, c.tolerance, c.minValue), c.result) << c.time;
+    // Without a tolerance, one tick is too far away.
     EXPECT_EQ(node->IsKey(Seconds(1) + KTime(1), nullptr, xy), KFCurveNode::eNoKey);
 }
 
@@ -65,10 +68,12 @@ TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
     const NodePtr node = MakeKeyed();
+    // In layer 1, X has another key, at 4 s.
     node->CreateLayerAt(1);
     const double value = 0;
     node->LayerGet()->Get(0)->KeyAdd(Seconds(4), &value);
 
+    // Collects the times of all keys: starts at 0 s, and asks for the next key until there is none.
     const auto walk = [&](bool layers) {
         std::vector<double> times;
         KTime time = Seconds(0);
@@ -95,7 +100,7 @@ TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
     EXPECT_EQ(stop, Seconds(5));
 }
 
-TEST(CurveNodeKeys, KeyGetCountCountsKeysAndCurves)
+TEST(CurveNodeKeys, KeyGetCountReturnsNumberOfKeysAndCurves)
 {
     // X and Y have 2 keys each, and Z has 1. The layer has 1 key for each channel.
     const NodePtr node = MakeKeyed();
@@ -103,6 +108,7 @@ TEST(CurveNodeKeys, KeyGetCountCountsKeysAndCurves)
     const double values[3] = {};
     node->LayerGet()->KeyAdd(Seconds(4), values);
     EXPECT_EQ(node->KeyGetCount(), 5);
+    // With `true`, the result includes layers.
     EXPECT_EQ(node->KeyGetCount(true), 8);
     EXPECT_EQ(node->KeyGetCountOnChild(0), 3);  // The keys of X, including the layer.
 
@@ -122,10 +128,11 @@ TEST(CurveNodeKeys, KeyGetCountCountsKeysAndCurves)
     EXPECT_EQ(empty.GetNextKeyTime(Seconds(3)), Seconds(3));
 }
 
-TEST(CurveNodeKeys, DeleteKeyAndDeleteRemoveKeysByTime)
+TEST(CurveNodeKeys, DeleteKeyRemovesKeysAtTimeAndDeleteRemovesKeysBetweenTimes)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
     const NodePtr node = MakeKeyed();
+    // There is no key one tick after 1 s.
     EXPECT_FALSE(node->DeleteKey(Seconds(1) + KTime(1)));
     EXPECT_TRUE(node->DeleteKey(Seconds(1)));
     EXPECT_EQ(node->KeyGetCount(), 3);
@@ -133,13 +140,14 @@ TEST(CurveNodeKeys, DeleteKeyAndDeleteRemoveKeysByTime)
     EXPECT_EQ(node->KeyGetCount(), 2);
 }
 
-TEST(CurveNodeKeys, UserLockPreventsChangesOfExtrapolation)
+TEST(CurveNodeKeys, UserLockPreventsChangesOfExtrapolationUntilItIsRemoved)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     node->UserLockAdd();
     EXPECT_FALSE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR));
     EXPECT_EQ(node->FCurveGet()->GetPreExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
-    EXPECT_TRUE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR, false));  // Ignores the lock.
+    // If the second argument is false, the lock is ignored.
+    EXPECT_TRUE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR, false));
     node->UserLockRemove();
     EXPECT_TRUE(node->SetPostExtrapolationCount(3));
     EXPECT_EQ(node->FCurveGet()->GetPostExtrapolationCount(), 3u);
@@ -157,6 +165,8 @@ TEST(CurveNodeKeys, KeyAppendWithContinuousRotationAvoidsJumpsOfAngles)
             KgeSetIdentity(matrix);
             KgeEulerXYZToMatrix(matrix, i * 20, i * 7, 0);
             KgeMatrixToAngles(angles, matrix, order);
+            // The last argument requests a continuous rotation. The key gets other angles if necessary, but
+            // the same rotation.
             EXPECT_EQ(node->KeyAppend(Seconds(i), angles, true), angles + 3);
             EXPECT_TRUE(ToRotation(Evaluate(*node, i), order).isApprox(ToRotation(angles, order), 1e-4));
             for (int c = 0; i > 0 && c < 3; ++c) {
@@ -168,8 +178,9 @@ TEST(CurveNodeKeys, KeyAppendWithContinuousRotationAvoidsJumpsOfAngles)
     }
 }
 
-TEST(CurveNodeKeys, GetContinuousOffsetBringsAnglesNearReference)
+TEST(CurveNodeKeys, GetContinuousOffsetReturnsOffsetsThatBringAnglesNearReference)
 {
+    // With the offsets, each angle is at most 180 degrees from its reference. The rotation stays the same.
     CurveMaker maker(3);
     int others = 0;  // How often the function returns true.
     for (const int order : kEulerOrders) {
@@ -212,13 +223,14 @@ TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryRotationOrder)
             const NodePtr node = MakeSpinning(maker, order, 10, 0);
             const NodePtr old(node->Copy());
             const NodePtr source = MakeSpinning(maker, order, 4, 20);
-            // Replace the keys from 3 to 6 s with those of the source from 20 to 23 s.
+            // Replace the keys from 3 to 6 s with those of the source from 20 to 23 s, moved by -17 s.
             node->Replace(source.get(), Seconds(20), Seconds(23), true, true, Seconds(-17));
 
             const auto isSame = [&](double time, KFCurveNode& other, double otherTime) {
                 return ToRotation(Evaluate(*node, time), order)
                     .isApprox(ToRotation(Evaluate(other, otherTime), order), 1e-3);
             };
+            // The rotation changes from 3 to 6 s, and can also change up to the adjacent keys at 2 and 7 s.
             for (double time = 0; time < 9; time += 0.23) {
                 if (time >= 3 && time <= 6) {
                     EXPECT_TRUE(isSame(time, *source, time + 17)) << order << " " << time;
@@ -235,6 +247,8 @@ TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryRotationOrder)
 
 TEST(CurveNodeKeys, ReplaceAddsFullTurnsOnlyToTwistOfSphericAngles)
 {
+    // Spheric angles are a twist and two angles of a swing. Full turns would change the swing, but not the
+    // twist.
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType), source(node->Clone());
     node->SetRotationOrder(eKgeSphericXYZ);
     const double own[] = {700, -170, 170}, copied[] = {10, 170, -170};
@@ -246,7 +260,7 @@ TEST(CurveNodeKeys, ReplaceAddsFullTurnsOnlyToTwistOfSphericAngles)
     EXPECT_THAT(Evaluate(*node, 3), ElementsAre(700, -170, 170));
 }
 
-TEST(CurveNodeKeys, ReplaceScalesNewQuaternionsToOldLength)
+TEST(CurveNodeKeys, ReplaceScalesCopiedQuaternionsToOldLength)
 {
     for (const double length : {2.0, 0.0}) {
         const NodePtr node = MakeQuaternionNode(), source = MakeQuaternionNode();
@@ -254,13 +268,16 @@ TEST(CurveNodeKeys, ReplaceScalesNewQuaternionsToOldLength)
         node->SetValue(own);
         for (const double time : {1.0, 2.0}) source->KeyAdd(Seconds(time), copied);
         node->Replace(source.get());
-        // The copied quaternion has the length 1. If the old length is 0, the copy isn't scaled.
+        // The copied quaternion has the length 1. With the length 2, its components are 1 instead of 0.5. If
+        // the old length is 0, the copy isn't scaled.
         EXPECT_THAT(EvaluateLayer(*node, 2, 0), testing::Each(length > 0 ? 1 : 0.5));
     }
 }
 
 TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
 {
+    // Both curves have the values 0, 10 and 0. The reference is linear, so it has a corner at 1 s, where the
+    // other curve is smooth.
     const NodePtr node = MakeNode(KDataTypeNumber::DataType), reference = MakeNode(KDataTypeNumber::DataType);
     for (const double time : {0.0, 1.0, 2.0}) {
         const double value = time == 1 ? 10 : 0;
@@ -282,11 +299,13 @@ TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
     EXPECT_NEAR(curve.KeyGetRightDerivative(1), -10, 0.01);
 }
 
-TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeys)
+TEST(CurveNodeKeys, IsAllSameInterpolationReturnsWhetherAllKeysHaveInterpolation)
 {
     const NodePtr node = MakeKeyed();
+    // All keys are cubic.
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CONSTANT));
+    // Add a layer with a linear key.
     node->CreateLayerAt(1);
     const double values[3] = {};
     node->LayerGet()->KeyAdd(Seconds(4), values);
@@ -300,6 +319,7 @@ TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeys)
 TEST(CurveNodeKeys, LookLikeSampledDataRequiresEvenlySpacedKeys)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    // There is a key each 0.1 s.
     for (int i = 0; i < 5; ++i) {
         const double value = i;
         node->KeyAppend(Seconds(i * 0.1), &value);
@@ -307,6 +327,7 @@ TEST(CurveNodeKeys, LookLikeSampledDataRequiresEvenlySpacedKeys)
     // The argument is the longest permitted time between keys.
     EXPECT_TRUE(node->LookLikeSampledData(Seconds(0.2)));
     EXPECT_FALSE(node->LookLikeSampledData(Seconds(0.05)));
+    // Move a key, so that the keys aren't evenly spaced anymore.
     node->FCurveGet()->KeyIncTime(2, Seconds(0.01));
     EXPECT_FALSE(node->LookLikeSampledData(Seconds(0.2)));
 }

@@ -54,11 +54,12 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     Listener listener;
     node->CallbackRegister(Listener::Hear, &listener);
+    // Creating a layer that exists has no effect. The node itself is the base layer, with the id 0.
     for (const int id : {3, 1, 2, 1, 0}) node->CreateLayerAt(id);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 2, 3));
     EXPECT_EQ(listener.events, 3);  // One for each new layer.
 
-    // ObjectLayerGet returns the corresponding node in the base layer.
+    // `ObjectLayerGet` returns the corresponding node in the base layer.
     KFCurveNode* second = node->LayerGet(2);
     EXPECT_EQ(second->ObjectLayerGet(), node.get());
     EXPECT_EQ(second->Get(1)->ObjectLayerGet(), node->Get(1));
@@ -69,19 +70,21 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
     // The base layer can't be removed, and there is no layer 7.
     EXPECT_EQ(node->RemoveLayer(0), nullptr);
     EXPECT_EQ(node->RemoveLayer(7), nullptr);
-    // If the second argument is false, RemoveLayer returns the layer instead of deleting it.
+    // If the second argument is false, `RemoveLayer` returns the layer instead of deleting it.
     const NodePtr removed(node->RemoveLayer(2, false));
     EXPECT_EQ(removed.get(), second);
     EXPECT_EQ(removed->ObjectLayerGet(), node.get());
     EXPECT_EQ(removed->Get(1)->ObjectLayerGet(), node->Get(1));
     EXPECT_EQ(removed->LayerGet(), nullptr);
+    // By default, `RemoveLayer` deletes the layer and returns null.
     EXPECT_EQ(node->RemoveLayer(3), nullptr);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1));
     EXPECT_EQ(listener.events, 5);  // Two more, for the removed layers.
 }
 
-TEST(CurveNodeLayers, CreateLayerAtNeverCreatesBaseLayer)
+TEST(CurveNodeLayers, CreateLayerAtNeverCreatesLayerWithIdOfBaseLayer)
 {
+    // The id 0 is reserved for the base layer, the node itself.
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->SetLayerID(-1);  // Now there is no layer with the id 0.
     node->CreateLayerAt(0);
@@ -90,6 +93,7 @@ TEST(CurveNodeLayers, CreateLayerAtNeverCreatesBaseLayer)
 
 TEST(CurveNodeLayers, ObjectLayerGetReturnsNodeItselfAfterNodeInBaseLayerIsDeleted)
 {
+    // `ObjectLayerGet` returns the corresponding node in the base layer, as long as it exists.
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
     KFCurveNode* channel = node->LayerGet()->Get(2);
@@ -103,29 +107,32 @@ TEST(CurveNodeLayers, ObjectLayerGetReturnsNodeItselfAfterNodeInBaseLayerIsDelet
 
 TEST(CurveNodeLayers, LayerSetWithLaterLayerRemovesLayersBetween)
 {
+    // `LayerSet` sets the layer after a node. If this is layer 3, the layers 1 and 2 are removed.
     for (const bool deleteOld : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
         for (const int id : {1, 2, 3, 4}) node->CreateLayerAt(id);
         KFCurveNode* first = node->LayerGet();
         node->LayerSet(node->LayerGet(3), deleteOld);
         EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 3, 4));
+        // If `deleteOld` is false, the removed layers still exist.
         if (deleteOld) continue;
         EXPECT_THAT(GetLayerIds(*first), ElementsAre(1, 2));
         first->Destroy();
     }
 }
 
-TEST(CurveNodeLayers, CannotBeCreatedIfNodeIsNotMultiLayer)
+TEST(CurveNodeLayers, LayersCannotBeCreatedIfNodeIsNotMultiLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->SetMultiLayer(false);
+    // None of these functions creates layer 5. `GetCorrectLayer` returns the node itself instead.
     EXPECT_EQ(node->GetCorrectLayer(5, true), node.get());
     EXPECT_EQ(node->LayerCreate(5), nullptr);
     EXPECT_EQ(node->InsertOrCopyLayer(5, node.get()), nullptr);
     EXPECT_FALSE(node->Get(0)->IsMultiLayer());
 }
 
-TEST(CurveNodeLayers, NewLayerDoesNotChangeValues)
+TEST(CurveNodeLayers, NewLayerDoesNotChangeEvaluatedValues)
 {
     const std::vector<double> values = {10, 20, 30};
     for (KDataType* type : {KDataTypeLclTranslation::DataType, KDataTypeLclRotation::DataType,
@@ -144,7 +151,7 @@ TEST(CurveNodeLayers, NewLayerDoesNotChangeValues)
     EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));  // This quaternion has no effect.
 }
 
-TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
+TEST(CurveNodeLayers, TranslationLayersAreAddedAndScalingLayersAreMultiplied)
 {
     const NodePtr moved = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     SetLayerValues(*moved, 1, {10, 20, 30});
@@ -158,7 +165,7 @@ TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
     EXPECT_THAT(Evaluate(*scaled, 0), ElementsAre(2, 6, 12));
 }
 
-TEST(CurveNodeLayers, RotationLayersMultiplyInEveryRotationOrder)
+TEST(CurveNodeLayers, RotationLayersAreMultipliedAsMatricesInEveryRotationOrder)
 {
     CurveMaker maker(1);
     for (const int order : kEulerOrders) {
@@ -177,7 +184,7 @@ TEST(CurveNodeLayers, RotationLayersMultiplyInEveryRotationOrder)
     }
 }
 
-TEST(CurveNodeLayers, QuaternionLayersMultiplyAndEvaluateToAngles)
+TEST(CurveNodeLayers, QuaternionLayersAreMultipliedAndEvaluatedAsEulerAngles)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 50; ++i) {
@@ -198,10 +205,13 @@ TEST(CurveNodeLayers, QuaternionLayersMultiplyAndEvaluateToAngles)
 
 TEST(CurveNodeLayers, RotationLayersWithWrongChannelCountAreAdded)
 {
+    // Rotations need three channels, and quaternions four. With other numbers of channels, the values of the
+    // layers are added.
     for (const int type : {KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 2, 5, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
-                // Damaged files can contain such layers. All channels have the value 1.
+                // `MakeOdd` creates a node and a layer with these numbers of channels, as in damaged files.
+                // All channels have the value 1.
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
                 const std::vector<double> shown = Evaluate(*node, 0);
                 ASSERT_EQ(shown.size(), size_t(baseCount));
@@ -211,12 +221,14 @@ TEST(CurveNodeLayers, RotationLayersWithWrongChannelCountAreAdded)
     }
 }
 
-TEST(CurveNodeLayers, EvaluationAndCandidatesWriteAtMostGetValueCountValues)
+TEST(CurveNodeLayers, EvaluationAndCandidatesNeverWriteMoreValuesThanGetValueCount)
 {
     for (const int type : {KFCURVENODE_LAYER_ADD, KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_MULTIPLY,
                            KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 3, 4, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
+                // Create a node and a layer with these numbers of channels. In damaged files, they can
+                // differ.
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
                 // The address sanitizer reports writes beyond the end of this array.
                 std::vector<double> values(size_t(node->GetValueCount()));
@@ -236,7 +248,7 @@ TEST(CurveNodeLayers, EvaluationAndCandidatesWriteAtMostGetValueCountValues)
     }
 }
 
-TEST(CurveNodeLayers, SetLayerTypeAddsOrDeletesChannelWOfQuaternion)
+TEST(CurveNodeLayers, SetLayerTypeAddsChannelWForQuaternionAndDeletesItForAngles)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_QUATERNION);
@@ -269,7 +281,8 @@ TEST(CurveNodeLayers, CopyFromReplacesAllLayersOfTarget)
             target->CopyFrom(source.get(), transfer);
             EXPECT_EQ(GetLayerIds(*target), ids);
             EXPECT_EQ(Evaluate(*target, 0), shown);
-            EXPECT_EQ(source->FCurveCreated(), !transfer);  // A transfer moves the curves.
+            // If the second argument is true, the curves are moved instead of copied.
+            EXPECT_EQ(source->FCurveCreated(), !transfer);
         }
     }
 }
@@ -282,6 +295,7 @@ TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
     const NodePtr copy(node->Copy());
     EXPECT_EQ(GetLayerIds(*copy), GetLayerIds(*node));
     EXPECT_EQ(Evaluate(*copy, 0), Evaluate(*node, 0));
+    // The copied layer refers to the copied node, not to the original.
     EXPECT_EQ(copy->LayerGet()->Get(0)->ObjectLayerGet(), copy->Get(0));
 
     const NodePtr clone(node->Clone());
@@ -289,9 +303,10 @@ TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
     EXPECT_THAT(Evaluate(*clone, 0), ElementsAre(DoubleEq(10), DoubleEq(20), DoubleEq(30)));
 }
 
-TEST(CurveNodeTimeWarp, ValueIsUsedAsTimeOfEvaluationInSeconds)
+TEST(CurveNodeTimeWarp, NodeIsEvaluatedAtValueOfTimeWarpInSeconds)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    // In both layers, the value is the time in seconds. All layers combined have twice this value.
     node->CreateLayerAt(1);
     for (KFCurveNode* layer : {node.get(), node->LayerGet()}) {
         for (const double seconds : {0.0, 10.0}) {
@@ -319,11 +334,13 @@ TEST(CurveNodeTimeWarp, ValueIsUsedAsTimeOfEvaluationInSeconds)
 
 TEST(CurveNodeTimeWarp, TimeWarpSetRejectsCyclicDependencies)
 {
+    // Evaluating a time warp that depends on itself would never end.
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     KFCurveNode* other = KFCurveNodeCreate("other", KDataTypeTimeWarp::DataType);
     KFCurveNode* channel = warp->FindOrCreate("channel");
     warp->CreateLayerAt(1);
     warp->TimeWarpSet(other);
+    // The time warp depends on all these nodes, so none of them can use it.
     for (KFCurveNode* node : {warp, other, channel, warp->LayerGet()}) {
         node->TimeWarpSet(warp);
         EXPECT_NE(node->TimeWarpGet(), warp);
@@ -332,13 +349,15 @@ TEST(CurveNodeTimeWarp, TimeWarpSetRejectsCyclicDependencies)
     warp->Destroy();
 }
 
-TEST(CurveNodeTimeWarp, SetTWSetAssignsNumbersToTimeWarps)
+TEST(CurveNodeTimeWarp, SetTWSetSetsTableThatMapsNumbersToTimeWarps)
 {
+    // Files refer to time warps (TW) by number, which the functions call a "nick number".
     KFCurveNode a("a", "", nullptr), b("b", "", nullptr);
     int number = -1;
     EXPECT_FALSE(KFCurve_FindNickNumberFromTW(number, &a));
     EXPECT_EQ(KFCurve_FindTWFromNickNumber(7), nullptr);
 
+    // The node `a` gets the number 7.
     KSet set;
     set.Add(7, size_t(&a));
     KFCurve_SetTWSet(&set);

@@ -63,8 +63,9 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveNodeStorage, testing::Bool(),
 
 }  // namespace
 
-TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereChanged)
+TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereDeletedRenamedOrAdded)
 {
+    // A node with many channels stores an index of their names. Each change of the channels must update it.
     std::string records;
     for (int i = 0; i < 40; ++i) records += "Channel: \"c" + std::to_string(i) + "\" {\n}\n";
     const NodePtr root = ReadText(records);
@@ -75,12 +76,13 @@ TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereChanged)
                     [&](KZem& file) { channel = KFCurveNodeCreate(&file, root.get(), false, false, false); });
         return root->Find(channel);
     };
+    // The search ignores case. Deleting an earlier channel decreases the result by 1.
     EXPECT_EQ(find("C30"), 30);
     root->Delete(0);
     EXPECT_EQ(find("c30"), 29);
     root->Get(0)->Destroy();
     EXPECT_EQ(find("c30"), 28);
-    // Let the channel share the name of `model`. This is "Lcl Scaling", for which files can contain "S".
+    // Rename the channel: it now shares the name of `model`, "Lcl Scaling". Files can contain "S" instead.
     const NodePtr model = MakeNode(KDataTypeLclScaling::DataType);
     root->Get(28)->TemplateSet(model.get());
     EXPECT_EQ(find("c30"), -1);
@@ -95,6 +97,8 @@ TEST_P(CurveNodeStorage, AnimationHasSameValuesAfterStoringAndReading)
     for (int i = 0; i < 20; ++i) {
         const NodePtr object = MakeObject(maker);
         const bool shortNames = i % 2 == 0, legacy = i % 3 == 0;
+        // `GetParam` selects a binary or an ASCII file. With `shortNames`, the file contains names such as
+        // "R" instead of "Lcl Rotation". With `legacy`, the keys are written in an older form.
         const std::string bytes = StoreRecords(GetParam(), [&](KZem& file) {
             object->ZemStore(&file, false, shortNames, true, "Channel", true, legacy);
         });
@@ -123,8 +127,9 @@ TEST_P(CurveNodeStorage, AnimationHasSameValuesAfterStoringAndReading)
     }
 }
 
-TEST_P(CurveNodeStorage, ReadingQuaternionAddsFourthChannel)
+TEST_P(CurveNodeStorage, ReadingQuaternionIntoRotationAddsFourthChannel)
 {
+    // A quaternion has four channels. The existing rotation has only three, one for each angle.
     CurveMaker maker(6);
     const NodePtr node = MakeQuaternionNode(), existing = MakeNode(KDataTypeLclRotation::DataType);
     AddKeys(*node, maker);
@@ -137,8 +142,9 @@ TEST_P(CurveNodeStorage, ReadingQuaternionAddsFourthChannel)
     }
 }
 
-TEST_P(CurveNodeStorage, StoringOnlyDefaultsOmitsKeysAndLayers)
+TEST_P(CurveNodeStorage, StoringOnlyConstantValuesOmitsKeysAndLayers)
 {
+    // With `true`, `ZemStore` writes only the values that the curves have without keys.
     CurveMaker maker(4);
     const NodePtr object = MakeObject(maker);
     object->Get(0)->Get(1)->FCurveGet()->SetValue(2.5f);
@@ -149,8 +155,9 @@ TEST_P(CurveNodeStorage, StoringOnlyDefaultsOmitsKeysAndLayers)
     EXPECT_EQ(Evaluate(*again->Get(0), 1)[1], 2.5);
 }
 
-TEST_P(CurveNodeStorage, TimeWarpsAreStoredByNumber)
+TEST_P(CurveNodeStorage, TimeWarpIsStoredAsNumberAndFoundInTableWhenReading)
 {
+    // Files contain only the number of a time warp. A table maps the numbers to the time warps.
     KSet warps;
     const NodePtr warp = MakeNode(KDataTypeTimeWarp::DataType, {2.0});
     warp->IncReferenceCount();
@@ -175,7 +182,7 @@ TEST_P(CurveNodeStorage, TimeWarpsAreStoredByNumber)
     // The time warp has the constant value 2, so the node is always evaluated at 2 s.
     EXPECT_EQ(Evaluate(*again, 7), Collect([&](double* out) { return node->Evaluate(out, Seconds(2)); }));
 
-    // Without the set, the number of the time warp is unknown.
+    // Without the table, the number of the time warp is unknown.
     KFCurve_SetTWSet(nullptr);
     EXPECT_EQ(ReadNode(onChannel)->TimeWarpGet(), nullptr);
     again.reset();
@@ -185,6 +192,8 @@ TEST_P(CurveNodeStorage, TimeWarpsAreStoredByNumber)
 
 TEST_P(CurveNodeStorage, TimeWarpNameIsStoredUnlessSkipped)
 {
+    // The node is called "Name", and its time warp name is "People's name". If a file contains no time warp
+    // name, the name of the node is used.
     const NodePtr node(KFCurveNodeCreate("Name", "People's name", "", 0, 0));
     for (const bool skipped : {false, true}) {
         const std::string bytes =
@@ -195,10 +204,11 @@ TEST_P(CurveNodeStorage, TimeWarpNameIsStoredUnlessSkipped)
     }
 }
 
-TEST(CurveNodeRecords, AreReadIntoChannelWithMatchingName)
+TEST(CurveNodeRecords, RecordIsReadIntoChannelWithMatchingName)
 {
-    // "R" is the short name of "Lcl Rotation". Suffixes such as " (2)" are ignored, unless they start
-    // with more than two spaces.
+    // The channels are "Lcl Translation", "Lcl Rotation" and "Number". If none of them matches, the record is
+    // skipped, or read into a new channel if `createMissing` is true. "R" is the short name of "Lcl
+    // Rotation". Suffixes such as " (2)" are ignored, unless they start with more than two spaces.
     const struct {
         const char* record;
         bool createMissing;
@@ -224,8 +234,9 @@ TEST(CurveNodeRecords, AreReadIntoChannelWithMatchingName)
 
 TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
 {
-    // After "X" was read, "x" gets its own channel. So does each record called " ", because a matrix has
-    // several channels with this name.
+    // The file contains four records with the values 1 to 4. The first is called "X". If the third is also
+    // called "X", it replaces the value of the first, but "x" gets its own channel. So does each record
+    // called " ", because a matrix has several channels with this name.
     const struct {
         const char* second;
         std::vector<double> values;
@@ -238,10 +249,11 @@ TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
     }
 }
 
-TEST(CurveNodeRecords, LayerTypeOfAmbiguousChannelPrefersScalingThenTranslation)
+TEST(CurveNodeRecords, LayerTypeOfChannelWithContradictoryNamePrefersScalingThenTranslation)
 {
-    // The name of each channel contradicts its data type. The layer type is 1 for translations and 3 for
-    // scalings. Files of version 4.0.0 simply add the layers of translations with a long name (type 0).
+    // The layer type defines how layers are combined. It depends on the name and the data type, which
+    // contradict each other here. The layer type is 1 for translations and 3 for scalings. In files of
+    // version 4.0.0, the layers of translations with a long name are simply added (type 0).
     const struct {
         const char* name;
         KDataType* dataType;
@@ -262,17 +274,18 @@ TEST(CurveNodeRecords, LayerTypeOfAmbiguousChannelPrefersScalingThenTranslation)
     }
 }
 
-TEST(CurveNodeRecords, RootChannelWithEmptyNameIsReadAndReported)
+TEST(CurveNodeRecords, RootChannelWithEmptyNameIsReadButReportedAsError)
 {
     const std::string error = ReadRecords(MakeAsciiFile("Channel: \"\" {\n Default: 4\n}\n"), [](KZem& file) {
         const NodePtr node(KFCurveNodeCreate(&file));
         EXPECT_EQ(node->FCurveGet()->GetValue(), 4.0f);
+        // There is no other record.
         EXPECT_EQ(KFCurveNodeCreate(&file), nullptr);
     });
     EXPECT_EQ(error, "Incomplete Animation data.");
 }
 
-TEST(CurveNodeRecords, NestedChannelWithEmptyNameIsSkippedAndReported)
+TEST(CurveNodeRecords, NestedChannelWithEmptyNameIsSkippedAndReportedAsError)
 {
     const std::string error = ReadRecords(
         MakeAsciiFile("Channel: \"T\" {\n Channel: \"\" {\n Default: 4\n}\n Channel: \"X\" {\n}\n}\n"),
@@ -284,8 +297,9 @@ TEST(CurveNodeRecords, NestedChannelWithEmptyNameIsSkippedAndReported)
     EXPECT_EQ(error, "Incomplete Animation data.");
 }
 
-TEST(CurveNodeRecords, LayersAlwaysGetAscendingIds)
+TEST(CurveNodeRecords, LayersGetAscendingIdsEvenIfFileContainsInvalidOnes)
 {
+    // A channel gets the id of its layer, so the id 4 is ignored.
     const std::string channel =
         " Channel: \"X\" { Default: 1\n LayerID: 4 }\n Channel: \"New\" { Default: 1 }\n";
     const struct {
@@ -341,11 +355,13 @@ TEST(CurveNodeRecords, DamagedRecordsAreReadWithoutCrashing)
     }
 }
 
-TEST(CurveNodeRecords, ReadingTransformsCorrectsTheirLayerType)
+TEST(CurveNodeRecords, ReadingCorrectsLayerTypeOfTranslationsRotationsAndScalings)
 {
     const std::string axes =
         "Channel: \"X\" { Default: 1 }\nChannel: \"Y\" { Default: 1 }\nChannel: \"Z\" { Default: 1 }\n";
     // The layer types 0 and 1 add values, 2 multiplies rotations, and 3 multiplies scalings.
+    // `stored` is the layer type in the file. The others are the expected types after reading, for current
+    // files and for files of version 4.0.0.
     const struct {
         const char* name;
         bool hasAxes;

@@ -35,7 +35,7 @@ TEST(CurveNode, SortedAddSortsChannelsByNameIgnoringCase)
     KFCurveNode node("node", "", nullptr);
     const struct {
         const char* name;
-        int index;
+        int index;  // Where the channel is inserted.
     } cases[] = {{"c", 0}, {"a", 0}, {"B", 1}, {"b", 1}, {"d", 4}};
     for (const auto& c : cases) EXPECT_EQ(node.SortedAdd(NewNode(c.name)), c.index) << c.name;
     EXPECT_EQ(node.Find("C"), 3);
@@ -44,6 +44,7 @@ TEST(CurveNode, SortedAddSortsChannelsByNameIgnoringCase)
 
 TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
 {
+    // A container doesn't own its channels. They can belong to another node.
     Listener listener;
     KFCurveNode* channel = NewNode("X");
     channel->CallbackRegister(Listener::Hear, &listener);
@@ -59,6 +60,7 @@ TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
         }
         EXPECT_TRUE(listener.events.empty());
         EXPECT_EQ(channel->GetParent(), &owner);
+        // The second argument includes the channels of channels.
         EXPECT_FALSE(owner.IsChild(below));
         EXPECT_TRUE(owner.IsChild(below, true));
     }
@@ -68,6 +70,7 @@ TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
 
 TEST(CurveNode, ChannelHasNoParentAfterContainerIsDestroyed)
 {
+    // The channel is added before the node becomes a container, so the node is its parent.
     KFCurveNode channel("X", "", nullptr);
     {
         KFCurveNode parent("parent", "", nullptr);
@@ -77,7 +80,7 @@ TEST(CurveNode, ChannelHasNoParentAfterContainerIsDestroyed)
     EXPECT_EQ(channel.GetParent(), nullptr);
 }
 
-TEST(CurveNode, DestroyedOrRemovedChannelIsDetachedFromParent)
+TEST(CurveNode, DestroyedRemovedOrDeletedChannelIsDetachedFromParent)
 {
     KFCurveNode node("node", "", nullptr);
     KFCurveNode* x = NewNode("X");
@@ -97,8 +100,9 @@ TEST(CurveNode, DestroyedOrRemovedChannelIsDetachedFromParent)
     EXPECT_EQ(node.GetCount(), 0);
 }
 
-TEST(CurveNode, EventsAreCombinedWhileCallbacksAreDisabled)
+TEST(CurveNode, EventsWhileCallbacksAreDisabledAreSentAsSingleEventAfterwards)
 {
+    // `CallbackAddEvent` sends an event, and `GetNodeUpdateId` counts the events.
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
@@ -114,7 +118,7 @@ TEST(CurveNode, EventsAreCombinedWhileCallbacksAreDisabled)
     EXPECT_EQ(node.GetNodeUpdateId(), 3);
 }
 
-TEST(CurveNode, CallbackCanUnregisterItself)
+TEST(CurveNode, CallbackCanUnregisterItselfWhileItIsCalled)
 {
     struct Once {
         int calls = 0;
@@ -122,7 +126,7 @@ TEST(CurveNode, CallbackCanUnregisterItself)
         {
             ++static_cast<Once*>(object)->calls;
             node->CallbackUnregister(Hear, object);
-            node->CallbackUnregister(Hear, object);
+            node->CallbackUnregister(Hear, object);  // Has no effect.
         }
     };
     KFCurveNode node("node", "", nullptr);
@@ -137,6 +141,7 @@ TEST(CurveNode, CallbackCanUnregisterItself)
 
 TEST(CurveNode, CreateFromDataTypeSetsChannelsAndLayerType)
 {
+    // A matrix has 16 channels. All after the third are called " ".
     std::vector<std::string> ofMatrix = {"X", "Y", "Z"};
     ofMatrix.resize(16, " ");
     const struct {
@@ -164,11 +169,14 @@ TEST(CurveNode, CreateFromDataTypeSetsChannelsAndLayerType)
 TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
 {
     KFCurveNode root("root", "", nullptr);
+    // The root has the channels "Group" and "t". "Group" contains the translation "moved", with "X", "Y" and
+    // "Z".
     KFCurveNode* group = root.FindOrCreate("Group", false);
     KFCurveNode* moved = FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "moved");
     group->Add(moved);
     KFCurveNode* late = root.FindOrCreate("t");
-    // "T" also finds the local translation, which is called "moved" here.
+    // Paths can omit nodes, such as "Group". "T" also finds the local translation, although it is called
+    // "moved" here.
     const struct {
         const char* path;
         KFCurveNode* node;
@@ -179,13 +187,14 @@ TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
     };
     for (const auto& c : cases) EXPECT_EQ(root.FindRecursive(c.path), c.node) << c.path;
     EXPECT_EQ(root.FindRecursive(KDataTypeLclTranslation::DataType), moved);
-    // FindOrCreate ignores case, and creates a missing curve.
+    // `FindOrCreate` ignores case, and creates a missing curve.
     EXPECT_EQ(root.FindOrCreate("GROUP"), group);
     EXPECT_NE(group->FCurveGet(), nullptr);
 }
 
 TEST(CurveNode, GetTransformCurvesRequiresAllNineCurves)
 {
+    // These are the X, Y and Z curves of the translation, the rotation and the scaling.
     KFCurveNode root("root", "", nullptr);
     KFCurve *t[3], *r[3], *s[3];
     for (KDataType* type :
@@ -199,16 +208,19 @@ TEST(CurveNode, GetTransformCurvesRequiresAllNineCurves)
     EXPECT_FALSE(root.GetTransformCurves(t, r, s));
 }
 
-TEST(CurveNode, FCurveSetReturnsOldCurveUnlessDestroyed)
+TEST(CurveNode, FCurveSetReturnsOldCurveUnlessItDeletesIt)
 {
+    // If the second argument is false, `FCurveSet` returns the old curve. Otherwise it deletes this curve and
+    // returns null.
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackRegister(Listener::Hear, &listener);
     KFCurve* first = KFCurveCreate();
     EXPECT_EQ(node.FCurveSet(first), nullptr);
-    EXPECT_EQ(node.FCurveSet(first, false), nullptr);  // The node already has this curve.
+    EXPECT_EQ(node.FCurveSet(first, false), nullptr);  // The node already has this curve, so nothing changes.
     EXPECT_EQ(listener.events.size(), 1u);
     EXPECT_EQ(node.FCurveSet(nullptr, false), first);
+    // Without a curve, there is no color.
     EXPECT_EQ(node.GetColor(), nullptr);
     node.FCurveReplace(first);
     EXPECT_EQ(node.FCurveSet(KFCurveCreate()), nullptr);
@@ -216,6 +228,7 @@ TEST(CurveNode, FCurveSetReturnsOldCurveUnlessDestroyed)
 
 TEST(CurveNode, AttachedClonesShareNamesWithOriginal)
 {
+    // `Clone(true)` returns an attached clone. The original is its template, and both share their names.
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     const NodePtr attached(node->Clone(true)), free(node->Clone());
     node->Get(1)->SetTimeWarpName("warp");
@@ -231,8 +244,9 @@ TEST(CurveNode, AttachedClonesShareNamesWithOriginal)
     EXPECT_STREQ(free->GetName(), node->GetName());
 }
 
-TEST(CurveNode, DataNodeGetReturnsLastNodeOfChain)
+TEST(CurveNode, DataNodeGetReturnsLastNodeInChainOfDataNodes)
 {
+    // A node can refer to another node as its data node, which can have a data node too.
     const NodePtr a = MakeNode(KDataTypeVector::DataType), b = MakeNode(KDataTypeVector::DataType);
     const NodePtr c = MakeNode(KDataTypeVector::DataType);
     EXPECT_EQ(a->DataNodeGet(), a.get());
@@ -246,13 +260,14 @@ TEST(CurveNode, DataNodeGetReturnsLastNodeOfChain)
     EXPECT_EQ(a->Get(1)->DataNodeGet(), a->Get(1));
 }
 
-TEST(CurveNode, SetVisibilityChangesSingleChannelOrAllLayers)
+TEST(CurveNode, SetVisibilityChangesSingleChannelOrAllChannelsAndLayers)
 {
     const NodePtr node = MakeNode(KDataTypeVector::DataType);
     node->CreateLayerAt(1);
     // Arguments: visible, recursive, recurseLayers, childIndex.
     node->SetVisibility(true, false, false, 1);
     EXPECT_FALSE(node->GetVisibility());
+    // Channels with a curve are editable if they are visible.
     EXPECT_TRUE(node->Get(1)->IsEditable());
     EXPECT_FALSE(node->Get(0)->IsEditable());
     node->SetVisibility(true, true, true);
@@ -264,6 +279,7 @@ TEST(CurveNode, AddAndSortedAddThrowIfMemoryRunsOut)
     const NodePtr node(NewNode("parent"));
     const NodePtr child(NewNode("child"));
     const KZemDefaultMemoryAllocator runtime;
+    // Let each attempt to allocate more memory fail.
     SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
     EXPECT_THROW(node->Add(child.get()), std::bad_alloc);
     EXPECT_THROW(node->SortedAdd(child.get()), std::bad_alloc);

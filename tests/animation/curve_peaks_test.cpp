@@ -7,6 +7,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(CurvePeaks, FindPeaksReturnsOnlyExtremaBetweenKeys)
 {
+    // The curve starts with the value 0. `rightSlope` is the slope after the first key, and `leftSlope` the
+    // slope before the second one.
     const struct {
         const char* name;
         float endValue, rightSlope, leftSlope;
@@ -56,6 +58,7 @@ TEST(CurvePeaks, FindPeaksMatchesExtremaOfSampledCurve)
                      round % 4 == 3 ? 0 : right, left);
         curve.KeySet(1, end, second, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
 
+        // The curve has a maximum or minimum wherever the sign of its slope changes.
         std::vector<KTime> turns;
         const KTime margin = Seconds(1e-5);
         float slope = curve.EvaluateRightDerivative(start + margin);
@@ -76,7 +79,7 @@ TEST(AxisAlignment, ReturnsEulerAnglesThatRotateOneDirectionToAnother)
 {
     const double origin[] = {1, 2, 3};
     const struct {
-        double from[3], to[3], angles[3];  // Both directions are points, seen from the origin.
+        double from[3], to[3], angles[3];  // The directions lead from the origin to these points.
     } cases[] = {
         {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
         {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},  // Opposite directions.
