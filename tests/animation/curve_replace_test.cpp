@@ -45,8 +45,9 @@ TEST(CurveReplace, CopiesWholeCurveByDefault)
 
 TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 {
-    // `start` and `stop` select keys of the source, and `offset` moves them. The source has the values 0, -1,
-    // -2 and -3 at 10 to 13 seconds. The curve has the values 0 to 4 at 0 to 4 seconds.
+    // Copies the keys of the source from `start` to `stop`, and moves the copies by `offset` seconds. They
+    // replace the keys of the curve in the moved time span. The source has the values 0, -1, -2 and -3 at 10
+    // to 13 seconds, and the curve has the values 0 to 4 at 0 to 4 seconds.
     const KTime open = KFCURVE_INFINITE_TIME;
     const struct {
         KTime start, stop;
@@ -73,6 +74,8 @@ TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 
 TEST(CurveReplace, KeepsSlopesBeforeAndAfterTimeSpan)
 {
+    // The keys of the source have slopes of 2, and those of the curve have slopes of 9. The curve keeps its
+    // slopes just before and just after the replaced keys.
     KFCurve source, curve;
     Fill(source, {0, 5, 0, 7}, 0, 2);
     Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
@@ -91,10 +94,11 @@ TEST(CurveReplace, KeepsSlopesBeforeAndAfterTimeSpan)
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 9);
 }
 
-TEST(CurveReplace, TimeOffsetDoesNotOverflowNearInfiniteTime)
+TEST(CurveReplace, KeyMovedBeyondInfiniteTimeGetsInfiniteTime)
 {
     KFCurve source, curve;
     Fill(source, {1, 2});
+    // The last key is 5 ticks before the infinite time, and is moved by one or two seconds.
     source.KeySetTime(1, KFCURVE_INFINITE_TIME - KTime(5));
     curve.Replace(&source, KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, false, true, Seconds(1));
     ASSERT_EQ(curve.KeyGetCount(), 2);
@@ -106,6 +110,8 @@ TEST(CurveReplace, TimeOffsetDoesNotOverflowNearInfiniteTime)
 
 TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
 {
+    // A curve without keys has a constant value. `Replace` copies this value to the time span, and keeps the
+    // shape of the curve before and after it.
     CurveMaker maker(2);
     KFCurve source;
     source.SetValue(42);
@@ -135,13 +141,14 @@ TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
     }
 }
 
-TEST(CurveReplace, SourceWithoutKeysAddsKeysWithFlatTangents)
+TEST(CurveReplace, SourceWithoutKeysAddsFlatKeysAtBothEndsOfTimeSpan)
 {
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
     curve.Replace(&source, Seconds(1.5), Seconds(2.5));
+    // Four old keys, the keys at both ends of the span, and a key one tick outside each end.
     ASSERT_EQ(curve.KeyGetCount(), 8);
-    // The keys at 1.5 and 2.5 seconds.
+    // The keys at the ends of the span, 1.5 and 2.5 seconds.
     for (const int index : {3, 4}) {
         EXPECT_EQ(curve.KeyGetLeftDerivative(index), 0) << index;
         EXPECT_EQ(curve.KeyGetRightDerivative(index), 0) << index;
@@ -152,11 +159,11 @@ TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
 {
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4});
-    // Adds no keys, because `keyStartEndOnNoKey` is false.
+    // The last argument, `keyStartEndOnNoKey`, is false. So no keys are added at the ends of the span.
     curve.Replace(&source, Seconds(1), Seconds(3), false, false);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 4));
 
-    // By default, a single key with the value of the source replaces all keys.
+    // By default, the span is infinite, and a single key with the value of the source replaces all keys.
     source.SetValue(7);
     curve.Replace(&source);
     ASSERT_EQ(curve.KeyGetCount(), 1);
@@ -169,12 +176,13 @@ TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
 }
 
-TEST(CurveReplace, ReplaceForEulerXYZOffsetsOrMirrorsAngles)
+TEST(CurveReplace, ReplaceForEulerXYZAddsOffsetToAnglesOrSubtractsAnglesFromOffset)
 {
     KFCurve source, curve;
     Fill(source, {30, 40}, 1, 3);
     Fill(curve, {0, 0, 0, 10, 20}, 0, 5);
-    // Subtracts the angles from 180 in the span, and from 360 after it.
+    // The offsets are 180 for the angles in the span and 360 for those after it. The next two flags mirror
+    // the angles, which subtracts them from the offsets: 30 becomes 150, and 10 becomes 350.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 180, 360, true, true, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
     // The slopes of mirrored angles have the opposite sign.
@@ -185,26 +193,28 @@ TEST(CurveReplace, ReplaceForEulerXYZOffsetsOrMirrorsAngles)
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
     EXPECT_EQ(curve.KeyGetRightDerivative(2), 5);
 
-    // A single key also stores slopes, which are negated too.
+    // Even a single key stores slopes, for keys that might be added later. They are negated too.
     KFCurve alone;
     alone.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(1), 180, 0, true);
     EXPECT_EQ(alone.KeyGetValue(0), 150);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eRightDerivative), -3);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eNextLeftDerivative), -3);
 
-    // Adds 360 in the span.
+    // Without mirroring, adds 360 to the angles in the span. An offset of 0 keeps the angles after it.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
 }
 
-TEST(CurveReplace, ReplaceForQuaternionInterpolatesScaleOverTimeSpan)
+TEST(CurveReplace, ReplaceForQuaternionMultipliesValuesByInterpolatedFactor)
 {
     for (const bool open : {false, true}) {
         KFCurve source, curve;
         Fill(source, {1, 1, 1});
+        // An infinite span extends from the first to the last key of the source.
         const KTime start = open ? KFCURVE_MINUS_INFINITE_TIME : Seconds(0);
         const KTime stop = open ? KFCURVE_INFINITE_TIME : Seconds(2);
-        // The values are multiplied by 1 at the start, and by -1 at the stop.
+        // The copied values are multiplied by 1 at the start, by -1 at the stop, and by 0 halfway between
+        // them.
         curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 0, -1));
         // If start and stop are the same, only the first factor is used.
@@ -213,10 +223,12 @@ TEST(CurveReplace, ReplaceForQuaternionInterpolatesScaleOverTimeSpan)
     }
 }
 
-TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessSpanIsExact)
+TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpanIsTrue)
 {
-    // The source has the value 2 at 0, 1, 2 and 3 seconds. The copies are multiplied by 1 at the start, and
-    // by -1 at the stop. The curve has the values 7, 8 and 9 at 0.5, 1.5 and 2.5 seconds.
+    // If the source has no key at the stop, its next key is copied too. So is a key that is only one tick
+    // before the start. `exact`, the parameter `useExactGivenSpan`, prevents this. The source has the value 2
+    // at 0, 1, 2 and 3 seconds. The copies are multiplied by 1 at the start, and by -1 at the stop. The curve
+    // has the values 7, 8 and 9 at 0.5, 1.5 and 2.5 seconds.
     const struct {
         KTime start, stop;
         bool exact;

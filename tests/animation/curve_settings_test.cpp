@@ -8,7 +8,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurveSettings, HaveDefaultsAndStoreNegativePlotPeriod)
+TEST(CurveSettings, GettersReturnDefaultsAndSettersDoNotCheckValues)
 {
     EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(1539538600));  // 1/30 second.
     EXPECT_EQ(KFCURVE_GetRotationFilterToApply(), KFCURVE_ROTATION_FILTER_UNROLL);
@@ -16,6 +16,7 @@ TEST(CurveSettings, HaveDefaultsAndStoreNegativePlotPeriod)
     EXPECT_TRUE(KFCURVE_GetUseConstantKeyReducer());
     EXPECT_FALSE(KFCURVE_GetTCB4051EvalMode());
 
+    // A period can't be negative, but the setter stores it anyway.
     KFCURVE_SetPlotPeriod(KTime(-5));
     EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(-5));
     KFCURVE_SetPlotPeriod(KTime(1539538600));
@@ -23,8 +24,10 @@ TEST(CurveSettings, HaveDefaultsAndStoreNegativePlotPeriod)
 
 TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 {
-    // 0 is the mean of `toLeft` and `toRight`. 100 is the slope on the same side, and -100 the other one.
-    // Below -500 and above 500, the slopes change faster.
+    // An auto value describes the slope on the left or right side of a key, relative to the slopes of the
+    // straight lines to the previous key (`toLeft`) and the next key (`toRight`). 100 is the slope of the
+    // line on the same side, -100 that of the other line, and 0 their mean. Below -500 and above 500, the
+    // slopes change faster.
     const struct {
         double autoValue, toLeft, toRight, left, right;
     } cases[] = {
@@ -41,6 +44,8 @@ TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 
 TEST(CurveSettings, ComputeAutoFromBezierInvertsComputeBezierFromAuto)
 {
+    // Converts auto values, which are relative to the slopes to the adjacent keys, to absolute slopes and
+    // back.
     const double slopes[][2] = {{2, 4}, {4, 2}, {-30, 5}, {0, 0.5}, {700, -700}};
     for (const auto& [toLeft, toRight] : slopes) {
         for (const double autoValue :
@@ -54,8 +59,9 @@ TEST(CurveSettings, ComputeAutoFromBezierInvertsComputeBezierFromAuto)
     }
 }
 
-TEST(CurveSettings, ComputedTCBParametersReproduceDerivatives)
+TEST(CurveSettings, ComputeTCBFromBezierForKeyFindsParametersForGivenSlopes)
 {
+    // Calculates the tension `t`, continuity `c` and bias `b` that give a key the slopes `left` and `right`.
     const auto seconds = [](int s) { return KTime(s * KTime::kSecondTicks); };
     const float values[][3] = {{0, 10, 30}, {0, 10, 20}, {5, 0, 5}};
     const double derivatives[][2] = {{15, 15}, {3, 40}, {-8, 12}, {10, 10}};
@@ -63,12 +69,13 @@ TEST(CurveSettings, ComputedTCBParametersReproduceDerivatives)
         KFCurve curve;
         curve.ResizeKeyBuffer(3);
         for (int i = 0; i < 3; ++i) curve.KeySetTCB(i, seconds(i), value[i]);
+        // The slopes of the straight lines to the previous and the next key, which are one second away.
         const double in = value[1] - value[0], out = value[2] - value[1];
 
         for (const auto& [left, right] : derivatives) {
             double t = 0.0, c = 0.0, b = 0.0;
             KFCURVE_ComputeTCBFromBezierForKey(t, c, b, left, right, &curve, 1);
-            // Calculates the slopes from tension, continuity and bias.
+            // The usual formula for tension, continuity and bias must return the given slopes.
             EXPECT_NEAR((1 - t) / 2 * ((1 - c) * (1 + b) * in + (1 + c) * (1 - b) * out), left, 1e-9);
             EXPECT_NEAR((1 - t) / 2 * ((1 + c) * (1 + b) * in + (1 - c) * (1 - b) * out), right, 1e-9);
 
@@ -81,8 +88,9 @@ TEST(CurveSettings, ComputedTCBParametersReproduceDerivatives)
     }
 }
 
-TEST(CurveSettings, ComputedTCBParametersAreZeroOnFlatCurve)
+TEST(CurveSettings, ComputeTCBFromBezierForKeyReturnsZerosIfAllKeysHaveSameValue)
 {
+    // On such a curve, all TCB keys are flat. No parameters can give them the requested slopes, 1 and -1.
     KFCurve curve;
     curve.ResizeKeyBuffer(3);
     for (int i = 0; i < 3; ++i) curve.KeySetTCB(i, KTime(i * KTime::kSecondTicks), 7.0f);
@@ -99,7 +107,7 @@ TEST(CurveSettings, ComputeToLeftAndToRightReturnsSlopesToNeighbors)
 {
     KFCurve curve;
     double toLeft = 9.0, toRight = 9.0;
-    // Without keys, the slope is 0.
+    // Without keys, the functions that calculate a slope from an auto value return 0.
     KFCURVE_ComputeLeftBezierFromAutoForKey(toLeft, 0.0, &curve, 0);
     EXPECT_EQ(toLeft, 0.0);
 

@@ -96,6 +96,8 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveStorage, testing::Bool(),
 
 TEST_P(CurveStorage, CurveHasSameValuesAfterStoringAndReading)
 {
+    // `GetParam` selects a binary or an ASCII file. Each curve is stored in the current and in the legacy key
+    // format.
     CurveMaker maker(11);
     for (int i = 0; i < 1500; ++i) {
         KFCurve curve;
@@ -110,7 +112,7 @@ TEST_P(CurveStorage, CurveHasSameValuesAfterStoringAndReading)
     }
 }
 
-TEST_P(CurveStorage, KeepsValueColorAndExtrapolation)
+TEST_P(CurveStorage, KeepsValueColorExtrapolationAndInfiniteKeyTimes)
 {
     KFCurve curve;
     const float color[] = {0.25f, 0.5f, 0.75f};
@@ -120,7 +122,8 @@ TEST_P(CurveStorage, KeepsValueColorAndExtrapolation)
     KFCurve again;
     again.KeyAppendFast(KTime(0), 1.0f);
     again.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
-    // Reading replaces the key and the extrapolation.
+    // The last argument of `Store` and `Retrieve` includes the color. Reading removes the old key and resets
+    // the extrapolation.
     EXPECT_EQ(Retrieve(again, Store(curve, GetParam(), false, true), true), "");
     EXPECT_EQ(again.KeyGetCount(), 0);
     EXPECT_EQ(again.GetValue(), 2.5f);
@@ -164,6 +167,7 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
         {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT, 0, 0, 0, "C,n", "C,n"},
         {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD, 0, 0, 0, "C,s", "C,s"},
         {KFCURVE_INTERP_LINEAR, 0, 0, 0, 0, "L", "L"},
+        // A key without an interpolation is written as a linear one.
         {0, 0, 0, 0, 0, "L", "L"},
         {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 0, 0, 0, "U,a,n", "U,a"},
         {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP, 0, 0, 0, "U,a,c", "U,s,10,0,n"},
@@ -193,6 +197,9 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
 
 TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
 {
+    // Each key in `values` consists of a time, a value and letters for its interpolation and tangents.
+    // `count` is the number of keys according to the file, and `expected` contains the values of the keys
+    // that are read.
     const std::string at[] = {At(0), At(1), At(2), At(3), At(4)};
     const struct {
         std::string values;
@@ -224,13 +231,16 @@ TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
         std::vector<float> values;
         for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
         EXPECT_EQ(values, c.expected) << c.values;
+        // `ReadKeys` stores 7 as the value of a curve without keys.
         EXPECT_EQ(curve.GetValue(), 7.0f);
     }
 }
 
 TEST_P(CurveStorage, KeyAfterDamagedKeyKeepsLeftTangent)
 {
-    // The second key is damaged: it is earlier than the first. It contains the left tangent of the third key.
+    // Each key stores its own right slope and the left slope of the next key. The second key is damaged: it
+    // is earlier than the first. But it contains the left tangent of the third key, with the slope 6 and the
+    // weight 0.25.
     KFCurve curve;
     ReadKeys(curve, GetParam(), 4005, 3,
              At(1) + ",1.0,U,s,2.0,3.0,n," + At(0) + ",5.0,U,s,4.0,6.0,l,0.25," + At(2) +
@@ -243,6 +253,10 @@ TEST_P(CurveStorage, KeyAfterDamagedKeyKeepsLeftTangent)
 
 TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
 {
+    // Each file contains keys at 0, 2 and 4 seconds. The straight lines between them have the slopes 3 and 1.
+    // After the value of a key, letters specify its interpolation and tangent mode: for example, "U,s" is a
+    // cubic key with user tangents, "U,a" one with automatic tangents, and "L" a linear key. Slopes and
+    // weights follow.
     const std::string first = At(0) + ",0.0,", second = At(2) + ",6.0,", third = At(4) + ",8.0,";
     constexpr uint32_t autoMode = KFCURVE_TAN_AUTO, user = KFCURVE_TAN_USER, broken = KFCURVE_TAN_USER_BREAK;
     const struct {
@@ -288,14 +302,15 @@ TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
 
 TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrLinearKeys)
 {
+    // In the file, "U,a" is a cubic key with automatic tangents, "C" a constant key and "L" a linear key.
     KFCurve curve;
-    // After a constant key.
+    // The second key is automatic, and follows a constant key.
     ReadKeys(curve, GetParam(), 0, 3, At(0) + ",0.0,C," + At(2) + ",6.0,U,a," + At(4) + ",8.0,U,a");
     EXPECT_EQ(curve.KeyGetTangeantMode(1), KFCURVE_TAN_USER);
     EXPECT_EQ(curve.KeyGetDataFloat(1, eRightDerivative), 0.0f);
     EXPECT_EQ(curve.KeyGetDataFloat(1, eNextLeftDerivative), 1.0f);
 
-    // Before a linear key. The first key stays automatic.
+    // The second key is automatic, and precedes a linear key. The first key stays automatic.
     ReadKeys(curve, GetParam(), 0, 4,
              At(0) + ",0.0,U,a," + At(2) + ",6.0,U,a," + At(4) + ",8.0,L," + At(6) + ",2.0,L");
     EXPECT_EQ(curve.KeyGetDataFloat(0, eNextLeftDerivative), 0.0f);
@@ -306,6 +321,7 @@ TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrL
 
 TEST_P(CurveStorage, KeysReadFromRandomDataHaveAscendingTimes)
 {
+    // The files contain random numbers and letters, and some of the key times are random too.
     CurveMaker maker(5);
     const std::string letters = "CALUZBHIORTabdpqstnrlcx";
     const auto getLetter = [&] {

@@ -32,6 +32,8 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
 {
     const uint32_t constant = KFCURVE_INTERP_CONSTANT, linear = KFCURVE_INTERP_LINEAR;
     const uint32_t cubic = KFCURVE_INTERP_CUBIC;
+    // The interpolation and tangent mode of the first key (`before`) and of the middle key (`key`), and the
+    // slopes on both sides of the middle key.
     const struct {
         uint32_t before, beforeMode, key, keyMode;
         float left, right;
@@ -89,12 +91,13 @@ TEST(CurveTangents, SlopesOfTCBKeysFollowKochanekBartelsFormula)
     }
 }
 
-TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeForBothSides)
+TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeOfTCBKeyForBothSides)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     curve.KeySetTCB(1, Seconds(2), 10, 0, 0.5f, 0);
     curve.KeySetTCB(2, Seconds(3), 40, 0, 0.5f, 0);
+    // By default, the continuity of 0.5 gives the middle key the left slope 25 and the right slope 15.
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 25);
     KFCURVE_SetTCB4051EvalMode(true);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 15);
@@ -107,8 +110,9 @@ TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeForBothSides)
 TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
 {
     const uint32_t clamped = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
-    // The values before and after a key with the value 5. With `KFCURVE_TAN_BREAK`, only the side with the
-    // same value is flat.
+    // The values before and after a key with the value 5. Values that differ by up to 0.0001 count as the
+    // same. Usually, both sides of the key are flat. With `KFCURVE_TAN_BREAK`, only the side of the adjacent
+    // key with the same value is flat.
     const struct {
         float before, after;
         uint32_t mode;
@@ -126,7 +130,8 @@ TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
         Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
         EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
         EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
-        // The stored auto value is 0. If `applyClamp` is true, flat tangents have another auto value.
+        // An auto value is a slope relative to the adjacent keys. The stored one is 0. If the second
+        // argument, `applyClamp`, is true, the functions return the auto value of the flat tangent instead.
         EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
         EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
         EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
@@ -139,6 +144,7 @@ TEST(CurveTangents, SlopesCanBeSetAsDerivativesBezierValuesOrAutoValues)
          {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
         KFCurve curve;
         Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, mode);
+        // Derivatives are slopes in value per second.
         curve.KeySetRightDerivative(1, -7);
         curve.KeySetLeftDerivative(1, 3);
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
@@ -147,6 +153,7 @@ TEST(CurveTangents, SlopesCanBeSetAsDerivativesBezierValuesOrAutoValues)
         curve.KeySetRightDerivative(1, 8);
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
 
+        // Bezier values are the values of the control points 1/3 second before and after the key.
         curve.KeySetLeftBezierTangeant(1, 4);
         curve.KeySetRightBezierTangeant(1, 12);
         // The value rises from 4 to 10 within 1/3 second.
@@ -154,9 +161,10 @@ TEST(CurveTangents, SlopesCanBeSetAsDerivativesBezierValuesOrAutoValues)
         EXPECT_NEAR(curve.KeyGetLeftBezierTangeant(1), 4, 1e-4) << mode;
         EXPECT_NEAR(curve.KeyGetRightBezierTangeant(1), 12, 1e-4) << mode;
 
+        // Auto values are relative to the slopes to the adjacent keys, 10 and 30.
         curve.KeySetLeftAuto(1, 50);
         curve.KeySetRightAuto(1, -50);
-        // Halfway from 20, the mean slope to the adjacent keys, to the left slope of 10.
+        // -50 is halfway from the mean slope of 20 to the slope of the opposite side, 10.
         EXPECT_NEAR(curve.KeyGetRightDerivative(1), 15, 1e-4) << mode;
         EXPECT_NEAR(curve.KeyGetRightAuto(1), -50, 1e-3) << mode;
         EXPECT_NEAR(curve.KeyGetLeftAuto(1), 50, 1e-3) << mode;
@@ -170,7 +178,7 @@ TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 12);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 12);
-    // A TCB key doesn't store the left slope of the next key.
+    // The left slope after a TCB key is always calculated, so only the right slope is multiplied.
     curve.KeySetTCB(0, Seconds(1), 0);
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 36);
@@ -182,7 +190,7 @@ TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
     EXPECT_EQ(curve.GetValue(), 2.5f);
 }
 
-TEST(CurveTangents, KeyIncLeftAndRightDerivativeChangeOnlyUserTangents)
+TEST(CurveTangents, KeyIncLeftDerivativeAndKeyIncRightDerivativeChangeOnlyUserTangents)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
@@ -232,6 +240,7 @@ TEST(CurveTangents, TangentsSetBeforeAddingNextKeyAreKept)
 
 TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
 {
+    // The weight of a tangent is its length, as a fraction of the time to the adjacent key.
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     EXPECT_EQ(curve.KeyGetLeftTangeantWeight(0), KFCURVE_DEFAULT_WEIGHT);
@@ -272,6 +281,7 @@ TEST(CurveTangents, ChangingTangentModeOrInterpolationKeepsSlopes)
             for (const uint32_t to : modes) {
                 KFCurve curve, old;
                 for (int i = 0; i < 6; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, from);
+                // If `selectedOnly` is true, only the keys 1 and 4 get the new mode.
                 curve.KeySetSelected(1, true);
                 curve.KeySetSelected(4, true);
                 old.CopyFrom(curve);
@@ -308,6 +318,7 @@ TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
         filter.SetScale(-3);
         filter.Apply(curve);
     };
+    // Different ways to scale a curve, with the factors for its values and its times.
     const struct {
         std::function<void(KFCurve&)> change;
         double values;
@@ -345,6 +356,7 @@ TEST(CurveTangents, ScalingValuesKeepsShapeOfClampedCurves)
     // `KFCURVE_TAN_CLAMP` flattens keys whose values differ by up to 0.0001, so scaling could change which
     // keys are flat.
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK}) {
+        // Makes large values tiny, and tiny values large.
         for (const auto& [unit, factor] : {std::pair(1.0f, 1e-5), std::pair(1e-5f, 1e5)}) {
             KFCurve curve;
             Fill(curve, {0, 3 * unit, 9 * unit, 9 * unit, 20 * unit}, KFCURVE_INTERP_CUBIC,

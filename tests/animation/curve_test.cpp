@@ -52,7 +52,8 @@ TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
         KFCurve curve;
         EXPECT_EQ(held(), 0u);
         curve.ResizeKeyBuffer(1);
-        // An array of pointers, and a block of 25 keys.
+        // A block of 25 keys has 1,024 bytes. The array of pointers to the blocks has 256 bytes for every 32
+        // blocks.
         EXPECT_EQ(held(), 256u + 1024u);
         curve.ResizeKeyBuffer(801);
         EXPECT_EQ(held(), 512u + 33u * 1024u);
@@ -86,6 +87,7 @@ TEST(Curve, ResizeKeyBufferDoesNotMoveKeysInMemory)
 TEST(Curve, KeysAreKeptWhenSmallFirstBlockGrows)
 {
     const uint32_t before = KFCurve::GetRecordingMemory();
+    // Four ways to add a key.
     const auto add = [](KFCurve& curve, int i) { curve.KeyAdd(KTime(i), KFCurveKey()); };
     const auto append = [](KFCurve& curve, int i) { curve.KeyAppendFast(KTime(i), 0.0f); };
     const auto set = [](KFCurve& curve, int i) { curve.KeySet(i, KTime(i), 0.0f, KFCURVE_INTERP_LINEAR, 0); };
@@ -132,6 +134,8 @@ TEST(Curve, KeysCanBeSetInAnyOrderWithoutResizeKeyBuffer)
 
 TEST(Curve, KeyGettersReturnZeroIfCurveHasNoKeys)
 {
+    // A new curve, two cleared ones and a copy. The getters accept the indexes 0 and -1 although there are no
+    // keys.
     KFCurve fresh, few, many;
     Fill(few, 2);
     Fill(many, 900);
@@ -171,7 +175,7 @@ TEST(Curve, FailedMemoryAllocationLeavesKeysUnchanged)
     EXPECT_EQ(small.KeyGetValue(3), 3.0f);
 }
 
-TEST(Curve, SettersSendEventsThatDescribeChanges)
+TEST(Curve, SettersSendEventsWithTypeOfChangeAndChangedKeys)
 {
     Listener listener;
     KFCurve curve;
@@ -187,16 +191,17 @@ TEST(Curve, SettersSendEventsThatDescribeChanges)
     curve.KeySet(3, KTime(9), 2.0f, KFCURVE_INTERP_LINEAR, 0);
     curve.SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR);
     curve.SetValue(3.0f);
-    // The type, the first and the last changed key, and the number of changes. The type combines flags, such
-    // as 0x2000 for values, 0x4000 for times and 0x8000 for interpolation. `KeySetMarkedForManipulation` and
-    // `SetValue` send no event, and the new key sends two.
+    // Each event consists of its type, the first and the last changed key, and the number of changes. The
+    // type combines flags: 0x10 for keys, 0x100 for the selection, 0x800 for new keys, 0x2000 for values,
+    // 0x4000 for times, and 0x8000 for interpolation, tangents and extrapolation.
+    // `KeySetMarkedForManipulation` and `SetValue` send no event, and the new key sends two.
     EXPECT_THAT(listener.events,
                 ElementsAre(Event{0x2010, 1, 1, 1}, Event{0x4010, 2, 2, 1}, Event{0x8010, 0, 0, 1},
                             Event{0x100, 2, 2, 1}, Event{0xE010, 1, 1, 1}, Event{0x810, 3, 3, 1},
                             Event{0x810, 3, 3, 1}, Event{0x8010, -1, -1, 1}));
 }
 
-TEST(Curve, KeyModifyBeginAndEndCombineEvents)
+TEST(Curve, KeyModifyBeginAndKeyModifyEndCombineChangesInOneEvent)
 {
     Listener listener;
     KFCurve curve;
@@ -208,6 +213,7 @@ TEST(Curve, KeyModifyBeginAndEndCombineEvents)
     curve.KeyModifyBegin();
     curve.KeySetTime(8, KTime(8));
     curve.KeyModifyEnd();
+    // Only the outermost `KeyModifyEnd` sends the event.
     EXPECT_TRUE(listener.events.empty());
     curve.KeyModifyEnd();
     // Five changed values and one changed time, in the keys 2 to 8.
@@ -271,12 +277,14 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     } scene;
     Fill(scene.curve, 3);
 
+    // Unregisters the callback of `other`, and registers it again.
     const KFCurveCallback leaver = [](KFCurve* curve, KFCurveEvent*, void* object) {
         auto* s = static_cast<Scene*>(object);
         ++s->left;
         curve->CallbackUnregister(Listener::Hear, &s->other);
         curve->CallbackRegister(Listener::Hear, &s->other);
     };
+    // When it is called for the first time, changes the time of a key. This doesn't affect the current event.
     const KFCurveCallback editor = [](KFCurve* curve, KFCurveEvent* event, void* object) {
         auto* s = static_cast<Scene*>(object);
         if (s->edits++ == 0) {
@@ -304,7 +312,7 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     scene.curve.CallbackUnregister(editor, &scene);
 }
 
-TEST(Curve, UpdateIdCountsValueAndSelectionChangesSeparately)
+TEST(Curve, GetUpdateIdCountsValueAndSelectionChangesSeparately)
 {
     KFCurve curve;
     Fill(curve, 2);
@@ -319,6 +327,8 @@ TEST(Curve, UpdateIdCountsValueAndSelectionChangesSeparately)
 
 TEST(Curve, ChangeCounterIncreasesOnlyIfCurveValuesChange)
 {
+    // Nodes cache their matrices until this counter increases. So it must count each change that can affect
+    // the value of the curve, but ignore other changes.
     KFCurveNode node("X", "", nullptr);
     KFCurve& curve = *KFCurveCreate();
     node.FCurveSet(&curve);
@@ -340,8 +350,9 @@ TEST(Curve, ChangeCounterIncreasesOnlyIfCurveValuesChange)
     EXPECT_FALSE(changes([&] { curve.KeyGetValue(0); }));
 }
 
-TEST(Curve, TimeCalculationsDoNotOverflowAtInfiniteTimes)
+TEST(Curve, MovingTimesAndCalculatingDurationsDoesNotOverflow)
 {
+    // `KFCurveMoveTime` keeps infinite times unchanged, and never returns a time beyond them.
     const KTime infinite = KFCURVE_INFINITE_TIME, minusInfinite = KFCURVE_MINUS_INFINITE_TIME;
     const struct {
         KTime time, offset, result;

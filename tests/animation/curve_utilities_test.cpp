@@ -37,7 +37,7 @@ KFCurve MakeInserted(CurveMaker& maker, const KFCurve& base, RandomSpan span, in
 
 }  // namespace
 
-TEST(CurveUtilities, CompareCurveFindsDifferentKeysAndValues)
+TEST(CurveUtilities, CompareCurveReturnsFalseIfKeysOrCurveValueDiffer)
 {
     KFCurve curve;
     AddKeys(curve, {{0, 1}});
@@ -67,11 +67,13 @@ TEST(CurveUtilities, CompareCurveFindsDifferentKeysAndValues)
 
 TEST(CurveUtilities, MergeChangesBaseOnlyInTimeSpanOfInsertedCurve)
 {
+    // `Merge` replaces the part of `base` between the first and the last key of `inserted`.
     CurveMaker maker(4);
     for (int round = 0; round < 2000; ++round) {
         const EKeyMix mix = round % 2 ? eEveryKind : eMostlyTCB;
         const KFCurve base = MakeRandomCurve(maker, 9, mix);
         RandomSpan span = MakeRandomSpan(maker, base);
+        // In some rounds, the time span is after or before all keys of `base`, or consists of a single time.
         if (round % 11 == 0) span = {GetEnd(base) + Seconds(1), GetEnd(base) + Seconds(4)};
         if (round % 13 == 0) span = {Seconds(-4), Seconds(-1)};
         if (round % 17 == 0) span.start = span.stop;
@@ -84,7 +86,7 @@ TEST(CurveUtilities, MergeChangesBaseOnlyInTimeSpanOfInsertedCurve)
         // Outside the time span, the curve keeps its shape.
         ASSERT_LT(GetChangeOutside(out, base, span), 1) << round;
 
-        // The result can replace either curve.
+        // The output can also be one of the two curves.
         KFCurve inBase(base), inInserted(inserted);
         Utils::Merge(inBase, inserted, inBase);
         Utils::Merge(base, inInserted, inInserted);
@@ -108,8 +110,8 @@ TEST(CurveUtilities, MergeConvertsTCBKeysOnlyIfShapeWouldChange)
     };
     constexpr uint32_t tcb = KFCURVE_TAN_TCB, user = KFCURVE_TAN_USER_BREAK, automatic = KFCURVE_TAN_AUTO;
 
-    // Between the samples, the curve gets another shape. Only the two keys before the samples need other
-    // tangents.
+    // Inserts two samples of the curve, which replace the keys at 4 and 5 seconds. To keep the shape outside
+    // the samples, only the two keys before them need user tangents.
     KFCurve samples;
     AddKeys(samples, {{3.5, base.Evaluate(Seconds(3.5))}, {5.5, base.Evaluate(Seconds(5.5))}});
     EXPECT_EQ(getModes(samples),
@@ -121,6 +123,7 @@ TEST(CurveUtilities, MergeConvertsTCBKeysOnlyIfShapeWouldChange)
 
 TEST(CurveUtilities, MergeReplacesBaseKeysInTimeSpanOfInsertedCurve)
 {
+    // The time in seconds and the value of each key.
     using Keys = std::vector<std::pair<double, float>>;
     const struct {
         Keys base, inserted;
@@ -159,7 +162,7 @@ TEST(CurveUtilities, ConvertCurveSetsInterpolationOfAllKeysAndKeepsValues)
         const bool hasStep = round % 5 != 0;
         KFCurve curve(source);
         Utils::ConvertCurve(curve, curve, interpolation, mode, hasStep ? Seconds(0.15) : KTime(0));
-        // With a step, there are additional keys.
+        // With a step, the curve also gets keys between the existing ones.
         EXPECT_EQ(GetKeyTicks(curve) == GetKeyTicks(source), !hasStep);
         for (int i = 0; i < curve.KeyGetCount(); ++i) {
             const KTime time = curve.KeyGetTime(i);
@@ -182,7 +185,7 @@ TEST(CurveUtilities, ConvertCurveToAutomaticTangentsDiscardsUserSlopes)
     AddKeys(source, {{1, 1}, {2, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     source.KeySetLeftDerivative(1, 2000);
     Utils::ConvertCurve(source, dest, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, KTime(0));
-    // The slope of 2000 hasn't become an auto value.
+    // The key has plain automatic tangents, which aren't adjusted to the slope of 2000.
     EXPECT_TRUE(dest.IsKeyInterpolationPureCubicAuto(1));
 }
 
@@ -195,8 +198,9 @@ TEST(CurveUtilities, ConvertCurveInterpolationRecursiveConvertsChildNodes)
     EXPECT_TRUE(curve.KeyGet(0).HasUserTangeants() && curve.KeyGet(1).HasUserTangeants());
 }
 
-TEST(CurveUtilities, ResampleCreatesKeysAtFixedPeriod)
+TEST(CurveUtilities, ResampleCreatesKeysAtFixedPeriodUnlessArgumentsAreInvalid)
 {
+    // All times are in ticks. With `keyOnEnd`, the last key is always at `stop`.
     const int64_t end = KTime::kInfiniteTicks;
     const struct {
         int64_t start, stop, period;
@@ -225,12 +229,13 @@ TEST(CurveUtilities, ResampleWithUserTangentsKeepsShapeOfCubicSegment)
     source.KeySet(1, Seconds(2), 5, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     Utils::Resample(source, plain, Seconds(0), Seconds(2), Seconds(0.7), KFCURVE_INTERP_CUBIC,
                     KFCURVE_TAN_USER, true);
+    // This overload copies the interpolation and the tangent mode of the source.
     Utils::Resample(source, intelligent, Seconds(0), Seconds(2), Seconds(0.7), true);
     EXPECT_LT(GetLargestDifference(plain, source, Seconds(0), Seconds(2)), 1e-5);
     EXPECT_TRUE(HaveSameKeys(intelligent, plain));
 }
 
-TEST(CurveUtilities, ResampledKeysGetInterpolationAndModeOfSource)
+TEST(CurveUtilities, ResampledKeysGetInterpolationAndTangentModeOfSource)
 {
     KFCurve curve;
     AddKeys(curve, {{1, 0}}, KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT);
@@ -250,6 +255,7 @@ TEST(CurveUtilities, ResampledKeysGetInterpolationAndModeOfSource)
 
 TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
 {
+    // A frame lasts one second. The first key is halfway between two frames, at 2.5 seconds.
     for (const bool keysOnFrame : {false, true}) {
         KFCurve curve;
         AddKeys(curve, {{2.5, 0}, {5.5, 3}}, KFCURVE_INTERP_LINEAR, 0);
@@ -265,8 +271,9 @@ TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
     EXPECT_EQ(empty.KeyGetCount(), 0);
 }
 
-TEST(CurveUtilities, FindTimeOffsetReturnsDistanceToFirstOrLastKey)
+TEST(CurveUtilities, FindTimeOffsetAfterAndBeforeReturnOffsetToLastAndFirstKey)
 {
+    // The offset is 0 if there are no keys, or if the time is between the first and the last key.
     KFCurve curve;
     EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(5)).Get(), 0);
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(-5)).Get(), 0);
@@ -278,13 +285,16 @@ TEST(CurveUtilities, FindTimeOffsetReturnsDistanceToFirstOrLastKey)
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(15)).Get(), 0);
 }
 
-TEST(CurveUtilities, GetGlobalInterpolationAndTangeantCombineModesOfAllKeys)
+TEST(CurveUtilities, GetGlobalInterpolationAndGetGlobalTangeantCombineFlagsOfAllKeys)
 {
     KFCurve curve;
     uint32_t bits = 0;
+    // Without keys, the function fails.
     EXPECT_FALSE(Utils::GetGlobalInterpolation(bits, curve));
     EXPECT_EQ(Utils::GetLastErrorID(), Utils::eNoKey);
 
+    // All keys have user tangents, but not the same interpolation. `GetGlobalInterpolation` records this as
+    // an error, but still returns true.
     AddKeys(curve, {{0, 0}}, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_USER);
     AddKeys(curve, {{1, 0}, {2, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     Utils::GetError().ClearLastError();
@@ -299,6 +309,7 @@ TEST(CurveUtilities, GetGlobalInterpolationAndTangeantCombineModesOfAllKeys)
     AddKeys(curve, {{4, 0}}, KFCURVE_INTERP_CUBIC, 0);
     std::vector<int> counts(Utils::eKindCount, 9);
     EXPECT_TRUE(Utils::GetInterpolationAndTangeantCount(curve, counts.data()));
-    // Linear, broken automatic and user keys. The last key has no tangent mode, and doesn't count.
+    // The counts are for constant, linear, automatic, broken automatic, user, broken user and TCB keys. The
+    // last key has no tangent mode, and doesn't count.
     EXPECT_EQ(counts, (std::vector<int>{0, 1, 0, 1, 2, 0, 0}));
 }

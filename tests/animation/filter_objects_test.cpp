@@ -60,6 +60,9 @@ protected:
 
 TEST_F(FilterObjects, ProduceSameKeysAsPlainFilters)
 {
+    // Each `KZemKFCurveFilter...` class is an object of an SDK manager that contains a plain filter, a
+    // `KFCurveFilter...`. With the same settings, both must change copies of a node in the same way. "R" is
+    // the rotation of the node, and null means the whole node.
     ExpectTheSameKeys<KZemKFCurveFilterConstantKeyReducer, KFCurveFilterConstantKeyReducer>(
         nullptr, [](auto& f) {
             f.SetTranslationThreshold(30);
@@ -90,6 +93,8 @@ TEST_F(FilterObjects, ProduceSameKeysAsPlainFilters)
 
 TEST_F(FilterObjects, BaseClassReportsErrorsOnlyThroughGetError)
 {
+    // The converter fails because it needs nine curves. `GetLastErrorID` and `GetLastErrorString` return this
+    // error only if they are called on the derived class.
     KZemKFCurveFilterMatrixConverter* const object = KZemKFCurveFilterMatrixConverter::Create(manager, "");
     KZemKFCurveFilters* const base = object;
     KFCurve curve;
@@ -106,6 +111,7 @@ TEST_F(FilterObjects, ObjectWithoutFilterDoesNothing)
     // Only derived classes have a filter.
     KZemKFCurveFilters* const object = KZemKFCurveFilters::Create(manager, "plain");
     KFCurve curve;
+    // Without a filter, there is no time span to set. Both getters return the same time, 0.
     object->SetStartTime(Seconds(1));
     EXPECT_EQ(&object->GetStartTime(), &object->GetStopTime());
     EXPECT_EQ(object->GetStartTime(), KTime(0));

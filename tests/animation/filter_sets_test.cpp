@@ -27,12 +27,14 @@ TEST(FilterSets, GetParamFactReturnsPercentagesAsFactors)
     EXPECT_EQ(set[roll].mValue, 60.000003814697266);
     EXPECT_EQ(GetFilterSetInfo()[roll].mMaximum, 100.0f);
     EXPECT_NEAR(set.GetParamFact(roll), 0.6, 1e-6);
+    // -1 means that the parameter has no factor, or doesn't exist.
     EXPECT_EQ(set.GetParamFact(Find("FootBottomToAnkle")), -1.0);  // A distance.
     EXPECT_EQ(set.GetParamFact(Find("Unknown")), -1.0);
 }
 
 TEST(FilterSets, AutomaticParamSetupCalculatesValuesFromParents)
 {
+    // Parameters form a tree. An automatic value is calculated from the value of the parent parameter.
     KFilterSetBase edited;
     edited[Find("Damping")].mValue = 40;
     edited[Find("Stabilization")].mValue = 25;

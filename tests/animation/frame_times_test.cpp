@@ -8,6 +8,8 @@ namespace {
 
 TEST(FrameTimes, SamplesDoNotDriftAwayFromFrames)
 {
+    // At some frame rates, the duration of a frame isn't a whole number of ticks. If samples were created by
+    // adding the rounded duration again and again, they would drift away from the frames.
     for (const double rate : {12.0, 24.0, 47.952, 59.94, 60000 / 1001.0, 72.0, 90.0, 119.88}) {
         const KTime period = KFCurveGetFramePeriod(rate);
         KTime sample, frame;

@@ -41,6 +41,7 @@ TEST(KeyReducer, FailsForSingleKeyOrEmptyTimeSpan)
     EXPECT_STREQ(reducer.GetLastErrorString(), "KeyReducer, No key were changed by filter.");
 
     AddKeys(curve, {{1, 1}, {2, 1}});
+    // The time span starts at the last key, so it contains no keys to remove.
     reducer.SetStartTime(Seconds(2));
     EXPECT_FALSE(reducer.Apply(curve));
     EXPECT_STREQ(reducer.GetLastErrorString(),
@@ -67,6 +68,8 @@ TEST(KeyReducer, KeepsKeysIfLastValueIsNaN)
 
 TEST(KeyReducer, KeepsSameKeysAsSimpleReferenceImplementation)
 {
+    // `Subdivide` is a simple version of the algorithm in `KFCurveFilterKeyReducer`. Both must choose the
+    // same keys.
     CurveMaker maker(3);
     for (int run = 0; run < 90; ++run) {
         KFCurve curve;
@@ -83,7 +86,7 @@ TEST(KeyReducer, KeepsSameKeysAsSimpleReferenceImplementation)
 
         const int last = curve.KeyGetCount() - 1;
         const double precision = maker.Get(0.01, 6);
-        // Starts with the first and the last key. `Subdivide` adds the other keys that are necessary.
+        // Starts with the first and the last key. `Subdivide` adds the other necessary keys.
         KFCurve expected;
         expected.ResizeKeyBuffer(2);
         expected.KeySet(0, curve.KeyGetTime(0), curve.KeyGetValue(0), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER,
@@ -124,7 +127,7 @@ TEST(KeyReducer, ChangesValuesByAtMostPrecisionWithinTimeSpan)
     }
 }
 
-TEST(KeyReducer, LongConstantPartStaysWithinPrecision)
+TEST(KeyReducer, ReducedCurveWithLongConstantPartStaysWithinPrecision)
 {
     KFCurve old;
     // The value is 0 from 1 to 31 seconds.
@@ -140,6 +143,8 @@ TEST(KeyReducer, LongConstantPartStaysWithinPrecision)
 
 TEST(KeyReducer, ReducedQuaternionRotationStaysWithinPrecision)
 {
+    // The three angles of such a rotation are reduced together. The precision of 0.2 applies to the angle
+    // between the old and the new rotation, in degrees.
     CurveMaker maker(6);
     for (int run = 0; run < 24; ++run) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);

@@ -12,6 +12,8 @@ using Filter = KFCurveFilterKeySync;
 
 TEST(KeySync, CreatesSameKeysAsKeyInsert)
 {
+    // Within its time span, the filter adds keys to the curves until all have keys at the same times. The
+    // result must be the same as if `KFCurve::KeyInsert` had added the missing keys.
     CurveMaker maker(1);
     for (int round = 0; round < 600; ++round) {
         KFCurve curves[3];
@@ -48,6 +50,7 @@ TEST(KeySync, CreatesSameKeysAsKeyInsert)
             for (const KTime time : times) wanted.KeySetValue(wanted.KeyInsert(time), old[i].Evaluate(time));
             ASSERT_TRUE(HaveSameKeys(curves[i], wanted)) << round << ", curve " << i;
         }
+        // In these rounds, the filter has no time span, so all key times are the same now.
         if (round % 2 == 0) {
             EXPECT_FALSE(filter.NeedApply(group, 3));
         }
@@ -80,6 +83,7 @@ TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
     x.CallbackRegister(record, &events);
 
     Filter filter;
+    // The error says why the filter is needed: the curves have different numbers of keys.
     EXPECT_TRUE(filter.NeedApply(*node, true));
     EXPECT_EQ(filter.GetLastErrorID(), Filter::eMultipleKeyCount);
     EXPECT_TRUE(filter.Apply(*node, true));
@@ -90,6 +94,7 @@ TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
     EXPECT_EQ(events[0] & (KFCURVE_EVENT_KEY_ADD | KFCURVE_EVENT_KEY_REMOVE), KFCURVE_EVENT_KEY_ADD);
 
     EXPECT_FALSE(filter.NeedApply(*node, true));
+    // The curves have the same number of keys, but at different times.
     z.KeyIncTime(1, KTime(1));
     EXPECT_TRUE(filter.NeedApply(*node, true));
     EXPECT_EQ(filter.GetLastErrorID(), Filter::eUnsynchedKeys);
@@ -97,6 +102,7 @@ TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
 
 TEST(KeySync, AcceptsOnlyTwoToTwentyCurves)
 {
+    // The number of curves, and the error id or -1 if the filter succeeds.
     const std::pair<int, int> cases[] = {
         {0, Filter::eLeftUnchanged}, {1, Filter::eLeftUnchanged}, {20, -1}, {21, Filter::eTooManyCurves}};
     for (const auto& [count, error] : cases) {
@@ -109,6 +115,8 @@ TEST(KeySync, AcceptsOnlyTwoToTwentyCurves)
         Filter filter;
         EXPECT_EQ(filter.Apply(group.data(), count), error == -1) << count;
         EXPECT_EQ(filter.GetLastErrorID(), error) << count;
+        // Each curve starts with one key, at a time of its own. If the filter succeeds, it also gets keys at
+        // the times of the others.
         EXPECT_EQ(curves[0].KeyGetCount(), error == -1 ? count : 1);
         EXPECT_FALSE(filter.Apply(curves[0]));
     }

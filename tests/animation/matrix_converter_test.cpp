@@ -84,6 +84,9 @@ Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
 
 TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
 {
+    // Besides its animated translation, rotation and scaling, a node has fixed matrices, such as pivots.
+    // `source` and `dest` contain these matrices and the rotation order before and after a change. The
+    // converter adapts the nine curves, so that the node moves as before.
     CurveMaker maker(1);
     for (int round = 0; round < 144; ++round) {
         SCOPED_TRACE(round);
@@ -91,6 +94,8 @@ TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
         const Side source = MakeRandomSide(maker, kEulerOrders[round % 6], isUniform);
         const Side dest = MakeRandomSide(maker, kEulerOrders[round / 6 % 6], isUniform);
         TransformNode old;
+        // The curves 0 to 2 are the translation, 3 to 5 the rotation, and 6 to 8 the scaling. If `isUniform`
+        // is true, all axes have the same scaling.
         for (int c = 0; c < 9; ++c) {
             AddRandomKeys(maker, *old.curves[c], 5);
             old.curves[c]->KeyScaleValueAndTangeant(false, c < 3 ? 1.0f : c < 6 ? 20.0f : 0.1f);
@@ -183,6 +188,7 @@ TEST(MatrixConverter, KeepsShapeOfCurvesBetweenSamples)
         }
         const TransformNode now(old);
         Converter converter;
+        // Converts the node although its fixed matrices and its rotation order don't change.
         converter.SetForceApply(true);
         converter.SetApplyConstantKeyReducer(false);
         ASSERT_TRUE(converter.Apply(*now.node));
@@ -202,6 +208,8 @@ TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
         {1, 2, 3, 10, -90, 30, 1, 2, 3},
     };
     const Affine3d pivot(Eigen::Translation3d(1, -2, 3));
+    // Converts each pose without a change, to another rotation order, and to an additional rotation with a
+    // pivot.
     const Side dests[] = {{}, {{}, 10}, {{{4, MakeTurn(40, 50, 60)}, {11, pivot}}, 4}};
     for (const Values& pose : poses) {
         for (const Side& dest : dests) {
@@ -217,6 +225,8 @@ TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
 
 TEST(MatrixConverter, KeepsRotationWhenScalingReachesZero)
 {
+    // When all axes are scaled to 0, the rotation can't be calculated from the matrix. The last sample then
+    // has the rotation of the previous one.
     TransformNode t;
     t.curves[3]->SetValue(40);
     for (int c = 6; c < 9; ++c) AddKeys(*t.curves[c], {{0, 1.0f}, {1, 0.0f}}, KFCURVE_INTERP_LINEAR);
@@ -226,7 +236,10 @@ TEST(MatrixConverter, KeepsRotationWhenScalingReachesZero)
 
 TEST(MatrixConverter, PivotsAndScalingOffsetEnableResampleTranslation)
 {
-    // The ids of `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`.
+    // With a pivot or a scaling offset, the conversion also changes the translation. So the converter samples
+    // the translation curves although `SetResampleTranslation` has turned this off. The ids are those of
+    // `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`. `eAfterRotation` (3) is
+    // neither a pivot nor a scaling offset.
     for (const int id : {3, 8, 11, 12}) {
         const Side side{{{id, Affine3d(Eigen::Translation3d(1, 0, 0))}}, 0};
         for (Converter converter : {MakeConverter(side, {}), MakeConverter({}, side)}) {
@@ -242,6 +255,8 @@ TEST(MatrixConverter, PivotsAndScalingOffsetEnableResampleTranslation)
 
 TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
 {
+    // If nothing has to be converted, `Apply` returns false. But it still runs the filters that remove jumps
+    // of the angles and unnecessary keys.
     for (const bool converts : {false, true}) {
         TransformNode t;
         KFCurveNode& rotation = *t.node->FindRecursive("R");
@@ -251,6 +266,7 @@ TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
         for (const int c : {4, 5}) AddKeys(*t.curves[c], {{0, 0.0f}, {1, 0.0f}});
 
         Converter converter;
+        // A new rotation order requires a conversion.
         converter.SetDestRotateOrder(converts ? 10 : 0);
         // So close to the identity that no conversion is necessary.
         converter.SetSourceMatrix(Converter::eAfterAll, KgeTVector(5e-7, 0, 0));

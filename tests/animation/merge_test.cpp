@@ -28,8 +28,9 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 
 TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
-    // Each key has a time in steps of 1/120 second. `kHold` keeps its value until the next key, and `kNext`
-    // shows the value of the next key.
+    // Merges the layers `base` and `layer` from the time `start`. All times are in steps of 1/120 second. A
+    // key with `kHold` keeps its value until the next key, and one with `kNext` shows the value of the next
+    // key.
     const struct {
         const char* name;
         Steps base, layer;
@@ -74,8 +75,10 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 
 TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 {
-    // The length of the curves in steps of 1/120 second, and the value of the reference in the middle, where
-    // the curve itself is 0.
+    // `Refine` adds keys to the curves of `node` where they differ from those of `reference` by more than
+    // 0.25. In the middle, the Y curves differ by `hump`, and the Z curves by 0.1. With `syncChannels`, the Z
+    // curve also gets keys at the times of new Y keys. `steps` is the length of the curves, in steps of 1/120
+    // second.
     const struct {
         const char* name;
         double steps;
@@ -108,12 +111,13 @@ TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 
 TEST(IncreaseFidelity, LongAndShortCurvesGetSameKeys)
 {
+    // For curves with more than 500 keys, the function inserts new keys in a faster way. The result must be
+    // the same as for a copy of their first 100 seconds, which has fewer keys.
     for (const int subdivisions : {2, 3}) {
         KDataType* type = KDataTypeLclTranslation::DataType;
         const NodePtr longNode = MakeNode(type), reference = MakeNode(type);
         CurveMaker maker(3);
         for (int i = 0; i < 3; ++i) {
-            // Long curves get their keys from another algorithm.
             for (int key = 0; key < 600; ++key) {
                 maker.AddAnyKey(*longNode->Get(i)->FCurveGet(), true);
                 maker.AddKey(*reference->Get(i)->FCurveGet(), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);

@@ -105,6 +105,8 @@ KArrayTemplate<int> MakeIds(const std::vector<int>& ids)
 
 TEST(Plot, KeepsValuesOfCombinedLayersAtEverySample)
 {
+    // Combines the layers 0, 2 and 5 in layer 0. At each sample, the node must have the same value as before.
+    // The rounds use different time spans, flags and options.
     KSmartPlotOptions everySample;
     everySample.mSmartPlot = everySample.mKeepEverySample = true;
     for (unsigned seed = 0; seed < 8; ++seed) {
@@ -124,6 +126,8 @@ TEST(Plot, KeepsValuesOfCombinedLayersAtEverySample)
 
 TEST(Plot, CombinedLayersHaveValuesOfDesiredNode)
 {
+    // The function calculates the values that the layer `target` needs, so that all layers together have the
+    // values of the desired node.
     for (const int target : {0, 2, 3, 5}) {
         const auto nodes = MakeLayeredNodes(1), desired = MakeLayeredNodes(2);
         for (size_t i = 0; i < nodes.size(); ++i) {
@@ -141,7 +145,7 @@ TEST(Plot, CombinedLayersHaveValuesOfDesiredNode)
 
 TEST(Plot, ScalingOfTargetLayerIsOneIfOtherLayersScaleToZero)
 {
-    // The target layer multiplies these values, which should become 8.
+    // The layers are multiplied. Layer 1 should turn 0, 2 and 4 into 8, which is impossible for 0.
     const NodePtr node = MakeNode(KDataTypeLclScaling::DataType, {0, 2, 4});
     const NodePtr desired = MakeNode(KDataTypeLclScaling::DataType, {8, 8, 8});
     node->CreateLayerAt(1);
@@ -150,8 +154,9 @@ TEST(Plot, ScalingOfTargetLayerIsOneIfOtherLayersScaleToZero)
     EXPECT_EQ(EvaluateLayer(*node, 0, 1), (Numbers{1, 4, 2}));
 }
 
-TEST(Plot, AnglesContinueBeyond360Degrees)
+TEST(Plot, CombinedAnglesContinueBeyond360Degrees)
 {
+    // Two layers rotate the node by 350 degrees each.
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     for (const int id : {0, 1})
         SetLine(*node->GetCorrectLayer(id, true)->Get(1)->FCurveGet(), {{0, 0}, {2, 350}});
@@ -160,13 +165,14 @@ TEST(Plot, AnglesContinueBeyond360Degrees)
     EXPECT_THAT(EvaluateLayer(*node, 2, 0), Pointwise(DoubleNear(1e-3), Numbers{0, 700, 0}));
 }
 
-TEST(Plot, AddsOneSampleAfterStop)
+TEST(Plot, LastSampleIsAfterStop)
 {
     const KTime end = KFCURVE_INFINITE_TIME;
     const struct {
         KTime start, stop, period;
         int keyCount;
     } cases[] = {
+        // Keys at 0, 0.5, 1 and 1.5 seconds.
         {Seconds(0), Seconds(1), Seconds(0.5), 4},
         {Seconds(0), Seconds(1), KTime(-5), 32},  // The default period of 1/30 second.
         {Seconds(1), Seconds(0), Seconds(0.5), 0},
@@ -184,6 +190,7 @@ TEST(Plot, AddsOneSampleAfterStop)
 
 TEST(Plot, CombinesValuesOfLayersWithoutKeys)
 {
+    // The values of the two layers are added.
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     node->GetCorrectLayer(1, true)->SetValue(Numbers{10, 10, 10}.data());
     KTime start, stop;
@@ -196,6 +203,8 @@ TEST(Plot, FlagsSelectWhetherLayersAreZeroedRemovedOrReplaced)
 {
     constexpr unsigned kRemove = KFCURVE_PLOT_REMOVE_LAYERS, kZero = KFCURVE_PLOT_ZERO_LAYERS,
                        kMerge = KFCURVE_PLOT_MERGE_SPAN, kReplace = KFCURVE_PLOT_REPLACE_TARGET;
+    // Plots the layers `ids`, or all three if there are no ids, from 2 to 4 seconds. `result` is their sum at
+    // 3 seconds. With `kMerge` or `kReplace`, the layer `target` gets this sum.
     const struct {
         std::vector<int> ids;
         int target;
@@ -239,6 +248,7 @@ TEST(Plot, AppliesTimeWarpIfRequestedAndKeepsColor)
         SetLine(*node->TimeWarpGet()->FCurveGet(), {{0, 0}, {5, 10}});  // Doubles the speed.
         KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(5),
                              Seconds(1), nullptr, nullptr, useTimeWarp);
+        // Together, the layers rise by 111 per second.
         EXPECT_NEAR(EvaluateLayer(*node, 2, 0)[0], useTimeWarp ? 444 : 222, 1e-3);
         EXPECT_EQ(node->GetColor()[0], 0.5f);
     }
@@ -247,7 +257,9 @@ TEST(Plot, AppliesTimeWarpIfRequestedAndKeepsColor)
 TEST(SmartPlot, SamplesAtAndAroundKeysOfLayers)
 {
     constexpr double kStep = 1.0 / 120;
-    // By default, the result has only the keys of the layers.
+    // After the start, the layers have one key, at 0.3 seconds. With `keepEverySample`, the result has keys
+    // at this time, 1/120 second before and after it, and at every full second. By default, it has only the
+    // keys of the layers.
     const struct {
         bool keepEverySample;
         Numbers seconds;
@@ -270,6 +282,7 @@ TEST(SmartPlot, SamplesAtAndAroundKeysOfLayers)
 
 TEST(SmartPlot, AddsKeysUntilResultMatchesLayers)
 {
+    // The product of five rising lines is a curve, so keys at both ends aren't enough.
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_MULTIPLY);
     for (const int id : {0, 1, 2, 3, 4})
@@ -287,6 +300,7 @@ TEST(SmartPlot, AddsKeysUntilResultMatchesLayers)
 
 TEST(SmartPlot, KeepsConstantInterpolationOfLayers)
 {
+    // The three layers are 0, and jump to 10, 100 and 1000 at 10 seconds.
     const NodePtr node = MakeRamps();
     for (const int id : {0, 1, 2})
         node->LayerGet(id)->FCurveGet()->KeyTangeantSetInterpolation(false, KFCURVE_INTERP_CONSTANT);
@@ -324,9 +338,9 @@ TEST(SmartPlot, MatchesLayersWithConstantInterpolationInWholeTimeSpan)
     }
 }
 
-TEST(SmartPlot, FollowsChangesBetweenKeysOfLayers)
+TEST(SmartPlot, AddsKeysForChangesBetweenKeysOfLayers)
 {
-    // The cause of the changes.
+    // The cause of the changes: later keys of the layers, a desired node with other values, or a time warp.
     enum ESource { eLaterKeys, eDesiredNode, eTimeWarp };
     const struct {
         ESource source;

@@ -6,6 +6,8 @@ using PropertyCurves = AnimatedScene;
 
 TEST_F(PropertyCurves, GetCurveNodeFindsNodeByLayerAndIndex)
 {
+    // `layer` and `upper` are animation layers. The second argument creates a missing node, and the third is
+    // an index, because a property can have several nodes in a layer.
     KZemProperty property = MakeProperty("Color", DTColor3);
     EXPECT_EQ(property.GetCurveNode(layer), nullptr);
     KZemAnimCurveNode* above = property.CreateCurveNode(upper);
@@ -47,7 +49,7 @@ TEST_F(PropertyCurves, GetCurveCreatesOneCurvePerChannelAndLayer)
     EXPECT_TRUE(position.GetCurveNode(layer)->IsCompound());
 }
 
-TEST_F(PropertyCurves, NeedLayerAndAnimatableProperty)
+TEST_F(PropertyCurves, CurvesAndNodesNeedLayerAndAnimatableProperty)
 {
     KZemProperty property = MakeProperty("Weight", DTDouble);
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
@@ -64,7 +66,7 @@ TEST_F(PropertyCurves, NeedLayerAndAnimatableProperty)
     }
 }
 
-TEST_F(PropertyCurves, SceneAndInvalidPropertiesHaveNoCurvesInTakes)
+TEST_F(PropertyCurves, PropertiesOfScenesAndInvalidPropertiesHaveNoCurvesInTakes)
 {
     KZemProperty none;
     for (KZemProperty property : {KZemProperty::Create(scene, "Weight", DTDouble), none}) {

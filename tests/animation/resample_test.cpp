@@ -38,7 +38,8 @@ TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
 
 TEST(ResampleFilter, KeysOnFrameMovesStartToMultipleOfPeriod)
 {
-    // Starts before the first period aren't moved.
+    // All times are in ticks, and the period is 10. A start time before the first multiple of the period
+    // isn't moved.
     const struct {
         int64_t start;
         std::vector<int64_t> ticks;
@@ -100,6 +101,8 @@ TEST(ResampleFilter, KeepsValuesAtSamplesAndOutsideTimeSpan)
 
 TEST(ResampleFilter, SamplesOfRotationFollowQuaternionInterpolation)
 {
+    // The node interpolates its rotation with quaternions, not each angle by itself. It must have the same
+    // rotation after resampling, also between the samples.
     const KTime open = KFCURVE_MINUS_INFINITE_TIME, end = KFCURVE_INFINITE_TIME;
     for (const int order : kEulerOrders) {
         for (const bool intelligent : {false, true}) {

@@ -115,6 +115,8 @@ void CheckOnRandomCurves(KFCurveFilter& filter)
 
 TEST(Unroll, SelectsAnglesNearestToPreviousKey)
 {
+    // `before` and `after` contain the X, Y and Z angles of keys that are one second apart. The filter is
+    // applied from `start` to `stop`, in seconds. The rotation order 0 is XYZ.
     const struct {
         int order;
         double start, stop;
@@ -150,7 +152,8 @@ TEST(Unroll, SelectsAnglesNearestToPreviousKey)
 
 TEST(Unroll, ReplacingAnglesNegatesSlopesOfMiddleAngle)
 {
-    // (180, 80, 180) becomes (0, 100, 0), which is the same rotation.
+    // (180, 80, 180) becomes (0, 100, 0), which is the same rotation. So the Y angle is subtracted from 180,
+    // and its slopes change their sign.
     const NodePtr node = MakeRotation({{0, 60, 0}, {180, 80, 180}, {180, 60, 180}}, 0, 1, KFCURVE_TAN_USER);
     GetCurve(node, 1).KeySetLeftDerivative(1, -20);
     ASSERT_TRUE(KFCurveFilterUnroll().Apply(*node));
@@ -166,7 +169,8 @@ TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
     EXPECT_NEAR(KFCurveFilterUnroll::InterpolationQualityFactor({0, 0, 10}, {0, 0, 70}), 1, 1e-9);
     for (const bool test : {false, true}) {
         // Near gimbal lock, the X and the Z rotation almost cancel each other out. So interpolated angles
-        // between the first two keys take a detour, which means a low quality.
+        // between the first two keys take a detour, which means a low quality. With `SetTestForPath`, the
+        // third key gets the angles nearest to the first key instead of the second.
         const NodePtr node = MakeRotation({{0, 85, 0}, {80, 85, 80}, {130, 85, 130}});
         KFCurveFilterUnroll filter;
         filter.SetTestForPath(test);
@@ -193,13 +197,15 @@ TEST(GimbalKiller, KeepsRotationsOfRandomCurves)
 
 TEST(GimbalKiller, AddsAutomaticKeysBetweenDistantAngles)
 {
+    // The filter adds keys until the angles of adjacent keys differ by less than 8.7 degrees. All keys after
+    // the first get automatic tangents.
     const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1, KFCURVE_TAN_USER);
     KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
     KFCurve& z = *curves[2];
     z.KeySetLeftDerivative(1, 900);
     ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(curves, 3));
     ASSERT_EQ(z.KeyGetCount(), 16);
-    // 1/16 of the way is the first step of less than 8.7 degrees.
+    // Of the steps 1/2, 1/4, 1/8 and so on, 1/16 is the first with less than 8.7 degrees.
     EXPECT_EQ(z.KeyGetTime(1), Seconds(0.0625));
     EXPECT_NEAR(z.KeyGetValue(1), 5.1552, 1e-4);
     EXPECT_NEAR(z.KeyGetTime(14).GetSecondDouble(), 0.926871, 1e-6);
@@ -217,6 +223,7 @@ TEST(GimbalKiller, AddedKeysFollowShortestRotationInAllOrders)
         };
         const Eigen::Quaterniond from = get(GetTriples(old)[0]), to = get(GetTriples(old)[1]);
         EXPECT_GT(node->KeyGetCount(), 30);
+        // On the shortest path, the distances to both ends add up to the distance between the ends.
         for (const auto& angles : GetTriples(node)) {
             EXPECT_NEAR(from.angularDistance(get(angles)) + get(angles).angularDistance(to),
                         from.angularDistance(to), 1e-5);
@@ -226,6 +233,7 @@ TEST(GimbalKiller, AddedKeysFollowShortestRotationInAllOrders)
 
 TEST(GimbalKiller, AddsNoKeysIfAnglesOrTimesAreClose)
 {
+    // The keys of the first node are 8 degrees apart, and those of the second 1/1300 second.
     for (const NodePtr& node :
          {MakeRotation({{0, 0, 0}, {0, 0, 8}}), MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1 / 1300.0)}) {
         const Triples before = GetTriples(node);
@@ -240,6 +248,7 @@ TEST(RotationFilter, NaNAndInfiniteAnglesDoNotAffectOtherKeys)
     KFCurveFilterGimbleKiller killer;
     for (KFCurveFilter* filter : std::initializer_list<KFCurveFilter*>{&unroll, &killer}) {
         for (const float bad : {NAN, INFINITY}) {
+            // The third key has an invalid X angle. In the Z angles, only 362 degrees are replaced, with 2.
             const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 362}, {bad, 5, 0}, {0, 0, 40}, {0, 0, 41}});
             filter->SetStopTime(Seconds(std::isnan(bad) ? 2 : 9));
             ASSERT_TRUE(filter->Apply(*node));
@@ -252,6 +261,8 @@ TEST(RotationFilter, NaNAndInfiniteAnglesDoNotAffectOtherKeys)
 TEST(RotationFilter, FailsWithoutThreeRotationCurvesWithKeys)
 {
     const char* const noRotation = "Unroll Filter, Works only on rotation CurveNodes.";
+    // `spoil` deletes a channel, makes the node something other than a rotation, or deletes a curve or all
+    // keys.
     const struct {
         void (*spoil)(KFCurveNode&);
         const char *unrollError, *killerError;
@@ -260,7 +271,6 @@ TEST(RotationFilter, FailsWithoutThreeRotationCurvesWithKeys)
          "Gimble Killer. ioCurveNode does not have 3 childs."},
         {[](KFCurveNode& n) { n.SetLayerType(0); }, noRotation, "Gimble Killer. Not a Rotation node!"},
         {[](KFCurveNode& n) { n.Get(1)->FCurveSet(nullptr); }, noRotation, "Not 3 curve"},
-        // Without keys.
         {[](KFCurveNode& n) { n.Delete(); }, "Unroll Filter, No key to be filtered.", "No key"},
     };
     for (const auto& c : cases) {
@@ -293,6 +303,7 @@ TEST(RotationFilter, SetRotationFilterToApplySelectsFilter)
         const NodePtr node = MakeRotation({{170, 0, 0}, {-170, 0, 0}});
         KFCURVE_SetRotationFilterToApply(filter);
         KFCURVE_ApplyRotationFilter(node.get());
+        // Both filters replace -170 degrees with 190, but only the gimbal killer adds keys.
         EXPECT_EQ(GetTriples(node).back()[0], filter == 1 || filter == 2 ? 190 : -170);
         EXPECT_EQ(GetTriples(node).size() > 2, filter == 1);
     }

@@ -8,6 +8,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(ScaleFilter, MultipliesKeysFromStartKeyToStopKey)
 {
+    // The start key and the stop key are the last keys at or before the start and the stop time. Without a
+    // time span, they are the first and the last key of the curve.
     CurveMaker maker(2);
     for (int round = 0; round < 400; ++round) {
         KFCurve curve = MakeRandomCurve(maker, 14);

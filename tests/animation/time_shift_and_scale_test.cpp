@@ -7,8 +7,9 @@
 using namespace zemsdk_vq_infra;
 using Filter = KFCurveFilterTimeShiftAndScale;
 
-TEST(TimeShiftAndScale, ShiftsAndScalesWholeCurveDespiteStopTime)
+TEST(TimeShiftAndScale, MovesAllKeysEvenThoseAfterStopTime)
 {
+    // Each key moves from time t to scale * (t + shift).
     CurveMaker maker(3);
     for (int round = 0; round < 300; ++round) {
         KFCurve curve = MakeRandomCurve(maker, 12);
@@ -27,7 +28,8 @@ TEST(TimeShiftAndScale, ShiftsAndScalesWholeCurveDespiteStopTime)
 
 TEST(TimeShiftAndScale, ShiftsBeforeScalingAndFailsIfNothingChanges)
 {
-    // The key moves from 1 second to scale * (1 + shift). A scale of 0 or less has no effect.
+    // The key moves from 1 second to scale * (1 + shift). A scale of 0 or less has no effect. The error -1
+    // means success.
     const struct {
         double shift, scale, time;
         int error;

@@ -70,6 +70,8 @@ struct Node {
 
 TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
 {
+    // `V2VRef` finds the angles that are nearest to its last argument and describe the same rotation. `V2M`
+    // converts angles to a matrix.
     Values values;
     for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
         const KQDRotationOrder order(code);
@@ -96,6 +98,7 @@ TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
         limit.Apply(out, in);
         return std::vector<double>(&out[0], &out[0] + 3);
     };
+    // No minimum or maximum is enabled yet.
     limit.SetActive(true);
     EXPECT_THAT(apply({-9, 9, 9}), testing::ElementsAre(-9, 9, 9));
     limit.SetXMinEnable(true);
@@ -112,6 +115,9 @@ TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
 
 TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
 {
+    // Compares the local transform of a node with the product of all its parts. `lt` is the local
+    // translation, `lrm` the local rotation matrix and `lsm` the local scaling matrix. "DoF" in a name means
+    // the animated values.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform transform;
@@ -168,6 +174,7 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     transform.SetPostRM({40, 50, 60});
     transform.GetRotationSpace().GetRotationOrder().SetOrder(10);
     const KgeRVector angles(15, -25, 35);
+    // The rotation without and with the rotation space.
     const Eigen::Matrix3d plain = XYZ(angles);
     const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
                                  XYZ(KgeRVector(40, 50, 60)).transpose();
@@ -206,8 +213,11 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     EXPECT_FALSE(transform.HasPreRM());
 }
 
-TEST(Transform, ScalingIsInheritedPerAxisFromParentOrFromGrandparent)
+TEST(Transform, InheritTypeSelectsHowNodeInheritsScaling)
 {
+    // `first` multiplies its scale factors by those of its parent, axis by axis. `second` multiplies its
+    // matrix by that of its parent. `third` does this too, but without the parent's own scaling. In the
+    // names, L is local, G global, R rotation, S scaling, M a matrix and X a whole transform.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform perAxis, asParent, asGrandparent;
@@ -259,6 +269,7 @@ TEST(Transform, ScalingIsInheritedPerAxisFromParentOrFromGrandparent)
 
 TEST(Transform, LocalScalingIsOneIfParentScalesAxisToZero)
 {
+    // In the names, L is local, G global, S scaling, M a matrix and X a whole transform.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         const auto scale = [&] {
@@ -300,6 +311,7 @@ TEST(Transform, LocalScalingIsOneIfParentScalesAxisToZero)
 
 TEST(Transform, InvertsMatrixOfRotatedNodeInVeryThinParent)
 {
+    // The parent scales X and Y to a millionth, which also shears the rotated node.
     KQDTransform transform;
     transform.SetInheritType(eQDInheritParent);
     const Node parent(transform, nullptr, {}, {1e-6, 1e-6, 1});
@@ -311,6 +323,7 @@ TEST(Transform, InvertsMatrixOfRotatedNodeInVeryThinParent)
 
 TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
 {
+    // `GX2GTRSM` splits a global matrix into translation, rotation and scaling, and `GTRSM2GX` combines them.
     const KQDTransform transform;
     Values values;
     for (int i = 0; i < 200; ++i) {
@@ -328,6 +341,8 @@ TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
 
 TEST(Transform, UnknownInheritTypeLeavesResultsUnchanged)
 {
+    // 3 isn't a valid inherit type. The functions write their results to the first argument, which must keep
+    // its 7s.
     KQDTransform transform;
     transform.SetInheritType(kQDInheritType(3));
     KgeSMatrix scaling(7);
@@ -350,9 +365,10 @@ TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)
 {
     KQDTransform transform;
     KgeRVector out;
+    // From 170 to -170 degrees, the shortest rotation passes 180 degrees.
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_NEAR(std::abs(out.z), 180, 1e-9);
-    // Now adds half of both angles.
+    // If the rotation is active, adds half of both angles.
     transform.GetRotationLimit().SetActive(true);
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_EQ(out.z, 0);
