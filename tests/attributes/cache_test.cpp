@@ -7,26 +7,26 @@ using namespace zemsdk_vq_infra;
 
 using Cache = ManagerFixture;
 
-TEST_F(Cache, FileFunctionsFailBecauseCacheFilesAreUnsupported)
+TEST_F(Cache, RecordsErrorBecauseCacheFilesAreNotSupported)
 {
-    // Even a new cache has the error, but a reference clone doesn't.
+    // Creating a cache already records the error. Creating a reference clone doesn't.
     KZemCache* cache = KZemCache::Create(manager, "");
     EXPECT_STREQ(cache->GetLastErrorString(), "Point cache data is not supported on this architecture");
     EXPECT_EQ(cache->TypedClone(nullptr, KZemObject::eReferenceClone)->GetLastErrorID(), -1);
 
     cache->GetError().ClearLastError();
-    // The getters for the file name and format leave the strings unchanged, and don't record the error.
+    // The getters for the file name and the file format don't record the error. The strings don't change.
     KString relative = "a", absolute = "b";
     cache->GetCacheFileName(relative, absolute);
     EXPECT_STREQ((relative + absolute).Buffer(), "ab");
     EXPECT_EQ(cache->GetCacheFileFormat(), 0);
     EXPECT_EQ(cache->GetLastErrorID(), -1);
-    // Functions that need the content of the file record the error.
+    // Functions that need the content of the file fail, and record the error.
     EXPECT_EQ(cache->GetChannelCount(), -1);
     EXPECT_EQ(cache->GetLastErrorID(), KZemCache::eUnsupportedArchitecture);
 }
 
-TEST_F(Cache, VertexCacheDeformerHasOneCacheAndSharesItWithDeepClone)
+TEST_F(Cache, VertexCacheDeformerReplacesItsCachesAndSharesNewOneWithDeepClone)
 {
     auto* deformer = KZemVertexCacheDeformer::Create(manager, "");
     EXPECT_TRUE(deformer->IsActive());
@@ -37,8 +37,9 @@ TEST_F(Cache, VertexCacheDeformerHasOneCacheAndSharesItWithDeepClone)
     deformer->SetCache(nullptr);  // Does nothing.
     deformer->SetActive(false);
     deformer->SetCacheChannel("cloth");
-    EXPECT_EQ(deformer->GetSrcObjectCount(), 1);
+    EXPECT_EQ(deformer->GetSrcObjectCount(), 1);  // Only the third cache.
 
+    // The clone keeps the cache and the settings after the original is destroyed.
     const auto* clone = deformer->TypedClone(nullptr, KZemObject::eDeepClone);
     deformer->Destroy();
     EXPECT_EQ(clone->GetCache(), cache);

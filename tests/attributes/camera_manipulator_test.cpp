@@ -81,8 +81,12 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
+TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStartOfDrag)
 {
+    // `dx` and `dy` are the distance of the mouse from the start of the drag, in pixels. `eye` is the
+    // expected position of the camera, and `interest` that of the point around which it orbits. At the start,
+    // these are (0, 0, 400) and the origin.
+    //
     // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
     // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
     // `TurnTable` adds a rotation around the interest. `Roll` rotates the horizontal part of a pan.
@@ -117,10 +121,12 @@ TEST_F(CameraManipulator, DragsMoveCameraByMouseDistanceFromStart)
     }
 }
 
-TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
+TEST_F(CameraManipulator, TransformsOfParentAndPivotsDoNotChangeResultOfDrags)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
-    // Each function adds to the transforms of the previous ones. The first one provides the expected views.
+    // The same drags must result in the same views, however the node of the camera and its parent are set up.
+    // Each function adds settings to those of the previous functions. The first one provides the expected
+    // views.
     const std::function<void()> rigs[] = {
         [] {},
         [&] {
@@ -159,6 +165,7 @@ TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
         const KZemVector4 old = node->mLclTranslation.Get();
         node->SetDefaultT(old + local);
 
+        // The view before the drags, and the view after each drag.
         std::vector<KZemXMatrix> views;
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         views.push_back(GetView());
@@ -168,6 +175,7 @@ TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
         }
         if (expected.empty()) expected = views;
         for (size_t i = 0; i < views.size(); ++i) {
+            // Row 0 is the viewing direction, row 1 the up axis and row 2 the right axis.
             const KZemVector4 up = views[i].GetRow(1);
             EXPECT_LT(views[i].GetT().Distance(expected[i].GetT()), 1e-6) << i;
             EXPECT_LT(views[i].GetRow(0).Distance(expected[i].GetRow(0)), 1e-9) << i;
@@ -178,7 +186,7 @@ TEST_F(CameraManipulator, DragsResultInSameViewRegardlessOfParentAndPivots)
     }
 }
 
-TEST_F(CameraManipulator, ViewDoesNotJumpOnOrbitAfterAxisConversion)
+TEST_F(CameraManipulator, OrbitContinuesFromCurrentViewAfterAxisConversion)
 {
     using Axes = KZemAxisSystem;
     node->SetTarget(nullptr);
@@ -188,14 +196,14 @@ TEST_F(CameraManipulator, ViewDoesNotJumpOnOrbitAfterAxisConversion)
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         axes.ConvertScene(scene);
         const KZemXMatrix before = GetView();
-        Drag(Manipulator::eOrbit, 1, 0);  // Half a degree.
-        // The axes of the view hardly change.
+        // An orbit over one pixel rotates the camera by half a degree, so the axes of the view hardly change.
+        Drag(Manipulator::eOrbit, 1, 0);
         for (int row = 0; row < 3; ++row)
             EXPECT_GT(before.GetRow(row).DotProduct(GetView().GetRow(row)), 0.999) << row;
     }
 }
 
-TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
+TEST_F(CameraManipulator, DragsResultInSameViewInLeftHandedScene)
 {
     scene->GetRootNode()->AddChild(node);
     scene->GetRootNode()->AddChild(target);
@@ -205,7 +213,8 @@ TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
         KZemXMatrix views[2];
         for (const bool isMirrored : {false, true}) {
             ResetCamera();
-            // `DirectX` is left-handed. Convert the scene back to compare the views.
+            // `DirectX` is a left-handed axis system. After the drag, convert the scene back to compare the
+            // views.
             if (isMirrored) KZemAxisSystem::DirectX.ConvertScene(scene);
             Drag(action, 30, -20);
             if (isMirrored) KZemAxisSystem::ToviYUp.ConvertScene(scene);
@@ -216,30 +225,34 @@ TEST_F(CameraManipulator, DragsWorkTheSameInLeftHandedScenes)
     }
 }
 
-TEST_F(CameraManipulator, PanDistanceDependsOnGlobalPositionOfTarget)
+TEST_F(CameraManipulator, PanMovesTargetInProportionToItsGlobalDistanceFromCamera)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
     parent->SetDefaultT({0, 100, 0});
     parent->AddChild(target);
     target->SetDefaultT({30, 0, 0});
     Drag(Manipulator::ePan, 0, 1);
-    // A pan over 400 pixels would move the target by its distance from the camera.
+    // The camera is at (0, 0, 400), and the global position of the target is (30, 100, 0). A pan over 400
+    // pixels would move the target by the distance between them, so a pan over one pixel moves it by 1/400 of
+    // this.
     const double distance = KZemVector4(30, 100, -400).Length();
     EXPECT_NEAR(KZemVector4(target->mLclTranslation.Get()).Distance({30, 0, 0}), distance / 400, 1e-9);
 }
 
-TEST_F(CameraManipulator, PanAndOrbitWorkWhenCameraLooksStraightDown)
+TEST_F(CameraManipulator, PanAndOrbitContinueFromCurrentViewWhenCameraLooksStraightDown)
 {
     node->SetTarget(nullptr);
     node->mLclTranslation.Set({0, 400, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
     const KZemXMatrix above = GetView();
+    // Row 0 is the viewing direction.
     EXPECT_LT(above.GetRow(0).Distance({0, -1, 0}), 1e-9);
     // A pan moves the camera along its right axis (row 2) and its up axis (row 1).
     Drag(Manipulator::ePan, 10, 20);
     EXPECT_LT(GetView().GetT().Distance(above.GetT() - above.GetRow(2) * 10 + above.GetRow(1) * 20), 1e-6);
 
-    // Orbiting doesn't make the view jump: if the up axis flips, the roll changes by 180 degrees.
+    // An orbit over one pixel hardly changes the view. If the up axis of the node flips, the roll of the
+    // camera changes by 180 degrees to compensate for this.
     for (const auto& [dx, dy] : {std::pair(1, 0), {0, 1}, {0, -1}, {0, -1}}) {
         const KZemXMatrix before = GetView();
         const double roll = camera->Roll.Get();
@@ -251,6 +264,7 @@ TEST_F(CameraManipulator, PanAndOrbitWorkWhenCameraLooksStraightDown)
 
 TEST_F(CameraManipulator, OrbitDoesNotFlipMirroredCameraThatLooksStraightDown)
 {
+    // The negative scaling of the parent mirrors the axes of the camera.
     KZemNode* parent = KZemNode::Create(scene, "parent");
     parent->SetDefaultS({-1, 1, 1});
     parent->AddChild(node);
@@ -258,12 +272,14 @@ TEST_F(CameraManipulator, OrbitDoesNotFlipMirroredCameraThatLooksStraightDown)
     node->mLclTranslation.Set({0, 400, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
     const KZemXMatrix above = GetView();
-    Drag(Manipulator::eOrbit, 1, 0);  // Half a degree.
+    // The orbit rotates the camera by half a degree, so its up axis hardly changes.
+    Drag(Manipulator::eOrbit, 1, 0);
     EXPECT_GT(above.GetRow(1).DotProduct(GetView().GetRow(1)), 0.999);
 }
 
-TEST_F(CameraManipulator, DragsWorkIfCameraIsParentOrChildOfItsTarget)
+TEST_F(CameraManipulator, OnlyPanMovesTargetIfCameraIsItsParentOrChild)
 {
+    // A node moves together with its parent. The drags have to compensate for this.
     for (const auto& [upper, lower] : {std::pair(node, target), {target, node}}) {
         scene->GetRootNode()->AddChild(upper);
         upper->AddChild(lower);
@@ -277,7 +293,7 @@ TEST_F(CameraManipulator, DragsWorkIfCameraIsParentOrChildOfItsTarget)
         // An orbit and a dolly don't move the target.
         EXPECT_LT(interest.Distance(getTarget()), 1e-9);
 
-        // A pan over 40 pixels moves both by a tenth of their distance.
+        // A pan over 40 pixels moves the camera and the target by a tenth of the distance between them.
         const KZemXMatrix before = GetView();
         Drag(Manipulator::ePan, 40, 0);
         const KZemVector4 way = getTarget() - interest;
@@ -313,6 +329,7 @@ TEST_F(CameraManipulator, InitializeWithAnotherCameraEndsTheDrag)
     otherNode->SetNodeAttribute(other);
     otherNode->SetDefaultT({100, 0, 0});
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
+    // Initializing the same camera again doesn't end the drag.
     manipulator->Initialize(*camera);
     EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eOrbit);
     manipulator->Initialize(*other);
@@ -332,31 +349,34 @@ TEST_F(CameraManipulator, DragContinuesFromNewViewAfterFrameAll)
     manipulator->ManipNotify(60, 0);
     EXPECT_LT(eye.Distance(GetView().GetT()), 1e-9);
 
+    // `FrameAll` rotates the camera toward the mesh at (100, 0, 0). The orbit continues around the mesh:
+    // another pixel rotates the camera by half a degree, and doesn't change its distance from the mesh.
     manipulator->FrameAll();
     const KZemXMatrix framed = GetView();
-    manipulator->ManipNotify(61, 0);  // Another half a degree.
+    manipulator->ManipNotify(61, 0);
     EXPECT_GT(framed.GetRow(0).DotProduct(GetView().GetRow(0)), 0.999);
     EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
 }
 
-TEST_F(CameraManipulator, InitializeAlignsCameraOrInterestInZUpScene)
+TEST_F(CameraManipulator, InitializeRotatesCameraOrMovesInterestInFrontOfItInZUpScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     node->mLclTranslation.Set({0, -50, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-    // The camera looks along its X axis, and its Y axis points up. So this point is one unit above the
-    // interest, which is at the origin.
+    // The camera now looks along its X axis at the interest, which is 50 units away at the origin. Its Y axis
+    // points up. So (50, 1, 0) in the coordinates of the camera is one unit above the interest.
     EXPECT_TRUE(GetTransform().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
 
-    node->mLclRotation.Set({0, 0, 180});  // Looks along -X.
+    // The camera looks along -X. The interest moves in front of it, at the same distance.
+    node->mLclRotation.Set({0, 0, 180});
     manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
     ExpectView({0, -50, 0}, {-50, -50, 0});  // The positions of the camera and of the interest.
 }
 
 TEST_F(CameraManipulator, FramingRotatesCameraTowardMeshesButKeepsItsPosition)
 {
-    // `ExpectView` compares the positions of the camera and of the interest. Without meshes, both stay the
-    // same.
+    // `ExpectView` expects the position of the camera, and that of the point that it looks at. Without
+    // meshes, framing changes neither of them.
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {});
     for (double x : {50, 150}) {
@@ -368,7 +388,7 @@ TEST_F(CameraManipulator, FramingRotatesCameraTowardMeshesButKeepsItsPosition)
         holder->SetDefaultT({x, 0, 0});
         holder->SetSelected(x == 50);
     }
-    // The centers of the meshes are (50, 2, 0) and (150, 2, 0).
+    // The centers of the meshes are (50, 2, 0) and (150, 2, 0). Only the first mesh is selected.
     manipulator->FrameAll();
     ExpectView({0, 0, 400}, {100, 2, 0});
     manipulator->FrameSelected();
@@ -389,12 +409,13 @@ TEST_F(CameraManipulator, FrameAllIncludesEveryMeshOfANode)
     ExpectView({0, 0, 400}, {100, 2, 0});
 }
 
-TEST_F(CameraManipulator, FramingDoesNotMoveTargetsWithMeshesBonesOrChildren)
+TEST_F(CameraManipulator, FramingMovesTargetOnlyIfItHasNoMeshBoneOrChildren)
 {
     KZemNode* box = KZemNode::Create(scene, "box");
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     mesh->SetControlPointAt({50, 0, 0}, 0);
     box->SetNodeAttribute(mesh);
+    // `isFree` says whether a target with this attribute can be moved if it has no children.
     const struct {
         KZemNodeAttribute* attribute;
         bool isFree;
@@ -409,10 +430,11 @@ TEST_F(CameraManipulator, FramingDoesNotMoveTargetsWithMeshesBonesOrChildren)
         for (const bool hasChild : {false, true}) {
             SCOPED_TRACE(testing::Message() << &c - cases << ' ' << hasChild);
             if (hasChild) target->AddChild(box);
+            // The target starts at the origin. If it is moved, its X coordinate changes.
             ResetCamera();
             manipulator->FrameAll();
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
-            // `eMoveInterestInFront` moves the same targets.
+            // `eMoveInterestInFront` follows the same rule.
             ResetCamera();
             manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
@@ -421,8 +443,9 @@ TEST_F(CameraManipulator, FramingDoesNotMoveTargetsWithMeshesBonesOrChildren)
     }
 }
 
-TEST_F(CameraManipulator, FrameAllIsExactForMeshesFarFromTheOrigin)
+TEST_F(CameraManipulator, FrameAllIsPreciseForMeshesFarFromTheOrigin)
 {
+    // So far from the origin, single precision would round positions to multiples of 64.
     KZemNode* parent = KZemNode::Create(scene, "");
     parent->SetDefaultS({2, 2, 2});
     parent->SetDefaultT({-541193200, 0, 0});
@@ -444,16 +467,17 @@ TEST_F(CameraManipulator, DeepCloneContinuesTheDragButReferenceCloneDoesNot)
 {
     manipulator->ManipBegin(Manipulator::ePan, 0, 0);
     Manipulator* copy = manipulator->TypedClone(nullptr, KZemObject::eDeepClone);
+    // A reference clone has no camera until `Initialize` is called.
     EXPECT_FALSE(manipulator->TypedClone(nullptr, KZemObject::eReferenceClone)->ManipNotify(10, 0));
     manipulator->Destroy();
     EXPECT_TRUE(copy->ManipNotify(10, 0));
-    // Both the camera and the interest have moved by 10 units.
+    // The mouse moved 10 pixels to the right, so the camera and the interest moved 10 units to the left.
     ExpectView({-10, 0, 400}, {-10, 0, 0});
 }
 
 TEST_F(CameraManipulator, DragFunctionsReturnFalseIfCameraCannotBeMoved)
 {
-    // Orthogonal cameras can pan, but not orbit.
+    // The camera becomes orthogonal during an orbit. Orthogonal cameras can pan, but not orbit.
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
     camera->CameraProjectionType.Set(KZemCamera::eOrthogonal);
     EXPECT_FALSE(manipulator->ManipNotify(1, 1));

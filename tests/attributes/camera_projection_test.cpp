@@ -26,12 +26,14 @@ protected:
 
 }  // namespace
 
-TEST_F(CameraProjection, ComputeWorldToScreenMatchesPinholeCamera)
+TEST_F(CameraProjection, ComputeWorldToScreenProjectsPointsLikePinholeCamera)
 {
     // Both in centimeters.
     const double focalLength = camera->FocalLength.Get() / 10;
     const double filmWidth = camera->FilmWidth.Get() * 2.54;
-    // In the coordinate system of the camera, X is the depth, Y points up and Z points to the right.
+    // In the coordinate system of the camera, X is the depth, Y points up and Z points to the right. So a
+    // point appears on the film at (z, y) * focalLength / depth. The visible part of the film covers the
+    // screen, which extends from -1 to 1.
     const KZemMatrix toScreen = camera->ComputeWorldToScreen(640, 480, worldToCamera);
     for (const auto& [depth, screenDepth] :
          {std::pair(camera->GetNearPlane(), -1), {camera->GetFarPlane(), 1}}) {
@@ -44,16 +46,18 @@ TEST_F(CameraProjection, ComputeWorldToScreenMatchesPinholeCamera)
     EXPECT_NEAR(camera->ComputePerspective(0, 480, false).Get(0, 0), 2 * focalLength / filmWidth, 1e-9);
 }
 
-TEST_F(CameraProjection, FilmOffsetShiftsScreenRegardlessOfOrthoZoom)
+TEST_F(CameraProjection, OrthoZoomScalesViewButNotItsShiftByTheFilmOffset)
 {
+    // A quarter of the width and half the height of the film.
     camera->FilmOffset.Set({camera->FilmWidth.Get() / 4, -camera->FilmHeight.Get() / 2});
     camera->OrthoZoom.Set(2);
     for (int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal}) {
         camera->CameraProjectionType.Set(type);
         const KZemVector4 point(1, 2, -50);
+        // With `true`, the projection includes the film offset.
         const KZemVector4 shift = camera->ComputePerspective(640, 480, true).MultNormalize(point) -
                                   camera->ComputePerspective(640, 480, false).MultNormalize(point);
-        // The screen is 2 units wide and high.
+        // The screen is 2 units wide and high, so a quarter of its width is 0.5, and half its height is 1.
         EXPECT_TRUE(shift == KZemVector4(-0.5, 1, 0)) << type;
     }
     // With a zoom of 2, the view of an orthogonal camera is twice as large as the film.
@@ -66,19 +70,21 @@ TEST_F(CameraProjection, ProjectionDoesNotStretchImageInWideViewport)
 {
     for (int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal}) {
         camera->CameraProjectionType.Set(type);
+        // The viewport is three times as wide as high, so the vertical scale is three times the horizontal
+        // one.
         const KZemMatrix projection = camera->ComputePerspective(900, 300, false);
         EXPECT_NEAR(projection.Get(1, 1), 3 * projection.Get(0, 0), 1e-12) << type;
     }
 }
 
-TEST_F(CameraProjection, InvalidSettingsResultInIdentityMatrix)
+TEST_F(CameraProjection, InvalidCameraSettingsOrViewportHeightResultInIdentityMatrix)
 {
     const struct {
         int type;
         const char* property;
         double value;
     } cases[] = {
-        // 0 is `ePerspective`, and 1 is `eOrthogonal`.
+        // The projection type 0 is `ePerspective`, and 1 is `eOrthogonal`.
         {0, "NearPlane", camera->GetFarPlane()},
         {0, "NearPlane", 0},
         {0, "FocalLength", 0},
@@ -94,11 +100,12 @@ TEST_F(CameraProjection, InvalidSettingsResultInIdentityMatrix)
         KZemTypedProperty<double>(camera->FindProperty(c.property)).Set(c.value);
         EXPECT_TRUE(camera->ComputeWorldToScreen(640, 480, worldToCamera) == KZemMatrix()) << c.property;
     }
+    // The settings are valid again, but the viewport has no height.
     camera->Reset();
     EXPECT_TRUE(camera->ComputePerspective(640, 0, false) == KZemMatrix());
 }
 
-TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButBoxesTouchingTheEdgeAreNot)
+TEST_F(CameraProjection, PointsOnEdgeOfScreenAreInViewButBoxesThatOnlyTouchItAreNot)
 {
     // X is the depth of a point, and Z and Y are its screen coordinates, from -1 to 1.
     // Each case checks the point `low`, and the box from `low` to `high`. A box that only touches the far
@@ -112,10 +119,14 @@ TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButBoxesTouchingTheEdgeAreNo
         KZemVector4 low, high;
         bool isLowInView, isBoxInView;
     } cases[] = {
-        {{n, 0, 1}, {f, 9, 9}, true, false},       {{n, 1, 0}, {f, 9, 9}, true, false},
-        {{n, 0, -9}, {f, 9, -1}, false, false},    {{n, -9, 0}, {f, -1, 9}, false, false},
-        {{0, 0, 0}, {n - 1, 1, 1}, false, false},  {{f + 1, 0, 0}, {f + 2, 1, 1}, false, false},
-        {{0, -9, -9}, {f + 1, 9, 9}, false, true}, {{f, 0, 0}, {f + 1, 1, 1}, true, true},
+        {{n, 0, 1}, {f, 9, 9}, true, false},           // Touches the right edge.
+        {{n, 1, 0}, {f, 9, 9}, true, false},           // Touches the top edge.
+        {{n, 0, -9}, {f, 9, -1}, false, false},        // Touches the left edge.
+        {{n, -9, 0}, {f, -1, 9}, false, false},        // Touches the bottom edge.
+        {{0, 0, 0}, {n - 1, 1, 1}, false, false},      // Closer than the near plane.
+        {{f + 1, 0, 0}, {f + 2, 1, 1}, false, false},  // Farther than the far plane.
+        {{0, -9, -9}, {f + 1, 9, 9}, false, true},     // Contains the whole view.
+        {{f, 0, 0}, {f + 1, 1, 1}, true, true},        // Touches the far plane.
     };
     for (const auto& c : cases) {
         EXPECT_EQ(camera->IsPointInView(toScreen, {}, c.low), c.isLowInView) << &c - cases;
@@ -124,7 +135,7 @@ TEST_F(CameraProjection, PointsOnScreenEdgeAreInViewButBoxesTouchingTheEdgeAreNo
     }
 }
 
-TEST_F(CameraProjection, BoundingBoxesWithVisiblePointsAreInView)
+TEST_F(CameraProjection, IsBoundingBoxInViewReturnsTrueForBoxesWithVisiblePoints)
 {
     const KZemMatrix toScreen = camera->ComputeWorldToScreen(640, 480, worldToCamera);
     std::mt19937 random(1);
@@ -137,11 +148,11 @@ TEST_F(CameraProjection, BoundingBoxesWithVisiblePointsAreInView)
         const KZemVector4 low = draw(-60, 30);
         const KZemVector4 size = draw(0, 90);
         if (camera->IsBoundingBoxInView(toScreen, worldToCamera, MakeBox(low, low + size).data())) continue;
-        // The box is reported as outside the view, so none of its points is visible.
+        // The box is reported as outside the view, so none of its points may be visible.
         ++culled;
         for (int i = 0; i < 1000; ++i) {
             ASSERT_FALSE(camera->IsPointInView(toScreen, worldToCamera, low + size * draw(0, 1))) << round;
         }
     }
-    EXPECT_GT(culled, 100);
+    EXPECT_GT(culled, 100);  // Enough boxes were outside the view.
 }

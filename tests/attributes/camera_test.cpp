@@ -51,18 +51,22 @@ TEST_F(Camera, NewAndResetCamerasHaveTheSameDefaults)
         EXPECT_EQ(c->GetBackgroundPlacementOptions(), Cam::eCenter | Cam::eKeepRatio);
         EXPECT_EQ(c->GetBackgroundFileName(), nullptr);
         EXPECT_EQ(c->CameraFormat.GetEnumCount(), 11);
+        // The order of the properties is the same, too.
         EXPECT_EQ(c->GetFirstProperty(), c->Position);
         EXPECT_EQ(c->FrameSamplingType.GetSibling(), c->mColor);
     }
 }
 
-TEST_F(Camera, PropertyMembersWorkAfterClassPropertiesWereReplaced)
+TEST_F(Camera, MembersFindTheirPropertiesAfterClassPropertyIsReplaced)
 {
+    // A member such as `OrthoZoom` accesses the property with this name. New cameras get its value from the
+    // property of the class. Without this property, they have the default value 1.
     Cam::Create(manager, "second");
     KZemProperty defaults = camera->GetClassRootProperty();
     defaults.Find("OrthoZoom").Destroy();
     EXPECT_EQ(Cam::Create(manager, "makes its own")->OrthoZoom.Get(), 1);
 
+    // Create the property of the class again, with a different value.
     KZemTypedProperty<double>(KZemProperty::Create(defaults, "OrthoZoom", DTDouble)).Set(3);
     EXPECT_EQ(Cam::Create(manager, "finds the new one")->OrthoZoom.Get(), 3);
 
@@ -76,6 +80,8 @@ TEST_F(Camera, PropertyMembersWorkAfterClassPropertiesWereReplaced)
 
 TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
 {
+    // Each case sets one plane. `near` and `far` are the planes afterwards. By default, they are 10 and 4000.
+    // Setting one plane moves the other one if the near plane would be behind the far plane.
     const struct {
         void (Cam::*set)(double);
         double value, near, far;
@@ -94,7 +100,8 @@ TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
 
 TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 {
-    // Depending on the mode, the width and the height are in pixels, or one of them is a ratio.
+    // `before` and `after` are the modes before and after `SetFormat`. In the mode `eFixedResolution`, the
+    // width and the height are in pixels. In the other modes of `after`, one of them is an aspect ratio.
     const struct {
         Cam::ECameraAspectRatioMode before;
         Cam::ECameraFormat format;
@@ -142,7 +149,8 @@ TEST_F(Camera, SetAspectEnforcesMinimumSizesOfEachMode)
         int mode;
         double width, height;
     } cases[] = {
-        // The last mode is unknown, and doesn't change the size.
+        // The modes from `eWindowSize` to `eFixedHeight`, with the size after setting it to 0 × 0. The last
+        // mode is unknown, and doesn't change the size.
         {0, 0, 0}, {1, 0.001, 1}, {2, 1, 1}, {3, 1, 0.001}, {4, 0.001, 1}, {7, 640, 480},
     };
     for (const auto& c : cases) {
@@ -159,6 +167,7 @@ TEST_F(Camera, SetAspectEnforcesMinimumSizesOfEachMode)
 
 TEST_F(Camera, ChangingTheFilmBackMakesApertureFormatCustom)
 {
+    // A film of 0.864 × 0.732 inches.
     camera->SetApertureFormat(Cam::e35mmAnamorphic);
     camera->SetSqueezeRatio(2);  // The format already has this ratio.
     EXPECT_EQ(camera->GetApertureFormat(), Cam::e35mmAnamorphic);
@@ -168,13 +177,14 @@ TEST_F(Camera, ChangingTheFilmBackMakesApertureFormatCustom)
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
     EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);  // 0.0001 is the minimum height.
 
+    // After setting an unknown format, the film still has the width of the previous format.
     camera->SetApertureFormat(Cam::eIMax);
-    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));  // No such format.
+    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));
     EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
     EXPECT_EQ(camera->GetApertureWidth(), 2.772);
 }
 
-TEST_F(Camera, FocalLengthAndFieldOfViewDependOnApertureMode)
+TEST_F(Camera, ApertureModeSelectsFilmSideForFocalLengthAndFieldOfView)
 {
     camera->SetSqueezeRatio(2);
     const struct {
@@ -213,7 +223,7 @@ TEST_F(Camera, DeepCloneKeepsValuesAndReferenceCloneFollowsOriginal)
     Cam* reference = camera->TypedClone(container, KZemObject::eReferenceClone);
     EXPECT_EQ(camera->TypedClone(container, KZemObject::eNoClone), nullptr);
     EXPECT_EQ(container->GetSrcObjectCount(), 2);
-    camera->SetNearPlane(3);
+    camera->SetNearPlane(3);  // Only the reference clone gets this value.
 
     EXPECT_STREQ(deep->GetName(), "camera");
     EXPECT_EQ(deep->GetFormat(), Cam::eHD);
@@ -232,8 +242,8 @@ TEST_F(Camera, DeepCloneKeepsValuesAndReferenceCloneFollowsOriginal)
 
 TEST_F(Camera, SetBackgroundFileNameUpdatesTextureThatShowsOldBackground)
 {
-    // The old background, the image of the texture, the new background, and the new image of the texture. The
-    // last value is null if the texture is disconnected.
+    // `former` is the old background and `name` the new one. `shown` is the image of the texture before the
+    // change, and `shownThen` its image afterwards, or null if the texture is disconnected from the camera.
     const struct {
         const char *former, *shown, *name, *shownThen;
     } cases[] = {
@@ -263,7 +273,8 @@ TEST_F(Camera, SetBackgroundFileNameUpdatesTextureThatShowsOldBackground)
 TEST_F(Camera, SetBackgroundFileNameDoesNotAffectOtherCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
-    // The cameras share a texture, or have separate textures with the same video.
+    // If `isVideoAlone` is true, the cameras have separate textures that share a video. Otherwise, they share
+    // the texture as well.
     for (const bool isVideoAlone : {false, true}) {
         SCOPED_TRACE(isVideoAlone);
         KZemVideo* video = KZemVideo::Create(scene, "sea");
@@ -292,7 +303,7 @@ TEST_F(Camera, GetForegroundTextureReturnsFirstConnectedTexture)
     camera->SetForegroundTexture(nullptr);
     EXPECT_EQ(camera->GetForegroundTexture(), nullptr);
     camera->SetForegroundTexture(first);
-    camera->SetForegroundTexture(second);
+    camera->SetForegroundTexture(second);  // Doesn't disconnect the first texture.
     EXPECT_EQ(camera->GetForegroundTexture(), first);
     first->Destroy();
     EXPECT_EQ(camera->GetForegroundTexture(), second);
@@ -322,7 +333,7 @@ TEST_F(CameraSwitcher, ClonesHaveCameraNamesButAreNotConnectedToContainer)
     switcher->AddCameraName("A");
     switcher->SetDefaultCameraIndex(3);
     KZemObject* container = KZemObject::Create(manager, "container");
-    // Deep clones have the default index, 1.
+    // Reference clones have the camera index of the original. Deep clones have the default index, 1.
     const struct {
         KZemObject::ECloneType type;
         int index;

@@ -48,8 +48,9 @@ protected:
 
 TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
 {
-    ExpectPosed(*pose);  // The getters return the data of the head.
-    // The slot of the neck has a template name and an offset, but no node.
+    // The getters return the offset and the position of the head. The slot of the neck has a template name
+    // and an offset, but no node, so it has no position. The slot of the hips isn't used.
+    ExpectPosed(*pose);
     KZemXMatrix matrix;
     EXPECT_TRUE(pose->GetOffset(eCharacterNeck, matrix));
     EXPECT_FALSE(pose->GetGlobalPosition(eCharacterNeck, matrix));
@@ -69,6 +70,7 @@ TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
     KZemCharacter* character = pose->GetCharacter();
     character->mHipsTOffset.Set({1, 2, 3});
     character->mMirrorMode.Set(true);
+    // An effector that isn't shown, but controls the translation.
     character->GetControlSet().SetEffector(eHeadEffector, {head, false, true});
     character->GetControlSet().SetControlSetLink(eCharacterHips,
                                                  {KZemNode::Create(manager, "stranger"), "kept"});
@@ -76,6 +78,7 @@ TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
     *pose = *std::as_const(pose);
     EXPECT_EQ(pose->GetRootNode()->GetChildCount(true), 2);
 
+    // The clone has its own copies of the nodes, the settings and the control set.
     KZemCharacterPose* clone = pose->TypedClone(nullptr, KZemObject::eDeepClone);
     pose->Destroy();
     ExpectPosed(*clone);
@@ -98,6 +101,7 @@ TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
 TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
 {
     hips->SetTarget(KZemNode::Create(pose->GetRootNode(), "target"));
+    // The input of a character is the object that drives it, in this case a control set plug.
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(manager, "rig");
     plug->FindProperty("Head").ConnectSrcObject(head);
     pose->GetCharacter()->SetInput(eCharacterInputControlSet, plug);
@@ -108,14 +112,15 @@ TEST_F(CharacterPoseTest, DestroyingCloneKeepsNodesAndInputOfOriginal)
     EXPECT_EQ(root->FindChild("hips")->GetTarget(), root->FindChild("target"));
     EXPECT_EQ(clone->GetCharacter()->GetInputObject(), plug);
     clone->Destroy();
-    ASSERT_EQ(pose->GetRootNode()->GetChildCount(true), 3);
+    ASSERT_EQ(pose->GetRootNode()->GetChildCount(true), 3);  // The hips, the head and the target.
     EXPECT_EQ(pose->GetCharacter()->GetInputType(), eCharacterInputControlSet);
     ExpectPosed(*pose);
 }
 
 TEST_F(CharacterPoseTest, ResetCreatesNewSceneAfterPoseSceneWasDestroyed)
 {
-    // At the end of the test, the SDK manager destroys this pose and its scene. This must not crash.
+    // Each pose stores its nodes in a scene of its own. At the end of the test, the SDK manager destroys the
+    // pose "member" and its scene. This must not crash.
     KZemScene::Create(manager, "scene")->CreateCharacterPose("member");
     pose->GetPoseScene()->Destroy(true);
     EXPECT_EQ(pose->GetRootNode(), nullptr);

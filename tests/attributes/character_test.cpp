@@ -48,8 +48,9 @@ protected:
     KZemNode* b = KZemNode::Create(scene->GetRootNode(), "b");
 };
 
-TEST(CharacterSlots, NamesIdsAndGroupsAreConsistent)
+TEST(CharacterSlots, NameOfEachSlotLeadsToItsIdGroupAndIndex)
 {
+    // The number of slots in each group.
     const int sizes[] = {15, 7, 9, 8, 1, 30, 30, 5, 12, 9, 30, 30, 4};
     for (int g = 0; g < eCharacterGroupCount; ++g) {
         const auto group = ECharacterGroupId(g);
@@ -65,6 +66,7 @@ TEST(CharacterSlots, NamesIdsAndGroupsAreConsistent)
             EXPECT_EQ(KZemCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index), g == 0);
             EXPECT_TRUE(KZemCharacter::FindCharacterGroupIndexByName(name, false, foundGroup, index));
             EXPECT_EQ(std::tuple(named, foundGroup, index), std::tuple(id, group, i));
+            // `foundGroup` is now the group of the slot, so this search finds the slot, too.
             EXPECT_TRUE(KZemCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index));
             // The first file version that contains the slot.
             EXPECT_EQ(KZemCharacter::GetCharacterGroupVersionByIndex(group, i), id < 90 ? 4000 : 4500);
@@ -83,8 +85,11 @@ TEST(CharacterSlots, NamesIdsAndGroupsAreConsistent)
     EXPECT_EQ(std::tuple(group, index), std::tuple(eCharacterGroup_Neck, 5));
 }
 
-TEST_F(CharacterTest, SolverParameterNamesMapToCharacterProperties)
+TEST_F(CharacterTest, ParametersOfSolverCorrespondToCharacterProperties)
 {
+    // For each parameter of the character solver, there is a property with its value, one with its mode, or
+    // both. "(null)" means that there is no such property. `unit` is a `kCharacterPropertyUnit`, and `index`
+    // selects a component of a vector.
     const struct {
         const char* solver;
         const char* value;
@@ -137,21 +142,24 @@ TEST_F(CharacterTest, ConstructRestoresDefaultSettingsAndKeepsSlots)
     EXPECT_EQ(character->mScaleCompensationMode.GetEnumCount(), 3);
     EXPECT_TRUE(character->mCharacterize.GetFlag(ZemPropertyFlags::eFlagNotSaved));
     EXPECT_EQ(character->FindProperty("HipsLink").GetSrcObject(), a);
+    // The properties aren't created twice: there are still 191 for the slots and 199 others.
     int count = 0;
     for (auto p = character->GetFirstProperty(); p.IsValid(); p = character->GetNextProperty(p)) ++count;
-    EXPECT_EQ(count, 191 + 199);  // 191 slots and 199 other properties.
+    EXPECT_EQ(count, 191 + 199);
 }
 
 TEST_F(CharacterTest, SlotsStayInSyncWithTheirLinkProperties)
 {
+    // The node in the slot "Hips" is connected to the property "HipsLink".
     KZemProperty hips = character->FindProperty("HipsLink");
     hips.ConnectSrcObject(a);
     EXPECT_EQ(NodeOf(character, eCharacterHips), a);
     hips.DisconnectSrcObject(a);
     EXPECT_FALSE(character->GetCharacterLink(eCharacterHips, nullptr));
 
-    EXPECT_FALSE(character->SetCharacterLink(eCharacterNodeIdCount, LinkTo(a), true));
+    EXPECT_FALSE(character->SetCharacterLink(eCharacterNodeIdCount, LinkTo(a), true));  // No such slot.
     character->SetCharacterLink(eCharacterHips, LinkTo(a, "pelvis"), true);
+    // Assigning the current data of the slot again changes nothing.
     character->SetCharacterLink(eCharacterHips, *character->GetCharacterLinkPtr(eCharacterHips), true);
     EXPECT_EQ(hips.GetSrcObject(), a);
 
@@ -170,13 +178,16 @@ TEST_F(CharacterTest, SlotsStayInSyncWithTheirLinkProperties)
     EXPECT_EQ(NodeOf(character, eCharacterHips), nullptr);
 }
 
-TEST_F(CharacterTest, CharactersAndPlugsTolerateDestroyedProperties)
+TEST_F(CharacterTest, SlotsAndControlSetsCanBeUsedAfterTheirPropertiesAreDestroyed)
 {
+    // The slot "Hips" can be set without its property.
     character->SetCharacterLink(eCharacterHips, LinkTo(a), true);
     character->FindProperty("HipsLink").Destroy();
     character->SetCharacterLink(eCharacterHips, LinkTo(b), true);
     EXPECT_EQ(NodeOf(character, eCharacterHips), b);
 
+    // A plug stores the effectors of a control set in properties. It can't store the effector of the head
+    // without the property, but still stores the effector of the hips.
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
     for (const char* name : {"HeadEffector", "HeadLink"}) plug->FindProperty(name).Destroy();
     KZemEffector effector;
@@ -192,11 +203,12 @@ TEST_F(CharacterTest, CharactersAndPlugsTolerateDestroyedProperties)
 
 TEST_F(CharacterTest, ConnectedControlSetPlugOrCharacterBecomesInput)
 {
+    // The input of a character is the object that drives it.
     EXPECT_EQ(character->GetInputType(), eCharacterInputNone);
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
     plug->FindProperty("HeadEffector").ConnectSrcObject(a);
     EXPECT_TRUE(character->ConnectSrcObject(plug));
-    EXPECT_FALSE(character->ConnectSrcObject(plug));
+    EXPECT_FALSE(character->ConnectSrcObject(plug));  // Already connected.
     EXPECT_EQ(character->GetInputType(), eCharacterInputControlSet);
     EXPECT_TRUE(set.GetEffector(eHeadEffector, nullptr));
 
@@ -228,13 +240,15 @@ TEST_F(CharacterTest, DeepCloneHasSameNodesInItsSlots)
     EXPECT_EQ(copy.RotationLimits.GetLimitMax()[2], 3);
     EXPECT_EQ(clone->FindProperty("HeadLink").GetSrcObject(), a);
     EXPECT_EQ(clone->mWeight.Get(), 100);  // Settings aren't copied.
-    // The clone has the first auxiliary node of the effector, but not the second one.
+    // Node `a` is in a slot of the clone, and is the first auxiliary node of an effector. The second
+    // auxiliary node, `b`, isn't copied.
     EXPECT_EQ(a->GetCharacterLinkCount(), 2);
     EXPECT_EQ(b->GetCharacterLinkCount(), 0);
 }
 
 TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfItsPlug)
 {
+    // A control set isn't an object. `ToPlug` copies it to an object, the plug, and `FromPlug` restores it.
     set.SetType(KZemControlSet::eIkOnly);
     set.SetUseAxis(false);
     set.SetLockTransform(true);
@@ -285,14 +299,17 @@ TEST_F(CharacterTest, CopyOfControlSetCanBeAssignedToAnotherCharacter)
     EXPECT_EQ(otherSet.Owner, other);
     EXPECT_TRUE(otherSet.GetLock3DPick() && otherSet.GetEffector(eHipsEffector));
     EXPECT_TRUE(otherSet.GetEffectorAux(eHeadEffector, nullptr, eEffectorSetAux14));
+    // The control set doesn't refer to a node after the node is destroyed.
     b->Destroy();
     EXPECT_FALSE(otherSet.GetEffector(eHipsEffector));
 }
 
 TEST(CharacterManagers, ManagersWithLinkedObjectsCanBeDestroyedInAnyOrder)
 {
+    // `first` is the index of the manager that is destroyed first.
     for (int first = 0; first < 2; ++first) {
         KZemSdkManager* managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};
+        // The character of one manager refers to a node of the other manager.
         KZemNode* node = KZemNode::Create(managers[0], "hips");
         KZemCharacter* character = KZemCharacter::Create(managers[1], "hero");
         character->SetCharacterLink(eCharacterHips, LinkTo(node), true);
@@ -317,10 +334,11 @@ TEST(CharacterManagers, ManagersWithLinkedObjectsCanBeDestroyedInAnyOrder)
 
 TEST_F(CharacterTest, SceneCreatesAndDestroysCharactersPlugsAndPosesByIndex)
 {
+    // The functions return the index of the new object. The scene already contains the character "hero".
     EXPECT_EQ(scene->CreateCharacter("second"), 1);
     EXPECT_EQ(scene->CreateControlSetPlug("rig"), 0);
     EXPECT_EQ(scene->CreateCharacterPose("pose"), 0);
-    scene->DestroyCharacter(5);
+    scene->DestroyCharacter(5);  // No such character.
     scene->DestroyCharacter(0);
     EXPECT_EQ(scene->GetCharacterCount(), 1);
     EXPECT_STREQ(scene->GetCharacter(0)->GetName(), "second");
@@ -375,8 +393,10 @@ std::vector<Record> HeldByCharacters(const std::vector<KZemCharacter*>& characte
     return records;
 }
 
-TEST_F(CharacterTest, NodesAndCharactersAgreeOnLinksAfterRandomChanges)
+TEST_F(CharacterTest, NodesAndCharactersStoreSameAssignmentsAfterRandomChanges)
 {
+    // Characters store the nodes that are assigned to them, and each node stores its assignments. Both must
+    // match after each change.
     std::mt19937 random(7);
     const auto any = [&](auto& items) -> auto&
     {

@@ -76,6 +76,8 @@ TEST_F(Cluster, SetControlPointIWCountResizesIndicesAndWeights)
 
 TEST_F(Cluster, MatricesWithShearAreStoredExactly)
 {
+    // Rotations together with non-uniform scaling result in shear. `kMatrices` contains the setters and
+    // getters of the four matrices of a cluster.
     std::mt19937 random(1);
     const auto vector = [&](double low, double high) {
         std::uniform_real_distribution<double> value(low, high);
@@ -92,7 +94,7 @@ TEST_F(Cluster, MatricesWithShearAreStoredExactly)
         (cluster->*matrix.set)(given);
         (cluster->*matrix.get)(result);
         EXPECT_EQ(std::memcmp(&result, &global, sizeof global), 0) << bone;
-        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);  // Bone 3 sets the parent matrix.
+        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);  // Bone 3 is the first to set it.
     }
 }
 
@@ -107,7 +109,8 @@ TEST_F(Cluster, GetLinkReturnsFirstNodeAndGetAssociateModelReturnsLast)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
     KZemNode* b = KZemNode::Create(manager, "b");
-    // The setters ignore null.
+    // `SetLink` keeps the previous link connected. `SetAssociateModel` replaces the previous model. Both
+    // functions ignore null.
     for (KZemNode* node : {a, b, static_cast<KZemNode*>(nullptr)}) {
         cluster->SetLink(node);
         cluster->SetAssociateModel(node);
@@ -126,8 +129,8 @@ TEST_F(Cluster, ClonesKeepTheirDataWhenOriginalIsReset)
 {
     KZemNode* link = KZemNode::Create(manager, "link");
     KZemNode* model = KZemNode::Create(manager, "model");
-    Fill(link, model);  // Sets all data.
-    *cluster = std::as_const(*cluster);
+    Fill(link, model);                   // Sets all data.
+    *cluster = std::as_const(*cluster);  // Self-assignment changes nothing.
     EXPECT_EQ(cluster->TypedClone(nullptr, KZemObject::eNoClone), nullptr);
     const KZemCluster* reference = cluster->TypedClone(nullptr, KZemObject::eReferenceClone);
     const KZemCluster* deep = cluster->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -135,6 +138,7 @@ TEST_F(Cluster, ClonesKeepTheirDataWhenOriginalIsReset)
     EXPECT_EQ(reference->GetAssociateModel(), nullptr);
     EXPECT_EQ(deep->GetAssociateModel(), model);
 
+    // The original has the default values again.
     cluster->Reset();
     EXPECT_EQ(cluster->GetLink(), nullptr);
     EXPECT_EQ(cluster->GetAssociateModel(), nullptr);

@@ -51,7 +51,7 @@ TYPED_TEST(WeightedConstraint, ReturnsSourcesInOrderWithTheirLatestWeights)
     EXPECT_EQ(constraint.GetConstraintSource(1), this->leg);
     EXPECT_EQ(constraint.GetConstraintSource(2), nullptr);
     EXPECT_EQ(constraint.GetConstraintSource(-1), nullptr);
-    constraint.AddConstraintSource(this->arm, 170);
+    constraint.AddConstraintSource(this->arm, 170);  // Replaces the weight of the arm.
     EXPECT_EQ(constraint.GetSourceWeight(this->arm), 170);
     EXPECT_EQ(constraint.GetSourceWeight(this->leg), -5);
     EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);  // Not a source.
@@ -99,6 +99,7 @@ TYPED_TEST(WeightedConstraint, DeepCloneHasValuesButNoConnectedObjects)
 
 TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
 {
+    // The names of the constraint types in files, in the order of `EConstraintType`, starting with 1.
     const char* const names[] = {"Position From Positions",
                                  "Rotation From Rotations",
                                  "Scale From Scales",
@@ -119,7 +120,7 @@ TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
         EXPECT_EQ(constraint->GetTypeFlags().GetCount(), 1);
         EXPECT_EQ(constraint->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
 
-        // The clone copies the error of this call.
+        // There is no take 7, so this call records an error. The deep clone has the same error.
         EXPECT_FALSE(constraint->RemoveTakeNode(7));
         const KZemConstraint* clone = constraint->TypedClone(nullptr, KZemObject::eDeepClone);
         EXPECT_EQ(clone->GetConstraintType(), type);
@@ -129,6 +130,7 @@ TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
 
 TEST_F(Constraint, SetOffsetIgnoresFourthComponentAndClonesCopyOffset)
 {
+    // `SetOffset` sets a property with a different name in each class.
     const struct {
         KZemConstraint* constraint;
         const char* property;
@@ -153,6 +155,7 @@ TEST_F(Constraint, CloneHasNoWeightsOfSourcesThatWereNotCloned)
     auto* position = KZemConstraintPosition::Create(scene, "");
     for (KZemNode* source : {arm, leg, prop}) position->AddConstraintSource(source, 40);
     position->RemoveConstraintSource(prop);
+    // Clone the constraint together with the arm, but without the leg. `prop` is no longer a source.
     KZemCloneManager::CloneSet group;
     for (KZemObject* object : std::initializer_list<KZemObject*>{position, arm})
         group.Insert(object, {KZemCloneManager::eConnectToClones, 0, KZemObject::eDeepClone});
@@ -178,13 +181,15 @@ TEST_F(Constraint, ReconnectedSourceHasItsPreviousWeightAndCurve)
     EXPECT_EQ(position->GetSourceWeight(arm), 40);
     EXPECT_TRUE(position->GetSourceNames().empty());
     EXPECT_EQ(position->GetFormerSourceNames().size(), 1u);
+    // The arm still has its weight when it is connected again with a different name.
     arm->SetName("Hand");
     position->Source.ConnectSrcObject(arm);
     EXPECT_EQ(position->GetSourceWeight(arm), 40);
     EXPECT_EQ(countKeys(), 1);
     EXPECT_TRUE(position->GetFormerSourceNames().empty());
 
-    // If another source gets the name in the meantime, the former source loses its weight.
+    // The weight of the arm is still called "Arm.Weight". If a new source needs this name while the arm is
+    // disconnected, the arm loses its weight.
     position->RemoveConstraintSource(arm);
     leg->SetName("Arm");
     position->Source.ConnectSrcObject(leg);
@@ -200,6 +205,8 @@ TEST_F(Constraint, ReconnectedSourceHasItsPreviousWeightAndCurve)
 TEST_F(Constraint, ObjectAtAddressOfDestroyedSourceHasDefaultWeight)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
+    // The constraint keeps the weight of a disconnected source. A new object must not get this weight only
+    // because it has the same address as the destroyed source.
     KZemNode* former = KZemNode::Create(scene, "former");
     position->AddConstraintSource(former, 40);
     position->RemoveConstraintSource(former);
@@ -212,9 +219,10 @@ TEST_F(Constraint, ObjectAtAddressOfDestroyedSourceHasDefaultWeight)
     EXPECT_FALSE(position->FindProperty("former.Weight").IsValid());
 }
 
-TEST_F(Constraint, NamesOfDestroyedFormerSourcesDoNotAccumulate)
+TEST_F(Constraint, NamesOfDestroyedFormerSourcesAreRemoved)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
+    // The constraint keeps the names and weights of disconnected sources until these are destroyed.
     std::vector<KZemNode*> nodes;
     for (int i = 0; i < 200; ++i) {
         nodes.push_back(KZemNode::Create(scene, ("former " + std::to_string(i)).c_str()));
@@ -232,11 +240,11 @@ TEST_F(Constraint, NamesOfDestroyedFormerSourcesDoNotAccumulate)
         position->AddConstraintSource(leg, 40);
         position->RemoveConstraintSource(leg);
     }
-    EXPECT_LE(position->GetFormerSourceNames().size(), 2u);
+    EXPECT_LE(position->GetFormerSourceNames().size(), 2u);  // Only the arm and the leg can remain.
     EXPECT_EQ(position->GetSourceWeight(arm), 40);
 }
 
-TEST_F(Constraint, SourcesThatSwapNamesKeepTheirWeightsAndOffsets)
+TEST_F(Constraint, SourcesAddedWithSameNameKeepTheirWeightsAndOffsetsWhenRenamed)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     for (KZemNode* node : {arm, leg, prop}) {
@@ -270,13 +278,14 @@ TEST_F(Constraint, SourcesThatSwapNamesKeepTheirWeightsAndOffsets)
 TEST_F(Constraint, AddConstraintSourceDiscardsOldWeightWithSameName)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
-    // A file can contain the weight of a former source.
+    // A file can contain the weight of a former source, in this case with the same name as the new source.
     KZemProperty left = KZemProperty::Create(position, "Arm.Weight", DTDouble);
     left.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KFCurve* curve = left.GetKFCurveNode(true)->FCurveGet();
     curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
     position->AddConstraintSource(arm, 20);
     EXPECT_EQ(position->GetSourceWeight(arm), 20);
+    // The curve of the old weight is gone, too.
     const KFCurve* weight = position->GetDefaultTakeNode()->GetConstraintObjectWeight(arm);
     EXPECT_TRUE(!weight || weight->KeyGetCount() == 0);
 }
@@ -284,7 +293,7 @@ TEST_F(Constraint, AddConstraintSourceDiscardsOldWeightWithSameName)
 TEST_F(Constraint, SourcesWhoseNamesDifferOnlyInCaseHaveSeparateWeightCurves)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
-    leg->SetName("arm");
+    leg->SetName("arm");  // The other source is called "Arm".
     for (KZemNode* node : {arm, leg}) {
         position->AddConstraintSource(node, 20);
         KZemProperty weight = position->FindProperty(position->GetSourcePropertyName(node, ".Weight"));
@@ -301,11 +310,12 @@ TEST_F(Constraint, SourcesWhoseNamesDifferOnlyInCaseHaveSeparateWeightCurves)
         EXPECT_TRUE(position->FindProperty(name).IsValid()) << name;
 }
 
-TEST_F(Constraint, NameSourcesAnewFindsWeightsWithNumberedNames)
+TEST_F(Constraint, NameSourcesAnewAssignsWeightsWithNumberedNamesToTheirSources)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     leg->SetName("arm");
-    // Some files add numbers to names that differ only in case.
+    // Some files add numbers to names that differ only in case. So "arm 2.Weight" is the weight of the source
+    // "arm". Readers call `NameSourcesAnew` after they have restored the names of the sources.
     for (const auto& [name, value] : {std::pair("Arm.Weight", 10.0), std::pair("arm 2.Weight", 20.0)})
         KZemTypedProperty<double>(KZemProperty::Create(position, name, DTDouble)).Set(value);
     for (KZemNode* node : {arm, leg}) position->Source.ConnectSrcObject(node);
@@ -325,9 +335,12 @@ TEST_F(Constraint, SourcesWithSameNameGetFirstFreeNumber)
     const auto getName = [&](const KZemNode* node) {
         return std::string(position->GetSourcePropertyName(node, "").Buffer());
     };
+    // The properties of a source start with its name. If another source already uses the name, they get a
+    // number.
     KZemNode* nodes[] = {add("Hand"), add("Hand"), add("hand"), add("Hand 4"), add("Hand"), add("Hand")};
     const char* names[] = {"Hand", "Hand 2", "hand", "Hand 4", "Hand 3", "Hand 5"};
     for (int i = 0; i < 6; ++i) EXPECT_EQ(getName(nodes[i]), names[i]);
+    // Removing "Hand 4", "Hand 2" and "Hand" makes these names available again.
     for (const int i : {3, 1, 0}) position->RemoveConstraintSource(nodes[i]);
     for (const char* name : {"Hand", "Hand 2", "Hand 4", "Hand 6"}) EXPECT_EQ(getName(add("Hand")), name);
 }
@@ -350,6 +363,7 @@ TEST_F(Constraint, SourcesWithSameNameShareTheWeightFromOldFiles)
 
 TEST_F(Constraint, RenamedSourceKeepsWeightAndOffsets)
 {
+    // The name of the node when it is created, when it becomes a source, and afterwards.
     const struct {
         const char* initial;
         const char* whenAdded;
@@ -371,6 +385,8 @@ TEST_F(Constraint, RenamedSourceKeepsWeightAndOffsets)
         EXPECT_EQ(parent->GetTranslationOffset(node), KZemVector4(1, 2, 3, 1)) << c.initial;
         EXPECT_EQ(parent->GetRotationOffset(node), KZemVector4(10, 20, 30, 1)) << c.initial;
 
+        // The properties still have the name that the source had when it was added. Their curves are found,
+        // too.
         KZemProperty weight = parent->FindProperty("Hand.Weight");
         KZemProperty offset = parent->FindProperty("Hand.Offset T");
         KZemTakeNode* take = parent->GetDefaultTakeNode();
@@ -384,6 +400,7 @@ TEST_F(Constraint, AddConstraintSourceResetsOffsetsAndOtherObjectsHaveNone)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     parent->AddConstraintSource(arm, 50);
+    // Adding the arm again sets its offsets to 0. The leg and null aren't sources, so they never get offsets.
     for (KZemNode* node : {arm, leg, static_cast<KZemNode*>(nullptr)}) {
         parent->SetTranslationOffset(node, {1, 2, 3});
         parent->SetRotationOffset(node, {4, 5, 6});
@@ -393,14 +410,14 @@ TEST_F(Constraint, AddConstraintSourceResetsOffsetsAndOtherObjectsHaveNone)
     }
 }
 
-TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndClonesKeepAimSettings)
+TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndCloneOfAimConstraintKeepsSettings)
 {
     auto* aim = KZemConstraintAim::Create(scene, "");
     aim->SetWorldUpObject(arm);
     aim->SetWorldUpObject(leg);
     aim->SetWorldUpObject(nullptr);
-    aim->SetWorldUpType(KZemConstraintAim::EAimConstraintWoldUpType(17));
-    aim->SetAimVector({0, 0, -1, 5});
+    aim->SetWorldUpType(KZemConstraintAim::EAimConstraintWoldUpType(17));  // Unknown, but stored unchanged.
+    aim->SetAimVector({0, 0, -1, 5});  // The getter always returns 1 as the fourth component.
     EXPECT_EQ(aim->GetWorldUpObject(), leg);
 
     const KZemConstraintAim* clone = aim->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -410,7 +427,7 @@ TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndClonesKeepAimSettings)
     EXPECT_EQ(KZemConstraintAim::Create(scene, "")->GetWorldUpType(), 0);
 }
 
-TEST_F(Constraint, IsNodeSingleChainIKEffectorReturnsTrueOnlyForEffector)
+TEST_F(Constraint, SingleChainIKDistinguishesJointsPoleVectorObjectsAndEffector)
 {
     auto* chain = KZemConstraintSingleChainIK::Create(scene, "");
     chain->SetFirstJointObject(leg);
@@ -424,7 +441,7 @@ TEST_F(Constraint, IsNodeSingleChainIKEffectorReturnsTrueOnlyForEffector)
     EXPECT_EQ(chain->GetConstraintPoleVectorCount(), 1);
     EXPECT_EQ(chain->GetPoleVectorObject(0), leg);
     EXPECT_EQ(chain->GetPoleVectorObjectWeight(leg), 30);
-    EXPECT_EQ(chain->GetConstraintSourceCount(), 0);
+    EXPECT_EQ(chain->GetConstraintSourceCount(), 0);  // None of these objects counts as a source.
     for (KZemNode* node : {arm, leg, prop, static_cast<KZemNode*>(nullptr)}) {
         EXPECT_EQ(KZemConstraintUtils::IsNodeSingleChainIKEffector(node), node == prop);
     }

@@ -18,10 +18,10 @@ static std::string ListExtended(const KZemContainerTemplate& source)
     return list;
 }
 
-TEST_F(Container, GetContainerTemplateReturnsNullAfterTemplateIsDestroyed)
+TEST_F(Container, HasTemplateWithSameNameUntilTemplateIsDestroyed)
 {
     KZemContainer* container = KZemContainer::Create(manager, "rig");
-    // The container already has this property.
+    // The container already has this property, so `CreateProperty` returns it.
     EXPECT_EQ(container->CreateProperty("viewName", DTDouble, ""), container->ViewName);
     KZemContainerTemplate* source = container->GetContainerTemplate();
     // The setters ignore empty and null strings.
@@ -42,9 +42,11 @@ TEST_F(Container, DestroyingContainerDestroysItsTemplate)
 
 TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFiles)
 {
+    // A template that extends two others.
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
-    // The text of a file, and the names in `ExtendTemplates` after reading it. Before, the list contains
-    // "old".
+    // `list` contains the names in `ExtendTemplates` after the file was read. Before, there is only "old",
+    // which remains if the file is invalid. If several "template" elements extend others, only the last one
+    // counts.
     const struct {
         std::string text;
         const char* list;

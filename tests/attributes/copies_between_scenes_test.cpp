@@ -83,6 +83,8 @@ protected:
 
 TEST_F(CopiesBetweenScenes, CloningKeepsAllObjectsInOriginalScene)
 {
+    // The originals refer to other objects of their scene, such as the bone. Cloning must not move these
+    // objects to the scene of the clones.
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
     AddCharacter()->GetControlSet().ToPlug(plug);
     KZemVertexCacheDeformer* deformer = KZemVertexCacheDeformer::Create(scene, "deformer");
@@ -128,6 +130,7 @@ TEST_F(CopiesBetweenScenes, AssignmentKeepsAllObjectsInOriginalScene)
     KZemCharacter* character = AddCharacter();
     const int memberCount = scene->GetMemberCount();
 
+    // The operator `=` copies the references to other objects, but must not move these objects.
     KZemMesh* meshCopy = KZemMesh::Create(other, "copy");
     KZemNode::Create(other->GetRootNode(), "node")->SetNodeAttribute(meshCopy);
     *meshCopy = *mesh;
@@ -136,9 +139,10 @@ TEST_F(CopiesBetweenScenes, AssignmentKeepsAllObjectsInOriginalScene)
     EXPECT_EQ(scene->GetMemberCount(), memberCount);
 }
 
-TEST_F(CopiesBetweenScenes, DestroyingClonedSceneKeepsMembersOfOriginal)
+TEST_F(CopiesBetweenScenes, DestroyingCloneOfSceneKeepsMembersOfOriginalScene)
 {
     const int memberCount = scene->GetMemberCount();
+    // `eConnectToOriginals` clones only the scene, not its members.
     KZemObject* clone = KCloneZemObject(scene, nullptr, KZemCloneManager::eConnectToOriginals, 0,
                                         KZemObject::eDeepClone, KZemCriteria(), 1);
     ASSERT_NE(clone, nullptr);
@@ -147,7 +151,7 @@ TEST_F(CopiesBetweenScenes, DestroyingClonedSceneKeepsMembersOfOriginal)
     EXPECT_EQ(bone->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
+TEST_F(CopiesBetweenScenes, CopyOfTrimNurbsSurfaceInOtherSceneHasCopyOfItsNurbsSurface)
 {
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
     surface->InitControlPoints(4);
@@ -156,6 +160,8 @@ TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
     // A clone in the same scene shares the surface.
     EXPECT_EQ(trim->TypedClone(scene, KZemObject::eDeepClone)->GetNurbsSurface(), surface);
 
+    // Three ways to copy the trimmed surface to another scene: add a clone to a node there, assign it to an
+    // object there, or clone it directly into the scene.
     KZemTrimNurbsSurface* added = trim->TypedClone(nullptr, KZemObject::eDeepClone);
     KZemNode::Create(other->GetRootNode(), "node")->SetNodeAttribute(added);
     KZemTrimNurbsSurface* assigned = KZemTrimNurbsSurface::Create(other, "");
@@ -171,6 +177,7 @@ TEST_F(CopiesBetweenScenes, TrimNurbsSurfaceGetsCopyOfItsSurfaceInOtherScene)
 
 TEST_F(CopiesBetweenScenes, ClonesCreatedTogetherReferToEachOther)
 {
+    // If an original refers to another original, its clone must refer to the clone of that object.
     KZemMesh* mesh = AddMesh();
     KZemNode* skin = mesh->GetNode();
     skin->mLclTranslation.Set({0, 5, 0});
@@ -215,7 +222,7 @@ TEST_F(CopiesBetweenScenes, ClonesCreatedTogetherReferToEachOther)
     EXPECT_EQ(newMesh->GetNode()->GetMaterialCount(), 1);
     EXPECT_EQ(newMesh->GetNode()->GetMesh(), newMesh);
     EXPECT_EQ(newMesh->GetNode()->mLclTranslation.Get()[1], 5);
-    EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
+    EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());  // A custom property.
 }
 
 TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
@@ -229,6 +236,7 @@ TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
     KZemSkeleton* bone = KZemSkeleton::Create(scene, "");
     KZemProperty stretch = KZemProperty::Create(bone, "Stretch", DTDouble);
     stretch.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    // Animate a property of each attribute in the take "cut".
     scene->CreateTake("cut");
     for (KZemProperty property :
          {KZemProperty(switcher->CameraIndex), *marker->GetIKReachRotation(), stretch})

@@ -26,6 +26,7 @@ TEST_F(Light, DefaultColorIsWhiteAndAnimatable)
     for (KZemLight* each : {light, KZemLight::Create(manager, "later")}) {
         KZemColor color(0, 0, 0, 0.5);
         EXPECT_EQ(each->GetDefaultColor(color), KZemColor(1, 1, 1, 0.5));  // Alpha doesn't change.
+        // `Color` is the color property that all node attributes have.
         EXPECT_EQ(each->Color, each->mColor);
         EXPECT_TRUE(each->mColor.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     }
@@ -33,11 +34,11 @@ TEST_F(Light, DefaultColorIsWhiteAndAnimatable)
     EXPECT_EQ(KZemNodeAttribute::Create(manager, "plain")->GetColor(), KZemColor(0.8, 0.8, 0.8, 1));
 }
 
-TEST_F(Light, GetFileNameReturnsCompletePathOrNullIfEmpty)
+TEST_F(Light, GetFileNameReturnsLongPathCompletelyAndNullForEmptyPath)
 {
     const std::string path(5000, 'x');
     EXPECT_TRUE(light->SetFileName(path.c_str()));
-    light->SetFileName(light->GetFileName());
+    light->SetFileName(light->GetFileName());  // Changes nothing.
     EXPECT_EQ(light->GetFileName(), path);
     for (const char* none : {"", static_cast<const char*>(nullptr)}) {
         light->SetFileName("gobo.tif");
@@ -57,6 +58,7 @@ TEST_F(Light, DeepCloneHasAllValuesButNoShadowTexture)
     light->SetCurrentTakeNode("Dim");
     light->Intensity.CreateKFCurveNode("Dim");
     light->Intensity.GetKFCurve(nullptr, "Dim")->SetValue(17);
+    // The clone has the settings, the custom property "Group" and the animation of the original.
     KZemLight* clone = light->TypedClone(nullptr, KZemObject::eDeepClone);
     light->SetLightType(KZemLight::ePointLight);
 
@@ -71,6 +73,7 @@ TEST_F(Light, DeepCloneHasAllValuesButNoShadowTexture)
 
 TEST_F(Light, InitRestoresDefaultsButKeepsShadowTexture)
 {
+    // `GetShadowTexture` returns the first connected texture.
     KZemTexture* first = KZemTexture::Create(manager, "first");
     light->SetShadowTexture(first);
     light->SetShadowTexture(KZemTexture::Create(manager, "second"));

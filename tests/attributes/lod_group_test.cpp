@@ -23,7 +23,7 @@ TEST_F(LodGroup, SetAndGetThresholdFailForMissingLevels)
     EXPECT_TRUE(group->AddThreshold(Feet(20)));
     for (int index : {-1, 0, 1, 2, 3}) {
         const bool exists = index == 0 || index == 1;
-        zemDistance distance = Feet(-1);
+        zemDistance distance = Feet(-1);  // Stays unchanged if there is no such level.
         EXPECT_EQ(group->SetThreshold(index, Feet(30 + index)), exists);
         EXPECT_EQ(group->GetThreshold(index, distance), exists);
         EXPECT_EQ(distance, Feet(exists ? 30 + index : -1));
@@ -35,13 +35,13 @@ TEST_F(LodGroup, SetAndGetThresholdFailForMissingLevels)
 TEST_F(LodGroup, NewLevelsAreAppendedToLevelsFromFile)
 {
     KZemLodGroup* group = KZemLodGroup::Create(manager, "");
-    // Readers create the properties of the levels directly.
+    // Readers create the properties of the levels directly, without `AddThreshold` and `AddDisplayLevel`.
     for (const char* name : {"Level0", "Level1", "Level2"}) {
         KZemProperty::Create(group->Thresholds, name, DTDistance);
         KZemProperty::Create(group->DisplayLevels, name, DTEnum);
     }
     EXPECT_TRUE(group->AddThreshold(Feet(5)));
-    EXPECT_TRUE(group->AddDisplayLevel(KZemLodGroup::EDisplayLevel(9)));
+    EXPECT_TRUE(group->AddDisplayLevel(KZemLodGroup::EDisplayLevel(9)));  // Unknown values are allowed.
     EXPECT_EQ(KZemGet<zemDistance>(group->Thresholds.Find("Level3")), Feet(5));
     KZemLodGroup::EDisplayLevel level = {};
     EXPECT_TRUE(group->GetDisplayLevel(3, level));

@@ -21,6 +21,8 @@ TEST_F(Marker, OnlyOpticalMarkersHaveOcclusionAndOnlyIKEffectorsHaveReach)
 {
     KZemNode* node = KZemNode::Create(manager, "node");
     node->SetNodeAttribute(marker);
+    // `type` is a `KZemMarker::EType`, except for 9, which is unknown. `occlusion` and `reach` say whether
+    // markers of this type have these properties.
     const struct {
         int type;
         const char* name;
@@ -57,7 +59,8 @@ TEST_F(Marker, ResetRestoresDefaultsButKeepsIKReachProperties)
     marker->Reset();
     EXPECT_EQ(marker->GetIKPivot(), KZemVector4(0, 0, 0, 1));
     EXPECT_EQ(marker->GetColor(), KZemColor(1, 0, 0, 1));
-    // The marker is now a standard marker, so the value of the property isn't returned.
+    // The marker is now a standard marker. So `GetDefaultIKReachRotation` returns 0, although the property
+    // still exists and has its value.
     EXPECT_EQ(marker->GetDefaultIKReachRotation(), 0);
     EXPECT_NE(marker->GetIKReachRotation(), nullptr);
     marker->SetType(KZemMarker::eIKEffector);
@@ -91,6 +94,7 @@ TEST_F(Marker, ClonesOfOpticalMarkersHaveOcclusionProperty)
         EXPECT_EQ(clone->GetLook(), KZemMarker::eSphere);
         EXPECT_EQ(clone->GetSize(), 7);
         EXPECT_EQ(clone->GetColor(), KZemColor(0, 1, 0, 1));
+        // Changing the clone doesn't affect the original.
         clone->SetSize(8);
         clone->SetType(KZemMarker::eStandard);
         EXPECT_EQ(marker->GetSize(), 7);

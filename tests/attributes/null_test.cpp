@@ -15,6 +15,7 @@ TEST_F(Null, ResetAffectsReferenceCloneButNotDeepClone)
     const KZemNull* reference = null->TypedClone(nullptr, KZemObject::eReferenceClone);
     EXPECT_EQ(reference->Size.Get(), 5);
 
+    // The reference clone still reads its values from the original.
     null->Reset();
     EXPECT_EQ(deep->Size.Get(), 5);
     EXPECT_EQ(deep->Look.Get(), KZemNull::eNone);

@@ -144,6 +144,8 @@ bool IsClosed(const std::set<const KZemObject*>& objects)
 
 TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
 {
+    // Each round creates and clones a rig, and destroys some of its parts in random order. Then the scene
+    // destroys the remaining parts.
     const size_t before = GetLiving().size();
     std::mt19937 random(7);
     for (int round = 0; round < 60; ++round) {
@@ -160,7 +162,7 @@ TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
             if (!ofTheScene.count(scene->GetSrcObject(i))) parts.push_back(scene->GetSrcObject(i));
         }
         std::shuffle(parts.begin(), parts.end(), random);
-        // The scene destroys the other parts.
+        // Destroy only some of the parts here.
         parts.resize(random() % parts.size());
         std::set<const KZemObject*> living = GetLiving();
         for (KZemObject* part : parts) {
@@ -184,12 +186,14 @@ TEST_F(RiggedScene, SourcesOfClonesAreClonesOfTheOriginalSources)
                                                         KZemObject::eDeepClone);
         KZemCloneManager::CloneSet set;
         set.Insert(top, element);
+        // Also clone everything that the object depends on.
         KZemCloneManager().AddDependents(set, top, element, KZemCriteria(), 20);
         ASSERT_TRUE(KZemCloneManager().Clone(set, KZemScene::Create(manager, "other")));
 
         for (auto* record = set.Minimum(); record; record = record->Successor()) {
             const KZemObject* original = record->GetKey();
             EXPECT_EQ(original->GetScene(), scene) << original->GetName();
+            // Compare the sources of each connected property with those of the same property of the clone.
             for (KZemPropertyHandle handle = original->GetPropertyHandle(); handle.Valid();
                  handle = handle.GetNextConnected()) {
                 const KZemProperty property = handle;

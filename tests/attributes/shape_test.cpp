@@ -22,7 +22,7 @@ TEST_F(Shape, DeepCloneHasControlPointsButReferenceCloneHasNone)
     EXPECT_EQ(clone->GetControlPoints()[1], KZemVector4(1, 2, 3));
 }
 
-TEST_F(ProceduralGeometry, ClonesHaveTheirOwnDeformersAndShapes)
+TEST_F(ProceduralGeometry, ClonesHaveCopiesOfDeformersAndShapes)
 {
     KZemProceduralGeometry* geometry = KZemProceduralGeometry::Create(manager, "g");
     geometry->AddDeformer(KZemSkin::Create(manager, "skin"));

@@ -33,13 +33,15 @@ bool SavesColor(const KZemSkeleton& skeleton)
 
 TEST_F(Skeleton, LengthCanBeSetForLimbsAndColorForLimbsAndLimbNodes)
 {
+    // `name` and `flagCount` are the type name and the number of type flags in files. `length` and `color`
+    // say whether these values can be set for the type.
     const struct {
         int type;
         const char* name;
         int flagCount;
         bool length, color;
     } cases[] = {
-        // 3 is `eEffector`, and 7 is an unknown type.
+        // 3 is `eEffector`, which is saved as a root. 7 is an unknown type.
         {0, "Root", 3, false, false}, {1, "Limb", 1, true, true}, {2, "LimbNode", 1, false, true},
         {3, "Root", 3, false, false}, {7, "", 0, false, false},
     };
@@ -67,7 +69,7 @@ TEST_F(Skeleton, LengthCanBeSetForLimbsAndColorForLimbsAndLimbNodes)
 TEST_F(Skeleton, ClonesCopyValuesAndWhetherTheyWereSet)
 {
     skeleton->SetSkeletonType(KZemSkeleton::eLimb);
-    skeleton->LimbLength.Set(5);  // Unlike `SetLimbLength`, this doesn't set the flag.
+    skeleton->LimbLength.Set(5);  // Only `SetLimbLength` makes `GetLimbLengthIsSet` return true.
     skeleton->SetLimbNodeColor(kBlue);
     SkeletonAccess::Assign(*skeleton, *skeleton);  // Changes nothing.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {

@@ -68,6 +68,7 @@ TEST_F(Skin, SetGeometryMovesSkinToDocumentOfGeometry)
     KZemCluster* cluster = KZemCluster::Create(skin, "cluster");
     KZemGeometry* first = KZemGeometry::Create(document, "first");
     KZemGeometry* second = KZemGeometry::Create(document, "second");
+    // A skin belongs to only one geometry, so it leaves the first one.
     for (KZemGeometry* geometry : {first, first, second}) EXPECT_TRUE(skin->SetGeometry(geometry));
     EXPECT_EQ(first->GetDeformerCount(), 0);
     EXPECT_EQ(GetOnlySkin(second), skin);
@@ -85,11 +86,11 @@ TEST_F(Skin, RemovedClusterIsNotDestroyedWithTheSkin)
     EXPECT_TRUE(skin->AddCluster(cluster));
     KZemCluster::Create(skin, "kept");
     EXPECT_EQ(skin->RemoveCluster(cluster), cluster);
-    EXPECT_EQ(skin->RemoveCluster(cluster), nullptr);
+    EXPECT_EQ(skin->RemoveCluster(cluster), nullptr);  // Already removed.
     EXPECT_EQ(skin->GetCluster(1), nullptr);
     EXPECT_EQ(skin->GetLastErrorID(), -1);
     skin->Destroy();
-    EXPECT_EQ(CountLiving<KZemCluster>(), 1);
+    EXPECT_EQ(CountLiving<KZemCluster>(), 1);  // The removed cluster.
 }
 
 TEST_F(Skin, DeepCloneHasClustersButReferenceCloneHasNone)
@@ -98,7 +99,8 @@ TEST_F(Skin, DeepCloneHasClustersButReferenceCloneHasNone)
     rig.skin->SetDeformAccuracy(20);
     rig.skin->SetMultiLayer(true);
     *rig.skin = std::as_const(*rig.skin);  // Self-assignment changes nothing.
-    // With `eNoClone`, `Clone` also returns a skin without clusters.
+    // With `eNoClone`, `Clone` also returns a skin without clusters. All clones have the accuracy of the
+    // original, but not its geometry.
     for (const auto type : {KZemObject::eNoClone, KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemSkin* clone = rig.skin->TypedClone(document, type);
         EXPECT_EQ(clone->GetDocument(), document);
@@ -116,6 +118,8 @@ TEST_F(Skin, DeepCloneHasClustersButReferenceCloneHasNone)
 TEST_F(Skin, SkinClonedWithItsBonesIsLinkedOnlyToNewBones)
 {
     const Rig rig(document);
+    // If `asSet` is true, the test adds the objects to a `CloneSet` and clones this set. Otherwise, it uses
+    // `KCloneZemObject`, which finds the objects itself.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         for (const bool asSet : {true, false}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", as a set " << asSet);
@@ -173,6 +177,7 @@ TEST_F(Skin, ClonedSkinKeepsClusterOrderIfOnlyOneClusterIsInCloneSet)
 
 TEST_F(Skin, CustomSkinClassIsClonedAndDestroyedWithItsGeometry)
 {
+    // `HostSkin` is a subclass of `KZemSkin` that a host has written.
     HostSkin::ClassId = manager->Internal_RegisterZemClass("HostSkin", KZemSkin::ClassId,
                                                            &KZemObjectBinding<HostSkin>::CreateFunction);
     KZemGeometry* geometry = KZemGeometry::Create(document, "geometry");
@@ -192,7 +197,7 @@ TEST_F(Skin, CustomSkinClassIsClonedAndDestroyedWithItsGeometry)
 TEST_F(Skin, PartsCanBeDestroyedInAnyOrderWithoutLeaks)
 {
     const int before = CountLiving<KZemObject>();
-    int order[] = {0, 1, 2, 3, 4};
+    int order[] = {0, 1, 2, 3, 4};  // Indices of `parts`.
     do {
         const Rig rig(document);
         KZemObject* clone = rig.geometry->Clone(document, KZemObject::eDeepClone);

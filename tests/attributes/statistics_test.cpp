@@ -31,7 +31,7 @@ TEST(Statistics, GetItemPairFailsForInvalidIndexAndKeepsArguments)
     Counts counts = {{"Model", 3}};
     KString name = "kept";
     int count = 7;
-    EXPECT_FALSE(counts.AddItem(name, count));  // Adds nothing, so index 1 stays invalid.
+    EXPECT_FALSE(counts.AddItem(name, count));  // The base class adds nothing, so index 1 stays invalid.
     for (const int index : {-1, 1}) EXPECT_FALSE(counts.GetItemPair(index, name, count));
     EXPECT_STREQ(name, "kept");
     EXPECT_EQ(count, 7);

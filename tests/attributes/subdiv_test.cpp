@@ -24,19 +24,22 @@ protected:
 
 TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
 {
+    // The levels 0, 1 and 2 contain the base mesh, the middle mesh and the finest mesh.
     SetLevelCount(3);
     subdiv->SetBaseMesh(base);
     subdiv->SetSubdivLevelMesh(2, finest);
     subdiv->SetSubdivLevelMesh(1, middle);
-    subdiv->SetSubdivLevelMesh(3, base);  // There is no such level.
-    EXPECT_EQ(subdiv->GetCurrentLevel(), 1);
-    EXPECT_EQ(subdiv->GetMesh(0), nullptr);  // Only `GetBaseMesh` returns the base mesh.
+    subdiv->SetSubdivLevelMesh(3, base);      // There is no such level.
+    EXPECT_EQ(subdiv->GetCurrentLevel(), 1);  // The last level that was set.
+    EXPECT_EQ(subdiv->GetMesh(0), nullptr);   // Only `GetBaseMesh` returns the base mesh.
     EXPECT_EQ(subdiv->GetFinestMesh(), finest);
+    // `GetCurrentMesh` ignores the current level. It returns the base mesh until `SetFinestMesh` is called.
     EXPECT_EQ(subdiv->GetCurrentMesh(), base);
     subdiv->SetFinestMesh(finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), finest);
 
-    // The current mesh is that of the last level, or the base mesh if the last level is empty.
+    // After the number of levels has changed, the current mesh is that of the new last level, or the base
+    // mesh if this level is empty.
     SetLevelCount(2);
     EXPECT_EQ(subdiv->GetCurrentMesh(), middle);
     SetLevelCount(INT_MAX);

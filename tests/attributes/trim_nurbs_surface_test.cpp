@@ -93,7 +93,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Boundary, IsCounterClockwiseDetectsOrientationOfLoops)
+TEST_F(Boundary, IsCounterClockwiseReturnsTrueOnlyForCounterClockwiseLoops)
 {
     const Points counterClockwise[] = {
         kSquare,
@@ -114,8 +114,9 @@ TEST_F(Boundary, IsCounterClockwiseDetectsOrientationOfLoops)
     EXPECT_FALSE(MakeBoundary({Points()})->IsCounterClockwise());
 }
 
-TEST_F(Boundary, IsPointInControlHullMatchesWindingNumber)
+TEST_F(Boundary, IsPointInControlHullReturnsWhetherPointIsInsidePolygon)
 {
+    // Compares the results for random polygons with their winding numbers. The edges of a polygon can cross.
     std::mt19937 random(1);
     for (int round = 0; round < 200; ++round) {
         Points polygon(3 + random() % 7);
@@ -138,7 +139,7 @@ TEST_F(Boundary, IsPointInControlHullMatchesWindingNumber)
     }
 }
 
-TEST_F(Boundary, ComputePointInBoundaryReturnsInnerPointNearStart)
+TEST_F(Boundary, ComputePointInBoundaryReturnsPointInsideNearStart)
 {
     // The point is 0.01 away from the start, on the bisector of the corner there.
     const double d = 0.01 / std::sqrt(2);
@@ -157,8 +158,9 @@ TEST_F(Boundary, ComputePointInBoundaryReturnsInnerPointNearStart)
     }
 }
 
-TEST_F(Boundary, LineSegmentIntersectFindsIntersectionsInEitherOrder)
+TEST_F(Boundary, LineSegmentIntersectReturnsTrueForSegmentsThatMeetUnlessParallel)
 {
+    // `meet` is the expected result for the segments from `a` to `b` and from `c` to `d`, in either order.
     const struct {
         KZemVector4 a, b, c, d;
         bool meet;
@@ -167,7 +169,7 @@ TEST_F(Boundary, LineSegmentIntersectFindsIntersectionsInEitherOrder)
         {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {2, 1, 0}, true},
         {{0, 0.1, 0}, {1, 0.1, 0}, {0.2, -0.7, 0}, {0.9, 0.6, 0}, true},
         {{0, 0, 0}, {1, 1, 0}, {0, 3, 0}, {3, 0, 0}, false},
-        {{0, 0, 0}, {2, 2, 0}, {3, 3, 0}, {1, 1, 0}, false},  // Parallel.
+        {{0, 0, 0}, {2, 2, 0}, {3, 3, 0}, {1, 1, 0}, false},  // Parallel and overlapping.
     };
     const KZemBoundary* boundary = MakeBoundary({});
     for (const auto& c : cases) {
@@ -178,6 +180,7 @@ TEST_F(Boundary, LineSegmentIntersectFindsIntersectionsInEitherOrder)
 
 TEST_F(Boundary, IsValidRequiresClosedLoopOfTwoDimensionalCurves)
 {
+    // `MakeBoundary` creates a curve from each list of points.
     EXPECT_FALSE(MakeBoundary({})->IsValid(false));
     EXPECT_TRUE(MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 0}}})->IsValid(true));
     EXPECT_FALSE(MakeBoundary({Points(), Points()})->IsValid(true));
@@ -211,6 +214,7 @@ TEST_F(TrimNurbsSurface, AddBoundaryAddsToCurrentRegion)
     EXPECT_EQ(trim->GetBoundaryCount(2), -1);
     EXPECT_EQ(trim->GetBoundaryCount(-1), -1);
 
+    // After all boundaries are destroyed, the next one starts a new region.
     trim->ClearBoundaries();
     EXPECT_EQ(CountLiving<KZemBoundary>(), 0);
     trim->AddBoundary(MakeBoundary({kSquare}));
@@ -219,6 +223,8 @@ TEST_F(TrimNurbsSurface, AddBoundaryAddsToCurrentRegion)
 
 TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
 {
+    // Boundaries that are created in the surface are connected to it, but don't belong to a region until
+    // `AddBoundary` is called.
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(trim);
     KZemBoundary* boundaries[3];
@@ -233,7 +239,7 @@ TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
     for (const auto& step : steps) {
         if (step.opensRegion) trim->BeginTrimRegion();
         EXPECT_TRUE(trim->AddBoundary(boundaries[step.index]));
-        EXPECT_FALSE(trim->AddBoundary(boundaries[step.index]));
+        EXPECT_FALSE(trim->AddBoundary(boundaries[step.index]));  // Already in a region.
         EXPECT_EQ(GetRegions(*trim), step.regions);
     }
     EXPECT_EQ(trim->GetBoundary(0, 0), boundaries[2]);
@@ -243,7 +249,8 @@ TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
 
 TEST_F(TrimNurbsSurface, RemovingBoundaryKeepsOthersInTheirRegions)
 {
-    // The index of the removed boundary among those of all regions, and the number left in each region.
+    // At the start, the regions have 2, 1 and 3 boundaries. `index` is the removed boundary among those of
+    // all regions, and `left` contains the number of remaining boundaries in each region.
     const struct {
         int index;
         Counts left;
@@ -278,7 +285,7 @@ TEST_F(TrimNurbsSurface, IsValidRequiresSurfaceAndCounterClockwiseOuterBoundary)
 {
     EXPECT_TRUE(trim->IsValid(true));  // There are no regions to check.
     AddRegions({2});
-    EXPECT_FALSE(trim->IsValid(true));
+    EXPECT_FALSE(trim->IsValid(true));  // There is no NURBS surface yet.
     trim->SetNurbsSurface(surface);
     EXPECT_TRUE(trim->IsValid(true));
     // The outer boundary of the second region is clockwise. The first region is still valid.
@@ -299,6 +306,7 @@ TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
     surface->AddShape(KZemShape::Create(manager, ""), "smile");
     const KZemTrimNurbsSurface* clones[] = {trim->TypedClone(nullptr, KZemObject::eReferenceClone),
                                             trim->TypedClone(nullptr, KZemObject::eDeepClone)};
+    // Destroying the boundaries of the original doesn't affect those of the clones.
     trim->GetBoundary(0, 0)->ClearCurves();
     trim->ClearBoundaries();
     trim->Destroy();

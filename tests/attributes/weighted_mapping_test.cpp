@@ -46,14 +46,14 @@ using GeometryWeightedMap = ManagerFixture;
 
 }  // namespace
 
-TEST(WeightedMapping, AddStoresRelationInBothSetsOrNeither)
+TEST(WeightedMapping, AddStoresRelationInBothSetsIfIndicesAreValid)
 {
-    KZemWeightedMapping mapping(2, 3);
+    KZemWeightedMapping mapping(2, 3);  // 2 source elements and 3 destination elements.
     // Only the first and the last of these relations have valid indices.
     for (const auto& [from, to] : {std::pair(0, 2), {2, 0}, {0, 3}, {-1, 0}, {0, -1}, {0, 1}}) {
         mapping.Add(from, to, to * 0.25);
     }
-    // Each element has a list of related elements with their weights.
+    // For each element of a set, `Read` returns the related elements of the other set, with their weights.
     EXPECT_EQ(Read(mapping, kSource), (Side{{{2, 0.5}, {1, 0.25}}, {}}));
     EXPECT_EQ(Read(mapping, kDestination), (Side{{}, {{0, 0.25}}, {{0, 0.5}}}));
     EXPECT_EQ(mapping.GetRelationIndex(kSource, 0, 1), 1);
@@ -67,6 +67,7 @@ TEST(WeightedMapping, AddStoresRelationInBothSetsOrNeither)
 
 TEST(WeightedMapping, NormalizeDividesWeightsByTheirSum)
 {
+    // With `absolute`, the absolute values of the weights are used. If the sum is 0, the weights become 0.
     const struct {
         double first, second;
         bool absolute;
@@ -83,7 +84,7 @@ TEST(WeightedMapping, NormalizeDividesWeightsByTheirSum)
     }
 }
 
-TEST(WeightedMapping, NormalizeMatchesSlowReferenceImplementation)
+TEST(WeightedMapping, NormalizeMatchesSimpleImplementationForRandomMappings)
 {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
@@ -120,6 +121,7 @@ TEST_F(GeometryWeightedMap, SetValuesReturnsOldMappingAndClonesGetCopies)
         ASSERT_NE(clone->GetValues(), values);
         EXPECT_EQ(Read(*clone->GetValues(), kDestination), (Side{{{0, 0.5}}}));
     }
+    // The caller owns the old mapping.
     const std::unique_ptr<KZemWeightedMapping> taken(map->SetValues(nullptr));
     EXPECT_EQ(taken.get(), values);
 }
@@ -134,5 +136,5 @@ TEST_F(GeometryWeightedMap, IsDestroyedWithItsDestinationGeometry)
     EXPECT_EQ(map->GetDestinationGeometry(), to);
     to->Destroy();
     EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
-    EXPECT_EQ(from->GetDstObjectCount(), 0);
+    EXPECT_EQ(from->GetDstObjectCount(), 0);  // The source geometry is no longer connected to a map.
 }

@@ -78,7 +78,7 @@ TEST(Array, AddDoublesCapacityOfFullArray)
 TEST(Array, InsertAtInsertsBeforeIndexOrAppendsAtEnd)
 {
     KArrayTemplate<int> array = Make({1, 2, 3});
-    EXPECT_EQ(array.InsertAt(100, 4), 3);
+    EXPECT_EQ(array.InsertAt(100, 4), 3);  // The index is too large, so the item is appended.
     EXPECT_EQ(array.InsertAt(0, 0), 0);
     EXPECT_EQ(array.InsertAt(2, 9), 2);
     EXPECT_THAT(Items(array), ElementsAre(0, 1, 9, 2, 3, 4));
@@ -87,7 +87,7 @@ TEST(Array, InsertAtInsertsBeforeIndexOrAppendsAtEnd)
 TEST(Array, SizeFunctionsSetCapacityAndFillNewItemsWithZeros)
 {
     // `start` and `count` are the numbers of items before and after the change. The first `kept` items keep
-    // their values, and the others are 0.
+    // their values, and the others are 0. The capacity is always a multiple of 4.
     const struct {
         const char* name;
         int start;
@@ -141,7 +141,7 @@ TEST(Array, FindFunctionsCompareItemsWithEqualityOperator)
     EXPECT_EQ(numbers.Find(-0.0), 1);
 }
 
-TEST(Array, RemovesItemsAndCombinesArrays)
+TEST(Array, RemovesFirstEqualItemsAndAppendsItemsOfOtherArrays)
 {
     KArrayTemplate<int> array = Make({3, 1, 3, 3});
     EXPECT_TRUE(array.RemoveIt(3));  // Removes only the first equal item.
@@ -149,7 +149,7 @@ TEST(Array, RemovesItemsAndCombinesArrays)
     EXPECT_THAT(Items(array), ElementsAre(1, 3, 3));
     EXPECT_EQ(array.RemoveAt(0), 1);
     EXPECT_EQ(array.RemoveLast(), 3);
-    EXPECT_EQ(array.AddUnique(3), 0);
+    EXPECT_EQ(array.AddUnique(3), 0);  // The array already contains this item, at index 0.
     EXPECT_EQ(array.AddUnique(5), 1);
     array.AddArray(array);
     EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5));
@@ -170,6 +170,7 @@ TEST(Array, OwnsCopiesOfAddedStrings)
         array.Add("b");
         array.InsertAt(0, text);
     }
+    // The array still contains the strings after `text` is destroyed.
     KArrayTemplate<KString> copy(array);
     copy.AddArray(copy);
     EXPECT_EQ(copy.GetCount(), 6);
@@ -205,6 +206,7 @@ TEST(Array, KeepsItsItemsWhenMemoryRunsOut)
 {
     KArrayTemplate<int> array = Make({1, 2, 3, 4});
     const NoMemory noMemory;
+    // Functions that add one item return -1. The others throw an exception.
     EXPECT_EQ(array.Add(5), -1);
     EXPECT_EQ(array.InsertAt(0, 5), -1);
     EXPECT_EQ(array.AddUnique(5), -1);
@@ -219,6 +221,7 @@ TEST(Array, KeepsItsItemsWhenMemoryRunsOut)
 
 TEST(Array, MemorySizeOfLargeArrayDoesNotOverflow)
 {
+    // The number of bytes in the last request for memory. All requests fail.
     static size_t asked;
     SetReallocHandler([](void*, size_t size) -> void* {
         asked = size;
@@ -242,7 +245,7 @@ public:
 
 TEST(Array, ItemSizeCanBeChosenAtRunTime)
 {
-    RuntimeArray array(3);
+    RuntimeArray array(3);  // Each item has 3 bytes.
     for (const char* text : {"abc", "def", "ghi", "jkl"}) {
         array.InsertAt(array.GetCount(), text);
     }
@@ -255,6 +258,7 @@ TEST(Array, ItemSizeCanBeChosenAtRunTime)
 TEST(Array, ClearAllowsStringsThatWereAlreadyDestroyed)
 {
     KArrayTemplate<KString> array = Make<KString>({"a", "b"});
+    // Hosts can call the destructor of an item before the array does. The second call must not crash.
     array[0].~KString();
     array[1].~KString();
     array.Clear();
@@ -263,6 +267,8 @@ TEST(Array, ClearAllowsStringsThatWereAlreadyDestroyed)
 
 TEST(Array, AddArrayCopiesItemsWithVirtualFunctions)
 {
+    // `AddArray` first creates items that are filled with zeros, without a pointer to the virtual table. It
+    // has to construct the copies, because an assignment wouldn't set this pointer.
     struct Handle {
         virtual int Get() const { return mValue; }
         int mValue = 7;
