@@ -29,8 +29,9 @@ TEST(Base64, EncodesAndDecodesBytes)
 
 TEST(Base64, DecodeStopsAtPaddingAndRejectsInvalidStrings)
 {
-    // -1 means that `Decode` rejects the string. The length must be a multiple of 4, including the padding.
-    // "Z===" is valid, but its 6 bits aren't enough for a byte.
+    // `size` is the number of decoded bytes, or -1 if `Decode` rejects the string. `Decode` ignores
+    // everything after the padding, which consists of `=` characters. The length of the string must be a
+    // multiple of 4. "Z===" is valid, but its 6 bits aren't enough for a byte.
     const struct {
         const char* text;
         int size;

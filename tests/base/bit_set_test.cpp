@@ -46,11 +46,15 @@ std::string Statistics(const KBitSet& set)
 
 TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
 {
+    // Combines two random sets of bits with each operation, and compares the results with those of
+    // `std::set`.
     std::mt19937 random(3);
     for (int round = 0; round < 400; ++round) {
         std::set<int> bits[2];
         KBitSet sets[2];
         for (int i = 0; i < 2; ++i) {
+            // In half of the rounds, the bits are close together. In the others, there are large gaps between
+            // them.
             const int spread = round % 2 ? 300 : 20000;
             for (int count = static_cast<int>(random() % 40); count > 0; --count) {
                 const int bit = static_cast<int>(random() % spread);
@@ -61,6 +65,7 @@ TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
             ASSERT_EQ(Bits(sets[i]), bits[i]);
         }
         for (const kBitwiseOperation op : {eBitwiseAnd, eBitwiseAndNot, eBitwiseOr, eBitwiseXor}) {
+            // Calculate the expected result without `KBitSet`.
             std::set<int> expected;
             for (const int bit : bits[0]) {
                 const bool both = bits[1].count(bit) != 0;
@@ -83,8 +88,10 @@ TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
     }
 }
 
-TEST(BitSet, NearbyBitsShareASegment)
+TEST(BitSet, NearbyBitsShareASegmentAndDistantBitsDoNot)
 {
+    // A set stores only the parts of its range that contain bits. These parts are called segments. So the
+    // large gap before bit 5000 needs no memory.
     const struct {
         std::vector<int> bits;
         const char* statistics;
@@ -103,8 +110,9 @@ TEST(BitSet, NearbyBitsShareASegment)
     }
 }
 
-TEST(BitSet, ApplyOpAcceptsTheSetItselfAndItsCopies)
+TEST(BitSet, ApplyOpCanCombineASetWithItselfOrItsCopy)
 {
+    // "And" and "or" don't change the set. "And not" and "xor" remove all of its bits.
     const std::set<int> bits = {1, 700, 9000};
     const struct {
         kBitwiseOperation op;
@@ -122,18 +130,21 @@ TEST(BitSet, ApplyOpAcceptsTheSetItselfAndItsCopies)
     }
 }
 
-TEST(BitSet, FindsFirstUnsetBitAtOrAfterStart)
+TEST(BitSet, FindFirstUnsetBitSearchesFromStartToLastStoredBit)
 {
+    // `ForEachBit_FindFirstUnsetBit` returns false if it finds an unset bit. Its second argument is the index
+    // at which the search starts, or null for bit 0.
     KBitSet set;
     for (int bit = 0; bit < 32; ++bit) {
         set.SetBit(bit);
     }
     int found = -1;
-    // Returns true if no bit is found. The search ends after the last segment, so bit 32 isn't found yet.
+    // Only bits 0 to 31 are stored, and all of them are set. The search doesn't include the bits after them.
     EXPECT_TRUE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
+    // Bit 2000 is stored too now, so the search includes the gap before it.
     set.SetBit(2000);
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, nullptr, nullptr, nullptr));
-    EXPECT_EQ(found, 32);  // Bit 2000 is in a later segment.
+    EXPECT_EQ(found, 32);
     int start = 40;
     EXPECT_FALSE(set.ForEachBit_FindFirstUnsetBit(&found, &start, nullptr, nullptr));
     EXPECT_EQ(found, 40);
@@ -141,7 +152,7 @@ TEST(BitSet, FindsFirstUnsetBitAtOrAfterStart)
 
 TEST(BitSet, PrintsBitsInGroupsOf32)
 {
-    // The lowest bit comes first.
+    // `Print` writes a "1" or "0" for each bit, beginning with bit 0.
     KString text;
     Make({2}).Print(text);
     EXPECT_THAT(text.Buffer(), testing::EndsWith(" bytes {\n00100000000000000000000000000000\n}"));
@@ -150,22 +161,26 @@ TEST(BitSet, PrintsBitsInGroupsOf32)
     int start = 30;
     int end = 40;
     Make({31, 33, 5000}).ForEachBit_PrintBit(&part, &start, &end, nullptr);
-    // Bits 30 to 40 are in two groups, which contain bits 0 to 63.
+    // `ForEachBit_PrintBit` should print bits 30 to 40. These are in two groups of 32, so it prints bits 0 to
+    // 63.
     EXPECT_EQ(std::string(part.Buffer()), std::string(31, '0') + "101" + std::string(30, '0'));
 }
 
-TEST(BitSet, FindNextSetBitSkipsSegmentsBeforeStart)
+TEST(BitSet, FindNextSetBitIgnoresSetBitsBeforeStart)
 {
     int bit = 5000;
     int found = -1;
     bool wanted = true;
-    // Returns false if a bit is found.
+    // The third and fourth arguments are the bits at which the search starts and ends. The function returns
+    // false if it finds a bit with the value `wanted`.
     EXPECT_FALSE(Make({1, 5000}).ForEachBit_FindNextSetBit(found, nullptr, &bit, &bit, &wanted));
     EXPECT_EQ(found, 5000);
 }
 
 TEST(BitSet, StoresThousandsOfBitsAndIgnoresNegativeIndices)
 {
+    // Each case sets `count` bits at intervals of `step`, first with large gaps between the bits, then with
+    // small ones.
     const struct {
         int count, step;
     } cases[] = {{20000, 1000}, {5000, 32}};

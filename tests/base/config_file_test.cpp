@@ -65,6 +65,8 @@ protected:
 
 TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
 {
+    // The case of names doesn't matter. If a section contains a key twice, the first value counts. A `;`
+    // starts a comment.
     SetContent("Key = before any section\n"
                "[Numeric Field]\r\n"
                "PortName = wrong\r\n"
@@ -82,6 +84,7 @@ TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
                "Decimal = 3\n"
                "[NumericOther\n"
                "Last = no line end");
+    // `value` is null if `Get` should find nothing.
     const struct {
         const char* section;
         const char* key;
@@ -113,18 +116,20 @@ TEST_F(ConfigFile, GetFindsValuesBySectionAndKey)
 
 TEST_F(ConfigFile, GetAndSetPreferSectionWithExactName)
 {
+    // If the section "Field" doesn't contain the key, `Get` also searches sections whose names start with
+    // "Field". `Set` never changes these other sections.
     SetContent("[FieldWide]\na = wide\nb = wide\n[Field]\na = exact\n");
     KConfigFile file = Open();
     EXPECT_STREQ(file.Get("Field", "a"), "exact");
-    EXPECT_STREQ(file.Get("Field", "b"), "wide");  // From "FieldWide", whose name starts with "Field".
+    EXPECT_STREQ(file.Get("Field", "b"), "wide");  // From "FieldWide".
     EXPECT_TRUE(file.Set("Field", "b", "exact"));
     EXPECT_EQ(Content(), "[FieldWide]\na = wide\nb = wide\n\n[Field]\na = exact\nb = exact\n");
 }
 
 TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
 {
-    // The content of the file before and after a key in the section "A" is set to "new". `Set` also writes
-    // one empty line before each section, except at the start of the file, and removes other empty lines.
+    // Each case sets `key` in the section "A" to "new". `before` and `after` are the contents of the file.
+    // `Set` also removes empty lines, and then adds one before each section, except at the start of the file.
     const struct {
         const char* name;
         std::string before;
@@ -134,8 +139,10 @@ TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
         {"in place", "; top\n[B]\nk = 1\n\n\n[A]\nj = 0\nk = 1 ; note\nl = 2 ; two\n[C]\nk = 1\n", "k",
          "; top\n\n[B]\nk = 1\n\n[A]\nj = 0\nk = new\nl = 2 ; two\n\n[C]\nk = 1\n"},
         {"added", "[A]\nj = 0\n\n[B]\nk = 1\n", "k", "[A]\nj = 0\nk = new\n\n[B]\nk = 1\n"},
+        // The user has edited this file: the case of the names differs, and there are a tab and CR LF.
         {"by hand", "[a]\r\n\tK=1\r\nkk = 2\r\n", "k", "[a]\nk = new\nkk = 2\n"},
         {"no end", "[A]\nj = 0", "k", "[A]\nj = 0\nk = new\n"},
+        // The last line isn't a valid entry, but is kept.
         {"one letter", "[A]\nj = 0\nx", "k", "[A]\nj = 0\nx\nk = new\n"},
         {"new section", "[AB]\nk = 1\nno entry [at] all\n", "k",
          "[AB]\nk = 1\nno entry [at] all\n\n[A]\nk = new\n"},
@@ -156,20 +163,23 @@ TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
     EXPECT_EQ(CountFiles(), 1);
 }
 
-TEST_F(ConfigFile, GetOrSetCreatesFileAndKeepsExistingValue)
+TEST_F(ConfigFile, GetOrSetWritesValueOnlyIfKeyIsMissing)
 {
     KConfigFile file = Open();
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "Test", "a list\nor not"));
-    // Only the first line of the comment is written.
+    // The fourth argument is a comment. Only its first line is written.
     EXPECT_EQ(Content(), "[Serial Ports]\nAvailablePorts = Test ; a list\n\n");
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "1,3"));
     EXPECT_STREQ(file.Get("Serial Ports", "AvailablePorts"), "Test");
+    // `ClearFile` removes all sections.
     EXPECT_TRUE(file.ClearFile());
     EXPECT_EQ(Content(), "");
 }
 
-TEST_F(ConfigFile, SetTruncatesMultilineValuesAndRejectsInvalidNames)
+TEST_F(ConfigFile, SetWritesOnlyFirstLineOfValueAndRejectsInvalidNames)
 {
+    // The other lines of a value could add sections and keys to the file. So could names with special
+    // characters.
     KConfigFile file = Open();
     EXPECT_TRUE(file.Set("A", "k", "one\r\n[B]\nk = two"));
     EXPECT_EQ(Content(), "[A]\nk = one\n\n");
@@ -188,19 +198,20 @@ TEST_F(ConfigFile, SetKeepsOldFileIfDiskIsFull)
     SetContent(before);
     const auto setOnAFullDisk = [this] {
         std::signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{4096, 4096};  // The system doesn't write more bytes to a file.
+        const rlimit limit{4096, 4096};  // No file can grow beyond this size, as if the disk were full.
         setrlimit(RLIMIT_FSIZE, &limit);
         KConfigFile file = Open();
         std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));  // 0 if both calls fail.
     };
     EXPECT_EXIT(setOnAFullDisk(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(Content(), before);
-    EXPECT_EQ(CountFiles(), 1);
+    EXPECT_EQ(CountFiles(), 1);  // No temporary file is left.
 }
 
 TEST_F(ConfigFile, SetFailsIfPathIsFolderOrParentFolderIsMissing)
 {
     std::filesystem::create_directory(mFolder / "settings.txt");
+    // `Open` uses the path "settings.txt", which is a folder here.
     KConfigFile file = Open();
     EXPECT_FALSE(file.Set("A", "k", "1"));
     EXPECT_STREQ(file.Get("A", "k", "default"), "default");
@@ -218,6 +229,8 @@ TEST_F(ConfigFile, AtSignInFileNameIsReplacedByComputerName)
 
 TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
 {
+    // This constructor has no parameter for a folder. `XDG_CONFIG_HOME` sets the user's configuration folder,
+    // in which the library has its own folder.
     const auto setInNewHome = [this] {
         setenv("XDG_CONFIG_HOME", (mFolder / "home").c_str(), 1);
         const bool isSet = KConfigFile("own.txt", false).Set("A", "k", "1");
@@ -228,6 +241,8 @@ TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
 
 TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
 {
+    // If the second argument is true, `KConfigFile` reads the file into memory, and then works with this
+    // copy. The destructor writes the copy to the file.
     const std::string before = "x = 0\n[b]\nk = 1 ; note\nK = shadowed\n\n[A]\nz = 26\n[B]\na==1\nk = 3\n";
     SetContent(before);
     {
@@ -256,12 +271,13 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
 
 TEST_F(ConfigFile, SetAndGetOrSetKeepFileThatCannotBeRead)
 {
+    // If the file can't be read, nobody knows which settings it contains. So it must not be replaced.
     SetContent("[A]\nPort = 7\n");
     gNextReadFails = true;  // `fread` fails once.
     EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_FALSE(gNextReadFails) << "the read was tried";
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
-    gTellsNoSize = true;  // `fstat` fails.
+    gTellsNoSize = true;  // `fstat` fails, so the file can't be read.
     EXPECT_FALSE(Open().Set("A", "Speed", "1"));
     gTellsNoSize = false;
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");

@@ -23,25 +23,29 @@ int Record(int link, const char* text = "", bool copy = true)
 
 }  // namespace
 
-TEST(TimerTrace, RecordsEventsAndLinksThemToTheirEndEvents)
+TEST(TimerTrace, RecordsEventsAndLinksEachToTheEventThatMarksItsEnd)
 {
     KTimerTrace_Release();
     EXPECT_EQ(Record(-1), -1);  // Recording is stopped.
     KTimerTrace_Start();
     const std::string text(60, 'x');
-    // Each call returns the index of the new event. The first argument of `Record` is the index of an earlier
-    // event that ends now. Indices of later events are ignored.
+    // `Record` returns the index of the new event. Its first argument is the index of an earlier event whose
+    // end the new event marks, or -1. Indices that don't exist yet are ignored. If the third argument is
+    // false, the event points to `text` instead of containing a copy.
     EXPECT_EQ(Record(-1, text.c_str(), false), 0);
     EXPECT_EQ(Record(0, text.c_str()), 1);
     EXPECT_EQ(Record(2), 2);
     EXPECT_EQ(Record(1'000'000'000), 3);
+    // `KTimerPrintf` also formats the text of the event. Its fourth argument corresponds to the first one of
+    // `Record`.
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "%s %d", "frame", 12), 4);
     // When the recording has stopped, `KTimerPrintf` returns the index of the last event.
     KTimerTrace_Stop();
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "lost"), 4);
     EXPECT_EQ(KTimerTrace_GetEventCount(), 5);
 
-    // Event 1 marks the end of event 0, so its link is -2. Other negative links are stored unchanged.
+    // `mLink` is the index of the event that marks the end of this event, or -1. Event 1 marks the end of
+    // event 0, so its own link is -2. Other negative links are stored unchanged.
     const int links[] = {1, -2, -1, -1, -5};
     for (int i = 0; i < 5; ++i) EXPECT_EQ(KTimerTrace_GetEvent(i)->mLink, links[i]) << i;
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mText, text.c_str());
@@ -52,6 +56,8 @@ TEST(TimerTrace, RecordsEventsAndLinksThemToTheirEndEvents)
 
 TEST(TimerTrace, RecordingStopsAfter163840Events)
 {
+    // `Record` returns the index of the new event, or -1 if recording is stopped. Its argument is the index
+    // of an earlier event whose end the new event marks, or -1.
     constexpr int kRoom = 163840;
     KTimerTrace_Start();
     std::vector<std::thread> threads;
@@ -66,10 +72,11 @@ TEST(TimerTrace, RecordingStopsAfter163840Events)
     EXPECT_EQ(Record(0), kRoom);
     EXPECT_EQ(Record(0), -1);
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
+    // The rejected events didn't mark the end of event 0.
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mLink, -1);
 }
 
-TEST(TimerTrace, GetIdCreatesAtMost100Ids)
+TEST(TimerTrace, GetIdReturnsSameIdForSameNameAndCreatesAtMost100Ids)
 {
     const std::string longName(60, 'n');
     const int first = KTimerTrace_GetId(longName.c_str());
@@ -84,20 +91,20 @@ TEST(TimerTrace, GetIdCreatesAtMost100Ids)
     EXPECT_EQ(KTimerTrace_GetIdCount(), 100);
 }
 
-TEST(Diagnostics, KTraceFncWritesToStandardOutput)
+TEST(Diagnostics, KTraceFncWritesAtMost2047CharactersToStandardOutput)
 {
     testing::internal::CaptureStdout();
     KTraceFnc("%.1f %s", 2.5, std::string(3000, 'x').c_str());
-    // At most 2,047 characters are written.
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "2.5 " + std::string(2043, 'x'));
 }
 
 TEST(Diagnostics, ShowLastErrorShowsContextAndReason)
 {
+    // `KeepNotice` stores the message in `sNotice`: its title, a "|" and its text.
     platform::ReplaceNotice(KeepNotice);
     errno = ENOENT;
     ShowLastError("open");
-    // The title of the message, and the start of "No such file or directory".
+    // The text is "No such file or directory". Only its first letter is checked.
     EXPECT_EQ(sNotice.compare(0, 21, "GetLastError (open)|N"), 0) << sNotice;
     ShowLastError(std::string(300, 'x').c_str());
     EXPECT_EQ(sNotice.find('|'), 255u);  // Long titles are truncated.

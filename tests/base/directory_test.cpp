@@ -41,7 +41,9 @@ TEST_F(Directory, KDirListsFolderOrMatchingEntries)
     mFolder.Write("A", "");
     fs::create_directory(In("c.d"));
     fs::create_directory(In("c.d/*"));
-    // Each entry is listed as its name, "|" and its extension. Folders have a "/" at the end.
+    // The last component of a path can be a pattern, such as "b*". `List` returns the name of each entry,
+    // followed by "|" and its extension. Folders have a "/" at the end. `names` is empty if `Open` should
+    // fail.
     using Names = std::vector<std::string>;
     const struct {
         std::string path;
@@ -72,7 +74,7 @@ TEST_F(Directory, KDirListsFolderOrMatchingEntries)
     EXPECT_TRUE(dir.IsOpen());
 }
 
-TEST_F(Directory, DeletingFolderKeepsFilesOutside)
+TEST_F(Directory, DeletingFolderNeverDeletesFilesOutsideIt)
 {
     mFolder.Write("outside", "x");
     fs::create_directories(In("out/inner"));
@@ -107,6 +109,7 @@ TEST_F(Directory, DeletingFolderKeepsFilesOutside)
     EXPECT_FALSE(KDirectoryRemove(In("d/link/../out").c_str(), true)) << "is it d/out or out?";
     EXPECT_FALSE(KDirectoryRemove(In("d/link/..").c_str(), true)) << "is it d or the folder around out?";
     EXPECT_TRUE(fs::exists(In("d/file")));
+    // The separators can also be backslashes.
     std::string backslashes = In("d");
     std::replace(backslashes.begin(), backslashes.end(), '/', '\\');
     EXPECT_TRUE(KDirectoryRemove(backslashes.c_str(), true));
@@ -130,7 +133,7 @@ TEST_F(Directory, DeletingRejectsEmptyPathAndCurrentFolder)
     EXPECT_TRUE(mFolder.Has("here/file"));
 }
 
-TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
+TEST_F(Directory, CreateMakesOneFolderAndKEnsureDirectoryExistanceAllParents)
 {
     KDir dir;
     EXPECT_TRUE(dir.Create(In("a").c_str()));
@@ -138,7 +141,9 @@ TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
     EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "one level only";
 
     const std::string here = fs::current_path().string();
-    // Paths with a drive are rejected. "file/z" can't be created, because "file" isn't a folder.
+    // `KEnsureDirectoryExistance` expects the path of a file, and creates the folders in this path, but not
+    // the file. `made` is the last of these folders. Paths with a drive are rejected. "file/z" can't be
+    // created, because "file" isn't a folder.
     const struct {
         std::string path, made;
         bool isGood;
@@ -152,19 +157,20 @@ TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
         EXPECT_EQ(KEnsureDirectoryExistance(c.path.c_str()), c.isGood) << c.path;
         EXPECT_TRUE(fs::is_directory(In(c.made))) << c.path;
     }
+    // Nothing else was created, and the current folder is still the same.
     EXPECT_FALSE(fs::exists(In("x/y/file")));
     EXPECT_FALSE(fs::exists("C:"));
     EXPECT_FALSE(fs::exists("C:\\no"));
     EXPECT_EQ(fs::current_path().string(), here);
 }
 
-TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
+TEST_F(Directory, ReportsExistenceAndPermissionsAndRenamesFolders)
 {
     mFolder.Write("file", "x");
     EXPECT_TRUE(FileExist(In("file").c_str()));
     EXPECT_FALSE(FileExist(mFolder.Path().c_str())) << "a folder is no file";
     EXPECT_FALSE(FileExist(nullptr));
-    EXPECT_TRUE(KDirectoryExist(""));
+    EXPECT_TRUE(KDirectoryExist(""));  // The current folder.
     EXPECT_TRUE(KDirectoryExist(mFolder.Path().c_str()));
     EXPECT_FALSE(KDirectoryExist(In("file").c_str()));
 
@@ -175,9 +181,9 @@ TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
     EXPECT_EQ(mFolder.Read("temp.txt"), "the user's own");
 
     EXPECT_FALSE(FileIsReadOnly(In("file").c_str()));
-    chmod(In("file").c_str(), 0444);
+    chmod(In("file").c_str(), 0444);  // Nobody may write to the file.
     EXPECT_TRUE(FileIsReadOnly(In("file").c_str()));
-    EXPECT_TRUE(IsPathHidden(In(".x").c_str()));
+    EXPECT_TRUE(IsPathHidden(In(".x").c_str()));  // Names of hidden files start with a dot.
 
     // `KDirectoryRename` doesn't replace an existing folder.
     fs::create_directory(In("taken"));
@@ -189,6 +195,7 @@ TEST_F(Directory, ReportsExistenceAndPermissionsOfFilesAndFolders)
 
 TEST_F(Directory, ReturnsFileSizesAsNumberAndString)
 {
+    // Kilobytes are rounded up.
     const struct {
         int64_t size;
         const char* text;
@@ -199,15 +206,18 @@ TEST_F(Directory, ReturnsFileSizesAsNumberAndString)
         fs::resize_file(In("f"), uintmax_t(c.size));
         EXPECT_EQ(GetFileSize(In("f").c_str()), c.size);
         EXPECT_STREQ(GetFileSizeString(In("f").c_str()), c.text);
+        // If the second argument is true, the string contains only the number of bytes.
         EXPECT_EQ(GetFileSizeString(In("f").c_str(), true), std::to_string(c.size).c_str());
     }
     EXPECT_EQ(GetFileSize(In("missing").c_str()), 0);
     EXPECT_EQ(GetFileSize(mFolder.Path().c_str()), 0) << "a folder is no file";
+    // "missing" doesn't exist, but `..` cancels it out.
     EXPECT_EQ(GetFileSize(In("missing/../f").c_str()), 2684354560);
 }
 
 TEST_F(Directory, SetsAndFormatsModificationDatesOfFiles)
 {
+    // The strings contain the local time.
     const std::string file = mFolder.Write("f", "");
     const struct {
         int month, day, year, hour, minute;
@@ -229,6 +239,7 @@ TEST_F(Directory, SetsAndFormatsModificationDatesOfFiles)
         EXPECT_STREQ(GetFileLastDateString(file.c_str()), c.text);
     }
     EXPECT_STREQ(GetFileLastDateString(In("missing").c_str()), "");
+    // "missing" doesn't exist, but `..` cancels it out.
     EXPECT_TRUE(SetFileLastDate(In("missing/../f").c_str(), 86400));
     EXPECT_EQ(GetFileLastDate(file.c_str()), 86400);
     EXPECT_FALSE(SetFileLastDate("", 86400));
@@ -236,6 +247,7 @@ TEST_F(Directory, SetsAndFormatsModificationDatesOfFiles)
 
 TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
 {
+    // The first argument of `KCopyFile` is the destination, and the second is the source.
     const std::string content = std::string(3000000, 'x') + '\0' + "end";
     const std::string source = mFolder.Write("source", content);
     const std::string copy = In("copy");
@@ -254,20 +266,23 @@ TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
     EXPECT_FALSE(KCopyFile(copy.c_str(), mFolder.Write("empty", "").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), "");
     EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));
+    // Writing to this device fails, as on a full disk.
     if (fs::exists("/dev/full")) {
         EXPECT_FALSE(KCopyFile("/dev/full", mFolder.Write("short", "x").c_str()))
             << "a full disk shows only in the close";
     }
 }
 
-TEST_F(Directory, OnlyGetTempNameInDirCreatesTheFile)
+TEST_F(Directory, GetTempNameReturnsUnusedPathAndGetTempNameInDirCreatesFile)
 {
+    // The second argument is the start of the file's name.
     const KString name = GetTempName(mFolder.Path().c_str(), "pre");
     EXPECT_EQ(name.Find(In("pre").c_str()), 0);
     EXPECT_FALSE(fs::exists(name.Buffer()));
     const KString file = GetTempNameInDir(mFolder.Path().c_str(), "pre");
     EXPECT_TRUE(fs::exists(file.Buffer()));
     EXPECT_STREQ(GetTempNameInDir(In("missing").c_str(), "pre"), "");
+    // Without a folder, the path is in the system's folder for temporary files.
     EXPECT_EQ(GetTempName(nullptr, "pre").Find(kGetTempPath()), 0);
 }
 
@@ -275,6 +290,7 @@ TEST_F(Directory, KZemFileReadsAndWritesFiles)
 {
     const std::string name = In("f");
     KZemFile file;
+    // The third argument is false, so the file is opened in binary mode, and the CR LF is kept.
     ASSERT_TRUE(file.Open(name.c_str(), KZemFile::eWrite, false));
     file.Format("%s %.1f\r\n", "100%d", 2.5);
     EXPECT_TRUE(file.Close());
@@ -283,10 +299,11 @@ TEST_F(Directory, KZemFileReadsAndWritesFiles)
 
     ASSERT_TRUE(file.Open(name.c_str(), KZemFile::eRead, false));
     char text[20] = "";
-    file.Seek(KZemFile::eSeekEnd, -5);
+    file.Seek(KZemFile::eSeekEnd, -5);  // Five bytes before the end.
     EXPECT_EQ(file.Read(text, sizeof text), 5u);
     EXPECT_STREQ(text, "2.5\r\n");
     EXPECT_STREQ(file.GetFullFileName(), name.c_str());
+    // `Remove` returns 0 if it has deleted the file.
     EXPECT_EQ(KZemFile::Remove(name.c_str()), 0);
     EXPECT_NE(KZemFile::Remove(name.c_str()), 0);
 }
@@ -300,9 +317,10 @@ TEST(Process, ReportsFolderOfProgramAndAvailableMemory)
 
 TEST(Http, DownloadRejectsFileUrlsAndNull)
 {
+    // A null result means that nothing was downloaded.
     EXPECT_EQ(ZEMGet_Internet_Source_File("file:///etc/passwd"), nullptr);
     EXPECT_EQ(ZEMGet_Internet_Source_File(nullptr), nullptr);
-    ZEMFree_Internet_Buffer(nullptr);
+    ZEMFree_Internet_Buffer(nullptr);  // Does nothing.
 }
 
 }  // namespace

@@ -50,6 +50,8 @@ std::string ReadAll(KChainedFile& file, size_t size)
 
 TEST(Twofish, EncryptionMatchesKnownResultsInBothByteOrders)
 {
+    // `Encipher` expects a key, the data and the byte order. Encrypted files use `eFileOrder`, and other
+    // implementations of Twofish use `eStandardOrder`.
     const std::string zero(16, 0);
     std::string count;
     for (char i = 0; i < 16; ++i) count += i;
@@ -71,6 +73,8 @@ TEST(Twofish, EncryptionMatchesKnownResultsInBothByteOrders)
 
 TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
 {
+    // The file starts with 100 bytes that aren't encrypted. The encrypted data follows at the base offset
+    // 100, in blocks of 16 bytes.
     const std::string head(100, 'h');
     const TemporaryFile temporary(head);
     {
@@ -85,6 +89,7 @@ TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
     const std::string plain = "hello" + std::string(11, 0);
     EXPECT_EQ(temporary.Content(), head + Encipher(kKey, plain, KTwofish::eFileOrder));
 
+    // Read the data again. The zeros at the end of the block are read too.
     KEncryptedFile file(kKey, 100, nullptr, KChainedFile::eClosed, true);
     ASSERT_TRUE(file.Open(temporary.Name(), "rb"));
     EXPECT_FALSE(file.EndOfFile());
@@ -102,6 +107,8 @@ TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
 
 TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
 {
+    // `expected` contains the data that the file should contain before encryption. It starts at the position
+    // `kBase` of the file. `place` is the current position in `expected`.
     constexpr int kBase = 7;
     std::mt19937 random(11);
     const TemporaryFile temporary;
@@ -113,15 +120,15 @@ TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
         const size_t length = random() % 3 ? random() % 40 : random() % 3000;
         const size_t place = file.GetPosition() - kBase;
         switch (random() % 4) {
-            case 0:
+            case 0:  // Move to another position.
                 file.SetPosition(kBase + random() % (expected.size() + 1));
                 break;
-            case 1:
+            case 1:  // Read.
                 ASSERT_EQ(ReadAll(file, length),
                           place < expected.size() ? expected.substr(place, length) : "")
                     << step;
                 break;
-            default: {
+            default: {  // Write.
                 std::string data(length, 0);
                 for (char& c : data) c = char(random());
                 ASSERT_EQ(file.Write(data.data(), length), length);
@@ -141,8 +148,9 @@ TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
                 std::string(kBase, 0) + Encipher(kKey, expected, KTwofish::eFileOrder));
 }
 
-TEST(EncryptedFile, AppendModeStartsAfterLastBlock)
+TEST(EncryptedFile, AppendModeStartsNewBlockAfterExistingData)
 {
+    // The data is stored in blocks of 16 bytes. The rest of a block is filled with zeros.
     const TemporaryFile temporary;
     platform::DeleteFile(temporary.Name());
     for (const char* text : {"one", "two"}) {
@@ -157,6 +165,8 @@ TEST(EncryptedFile, AppendModeStartsAfterLastBlock)
 
 TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 {
+    // The last 8 of the 1000 bytes don't fill a block, so they are only buffered. `GetMemoryFileInfo` has to
+    // write them first.
     auto* bottom = new KChainedFile;
     ASSERT_TRUE(bottom->Open(nullptr, 0, true));
     KEncryptedFile file(kKey, 0, bottom, KChainedFile::eWrite, true);
@@ -167,7 +177,7 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
     EXPECT_EQ(size, 1008u);  // 63 blocks of 16 bytes.
     EXPECT_TRUE(file.Close());
 
-    // Without its last three bytes, the last block can't be read.
+    // The last block is incomplete now, so it can't be read.
     ASSERT_TRUE(file.Open(block, size - 3, false));
     EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "a block that is cut short can't be deciphered";
     ZemSdkFree(block);
@@ -176,6 +186,7 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 {
     // The device is always full. `bottom` buffers the 40 bytes, so writing them fails only in `SetPosition`.
+    // The second `SetPosition` must not clear the error.
     for (const size_t size : {40, 100000}) {
         KChainedFile bottom;
         if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
@@ -193,6 +204,8 @@ TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 
 TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
 {
+    // The first 4 bytes of the file aren't encrypted, so they are written directly to `bottom`. The device is
+    // always full.
     KChainedFile bottom;
     if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
     bottom.Write("head", 4);  // Only buffered. Writing to the device fails later.
@@ -204,12 +217,13 @@ TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
 
 TEST(EncryptedFile, CloseFailsIfDataDoesNotFitIntoMemoryBlock)
 {
+    // The encrypted data would start after the 32 bytes of the memory block, which can't grow.
     const std::string head(32, 'h');
     std::string block = head;
     KEncryptedFile file(kKey, 32, nullptr, KChainedFile::eClosed, true);
     ASSERT_TRUE(file.Open(block.data(), block.size(), false));
     file.Write("lost", 4);
-    EXPECT_EQ(file.Truncate(32), -1);
+    EXPECT_EQ(file.Truncate(32), -1);  // Memory blocks can't be truncated.
     EXPECT_FALSE(file.Close());
     EXPECT_EQ(block, head);
 }
@@ -221,7 +235,7 @@ TEST(EncryptedFile, SeekIgnoresOffsetsThatOverflow)
     ASSERT_TRUE(file.Open(block.data(), block.size(), false));
     file.SetPosition(5);
     for (const kSeekPos origin : {kSeekCurrent, kSeekEnd}) {
-        EXPECT_EQ(ReadAll(file, 1).size(), 1u);
+        EXPECT_EQ(ReadAll(file, 1).size(), 1u);  // Reads one byte, so the position increases by 1.
         const int64_t position = file.GetPosition();
         file.Seek(origin, INT64_MAX);
         EXPECT_EQ(file.GetPosition(), position);

@@ -10,6 +10,8 @@ const char* const kTexts[] = {"File is corrupted", "File not opened", "Disk full
 
 TEST(Error, StoresIdAndMessageOfLastError)
 {
+    // `kTexts` contains 3 messages. The id of an error is the index of its message, or -1 if there is no
+    // error.
     KError error(kTexts, 3);
     EXPECT_EQ(error.GetLastErrorID(), -1);
     EXPECT_STREQ(error.GetLastErrorString(), "");
@@ -32,6 +34,7 @@ TEST(Error, StoresIdAndMessageOfLastError)
 
 TEST(Error, UnknownIdsHaveEmptyMessages)
 {
+    // `kTexts` contains the messages for the ids 0 to 2.
     KError error(kTexts, 3);
     error.SetLastErrorID(0);
     error.SetLastErrorID(3);

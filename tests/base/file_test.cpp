@@ -42,6 +42,8 @@ std::vector<std::string> SplitLines(const std::string& content, bool text, size_
 
 TEST(File, ReadStringEndsLinesAtLfCrOrCrLf)
 {
+    // `size` is the size of the buffer, including the terminator. Longer lines are split. `binary` and `text`
+    // are the lines in binary mode and in text mode. In text mode, `ReadString` converts CR LF to LF.
     const struct {
         const char* content;
         int size;
@@ -71,6 +73,7 @@ TEST(File, ReadStringReadsMixedLineEndingsInLargeFiles)
         content.append(random() % 4 ? random() % 90 : random() % 9000, char('a' + random() % 26));
         content += std::vector<std::string>{"\n", "\r\n", "\r", "\r\r\n", "\n\n"}[random() % 5];
     }
+    // `SplitLines` calculates the expected lines. Its last argument is the greatest length of a line.
     const TemporaryFile file(content);
     for (const int size : {2, 60, 5000}) {
         for (const bool text : {false, true}) {
@@ -82,6 +85,7 @@ TEST(File, ReadStringReadsMixedLineEndingsInLargeFiles)
 
 TEST(File, OpenUsesTextModeUnlessModeContainsB)
 {
+    // In text mode, `ReadString` converts CR LF to LF.
     const TemporaryFile temporary("a\r\n");
     const struct {
         const char* letters;
@@ -95,7 +99,7 @@ TEST(File, OpenUsesTextModeUnlessModeContainsB)
     }
 }
 
-TEST(File, GetFileModeMatchesModeStringOfOpen)
+TEST(File, GetFileModeReturnsValueThatCorrespondsToModeString)
 {
     const TemporaryFile temporary;
     const struct {
@@ -112,6 +116,7 @@ TEST(File, GetFileModeMatchesModeStringOfOpen)
 
 TEST(File, OpenDeletesContentUnlessReadingOrAppending)
 {
+    // Each case opens a file that contains "old", and tries to write "new".
     const struct {
         kFileMode mode;
         const char* content;
@@ -132,6 +137,7 @@ TEST(File, FailedOpenClosesPreviousFileAndStoresNewName)
     KFile file;
     ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
     file.Write("kept", 4);
+    // The first path doesn't exist, and the second is a folder.
     for (const char* name : {"/nowhere/at/all", "/tmp"}) {
         EXPECT_FALSE(file.Open(name, kFileRead, false));
         EXPECT_FALSE(file.IsOpened());
@@ -142,6 +148,7 @@ TEST(File, FailedOpenClosesPreviousFileAndStoresNewName)
 
 TEST(File, ReadInt32CanSwapBytesAndReadsMissingBytesAsZero)
 {
+    // If the second argument is true, the bytes are swapped.
     const TemporaryFile temporary("\x01\x02\x03\x04\x01\x02\x03\x04\x01\x02\x05");
     KFile file;
     ASSERT_TRUE(file.Open(temporary.Name(), kFileRead, false));
@@ -163,12 +170,13 @@ TEST(File, ReadInt32CanSwapBytesAndReadsMissingBytesAsZero)
     EXPECT_EQ(value, 9);
 }
 
-TEST(File, SupportsFilesLargerThan4GiB)
+TEST(File, WriteSeekAndTruncateSupportPositionsAbove4GiB)
 {
     constexpr int64_t kFar = int64_t(5) << 30;
     const TemporaryFile temporary;
     KFile file;
     ASSERT_TRUE(file.Open(temporary.Name(), kFileReadWrite, false));
+    // Write a single byte at 5 GiB. The gap before it usually needs no space on the disk.
     file.SetPosition(kFar);
     file.Write("x", 1);
     EXPECT_EQ(file.GetPosition(), kFar + 1);
@@ -186,7 +194,7 @@ TEST(File, TruncateAlsoShortensBufferedData)
     const TemporaryFile temporary;
     KFile file;
     ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
-    file.Write("abcdef", 6);
+    file.Write("abcdef", 6);  // These characters are still in the buffer.
     EXPECT_EQ(file.Truncate(4), 0);
     file.Close();
     EXPECT_EQ(temporary.Content(), "abcd");

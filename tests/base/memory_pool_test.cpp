@@ -11,6 +11,8 @@ namespace {
 
 TEST(AlignedMemory, ReallocKeepsContentWhenAlignmentChanges)
 {
+    // The last argument of both functions is the alignment. The address of the block must be a multiple of
+    // it.
     for (const uint32_t from : {1u, 16u, 64u, 4096u}) {
         for (const uint32_t to : {1u, 16u, 64u, 4096u}) {
             char* block = static_cast<char*>(kMallocAligned(100, from));
@@ -20,6 +22,7 @@ TEST(AlignedMemory, ReallocKeepsContentWhenAlignmentChanges)
             ASSERT_EQ(reinterpret_cast<size_t>(block) % to, 0u);
             EXPECT_EQ(std::string(block, 100), std::string(100, 'x')) << from << " to " << to;
             std::memset(block, 'y', 5000);
+            // The size 0 frees the block.
             EXPECT_EQ(kReallocAligned(block, 0, to), nullptr);
         }
     }
@@ -27,17 +30,20 @@ TEST(AlignedMemory, ReallocKeepsContentWhenAlignmentChanges)
 
 TEST(AlignedMemory, ReturnsNullIfSizeOverflows)
 {
+    // Together with the space for the alignment, these sizes don't fit into 64 bits.
     EXPECT_EQ(kMallocAligned(SIZE_MAX - 20, 64), nullptr);
     void* block = kReallocAligned(nullptr, 8, 64);
     EXPECT_EQ(kReallocAligned(block, SIZE_MAX - 20, 64), nullptr);
+    // After the failure, the old block still exists.
     kFreeAligned(block);
     kFreeAligned(nullptr);
 }
 
 TEST(MemoryPool, AllocateReturnsBlockThatWasFreedLast)
 {
+    // The pool contains 4 blocks of one byte. It can't grow, because the last argument is false.
     for (const uint32_t alignment : {0u, 128u}) {
-        // The pool has to enlarge blocks of one byte, because it stores a pointer in each free block.
+        // The pool has to enlarge these blocks, because it stores a pointer in each free block.
         KMemoryPool pool(1, 4, alignment, false);
         void* blocks[4];
         for (void*& block : blocks) {
@@ -61,8 +67,9 @@ TEST(MemoryPool, AllocateReturnsBlockThatWasFreedLast)
     }
 }
 
-TEST(MemoryPool, ServesSeveralThreads)
+TEST(MemoryPool, ThreadsNeverGetTheSameBlockAtTheSameTime)
 {
+    // Each thread writes its own number to its blocks, and checks that the other thread hasn't changed them.
     KMemoryPool pool(sizeof(size_t) * 2, 8, 0, true);
     KMemoryReusePool reusePool;
     const auto work = [&](size_t mark) {
@@ -87,7 +94,8 @@ TEST(MemoryPool, ServesSeveralThreads)
 
 TEST(ReusePool, MallocReusesFreedBlocksOfSameRoundedSize)
 {
-    // The pool rounds sizes up to a multiple of 4.
+    // The pool rounds sizes up to a multiple of 4. So requests for 1, 2 or 4 bytes can get the same block,
+    // but a request for 5 bytes can't.
     KMemoryReusePool pool;
     void* block = pool.Malloc(1);
     pool.Free(block);
@@ -106,7 +114,7 @@ TEST(ReusePool, MallocReusesFreedBlocksOfSameRoundedSize)
 
 TEST(ReusePool, ReallocKeepsContentAndAlignment)
 {
-    KMemoryReusePool pool(1024, 4, 8);  // Addresses are multiples of 1 << 8.
+    KMemoryReusePool pool(1024, 4, 8);  // The 8 means that addresses are multiples of 1 << 8.
     char* block = static_cast<char*>(pool.Realloc(nullptr, 10));
     std::memcpy(block, "012345678", 10);
     for (const size_t size : {300u, 5000u, 10u}) {
@@ -119,6 +127,7 @@ TEST(ReusePool, ReallocKeepsContentAndAlignment)
 
 TEST(ReusePool, FreeReleasesMemoryIfPoolExceedsItsLimit)
 {
+    // `freed` counts how often the pool has released memory. Normally, the pool keeps freed blocks.
     static int freed;
     freed = 0;
     SetFreeHandler([](void* block) {
@@ -147,9 +156,10 @@ TEST(ReusePool, FreeReleasesMemoryIfPoolExceedsItsLimit)
     SetFreeHandler(std::free);
 }
 
-TEST(ReusePool, MallocWorksWithHugeMaximumSize)
+TEST(ReusePool, MallocSucceedsIfMaximumSizeOfKeptBlocksIsHuge)
 {
-    // The size of the pool's table of free blocks overflows, so there is no table.
+    // The first argument is the size up to which the pool keeps freed blocks. Its table for so many sizes
+    // would be too large, so there is no table.
     KMemoryReusePool pool(size_t(1) << 63, 2, 0, 0);
     void* block = pool.Malloc(8);
     EXPECT_NE(block, nullptr);

@@ -65,6 +65,7 @@ protected:
 
 TEST_F(MemoryHooks, AllocationFunctionsCallInstalledHooks)
 {
+    // The hooks of this test add each call to `gCalls`.
     ZemSdkFree(ZemSdkMalloc(1));
     ZemSdkDelete(ZemSdkNew(2));
     ZemSdkDeleteArray(ZemSdkNewArray(3));
@@ -76,6 +77,7 @@ TEST_F(MemoryHooks, AllocationFunctionsCallInstalledHooks)
 
 TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsHookForNull)
 {
+    // The hooks of this test add each call to `gCalls`.
     ZemSdkFree(nullptr);
     ZemSdkDelete(nullptr);
     ZemSdkDeleteArray(nullptr);
@@ -86,6 +88,7 @@ TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsHookForNull)
 
 TEST_F(MemoryHooks, DebugFunctionsCallNormalHooksUnlessDebugHooksAreSet)
 {
+    // The hooks of this test add each call to `gCalls`.
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
     SetMallocHandler_Debug(TracedMallocDebug);
     SetFreeHandler_Debug(TracedFreeDebug);
@@ -101,22 +104,25 @@ TEST_F(MemoryHooks, ZemStrDupCopiesStringWithItsTerminator)
     char16_t* wide = ZemStrDupWC(u"");
     EXPECT_EQ(wide[0], u'\0');
     EXPECT_EQ(ZemStrDup(nullptr), nullptr);
-    // "abc" with its terminator has 4 bytes, and the terminator of the 16-bit string has 2.
+    // `gCalls` contains the requested sizes. "abc" with its terminator has 4 bytes, and the terminator of the
+    // 16-bit string has 2.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 4", "malloc 2"}));
     ZemSdkFree(narrow);
     ZemSdkFree(wide);
 
+    // If there is no memory, the result is null.
     SetMallocHandler(FailingMalloc);
     EXPECT_EQ(ZemStrDup("abc"), nullptr);
 }
 
-TEST(MemoryDefaults, ReallocKeepsContentAndMsizeCoversNewSize)
+TEST(MemoryDefaults, CallocClearsBlockAndReallocKeepsItsContent)
 {
     char* block = static_cast<char*>(ZemSdkCalloc(3, 5));
     EXPECT_EQ(std::string(block, 15), std::string(15, '\0'));
     std::strcpy(block, "kept");
     block = static_cast<char*>(ZemSdkRealloc(block, 1000));
     EXPECT_STREQ(block, "kept");
+    // The usable size can be larger than the requested one.
     EXPECT_GE(ZemSdkMsize(block), 1000u);
     ZemSdkFree(block);
 }

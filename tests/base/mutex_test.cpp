@@ -7,10 +7,12 @@ using namespace zemsdk_vq_infra::kzemmp;
 
 TEST(Mutex, OnlyOneThreadAtATimeHoldsNewMutex)
 {
+    // A mutex allocates its lock when a thread first acquires it. Several threads that do this at the same
+    // time must get the same lock.
     constexpr int kRounds = 300;
     constexpr int kThreads = 4;
     for (int round = 0; round < kRounds; ++round) {
-        KZemMutex mutex;  // Allocates its lock when a thread first acquires the mutex.
+        KZemMutex mutex;
         std::atomic<int> ready{0};
         int inside = 0;
         int collisions = 0;

@@ -40,6 +40,7 @@ TEST(Name, IsRenamedReturnsTrueIfNameIsUnchanged)
 
 TEST(Name, CopiesDoNotIncludeTheNamespace)
 {
+    // A name consists of an initial name, a current name and a namespace.
     KName name("a");
     name.SetCurrentName("b");
     name.SetNameSpace("ns");
@@ -79,6 +80,9 @@ TEST(Name, GetNameSpaceArrayThrowsIfMemoryRunsOut)
 
 TEST(NumberRenamingStrategy, AppendsNumbersOnlyToRepeatedNames)
 {
+    // The strategy remembers the names in the order of this table, but not the new names. So the first "a1"
+    // isn't changed, although the second "a" has also become "a1". `Rename` returns whether the name has
+    // changed.
     KNumberRenamingStrategy strategy;
     const struct {
         const char *name, *renamed;

@@ -7,9 +7,9 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(NumberText, FormatsNumbersLikePrintf)
+TEST(NumberText, FormatFixedAndFormatGeneralMatchPrintf)
 {
-    // If `fixed` is null, the expected string is the result of `snprintf`.
+    // `fixed` is the expected result of `FormatFixed`. If it is null, the result of `snprintf` is expected.
     const struct {
         double value;
         int decimals;
@@ -24,7 +24,7 @@ TEST(NumberText, FormatsNumbersLikePrintf)
         EXPECT_EQ(FormatFixed(c.value, c.decimals), c.fixed ? c.fixed : expected);
     }
     EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");
-    // The shortest string that converts back to the same number.
+    // `FormatShortest` returns the shortest string that converts back to the same number.
     EXPECT_EQ(FormatShortest(0.1), "0.1");
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
@@ -56,6 +56,8 @@ TEST(NumberText, FormatFixedRoundsLikePrintf)
 
 TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
 {
+    // The result has at least 6 decimals. If it has fewer than `digits` significant digits, more decimals are
+    // added, but no zeros at the end.
     const struct {
         double value;
         int digits;
@@ -76,8 +78,10 @@ TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
     for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
 }
 
-TEST(NumberText, ParseDoubleReportsWhereTheNumberEnds)
+TEST(NumberText, ParseDoubleSetsEndOfNumberAndParseInt64LimitsLargeNumbers)
 {
+    // `end` receives the address of the first character after the number. If there is no number, this is the
+    // start of the text.
     const char* end = nullptr;
     const char* text = "  +2.5e1,7";
     EXPECT_EQ(ParseDouble(text, &end), 25.0);
@@ -91,6 +95,7 @@ TEST(NumberText, ParseDoubleReportsWhereTheNumberEnds)
 
 TEST(NumberText, FormatFixedAllocatesNoMemoryForShortResults)
 {
-    // The characters fit into the string object itself.
+    // An empty string has allocated no memory. If the result has the same capacity, its characters are stored
+    // in the string object itself.
     EXPECT_EQ(FormatFixed(2.5).capacity(), std::string().capacity());
 }

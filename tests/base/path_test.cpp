@@ -50,7 +50,8 @@ std::string Join(const std::vector<std::string>& paths)
 
 TEST(Path, KCleanPathNormalizesPaths)
 {
-    // If a path starts with exactly one `/`, the result has `/` as its separator. All other paths get `\`.
+    // `KCleanPath` removes `.` and empty components, and resolves `..`. If a path starts with exactly one
+    // `/`, the result has `/` as its separator. All other paths get `\`.
     const struct {
         const char *path, *clean;
     } cases[] = {
@@ -88,6 +89,7 @@ TEST(Path, KCleanPathNormalizesPaths)
 
 TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 {
+    // `AskRealpath` passes the paths to the program `realpath`, and returns the normalized paths.
     const std::vector<std::string> paths = RandomPaths(400, 1);
     const std::vector<std::string> expected = AskRealpath(Join(paths));
     ASSERT_EQ(expected.size(), paths.size());
@@ -97,6 +99,7 @@ TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 
 TEST(Path, GetRelativePathMatchesRealpath)
 {
+    // `AskRealpath` runs the program `realpath`, and returns the paths that lead from `folder` to `files`.
     const std::vector<std::string> files = RandomPaths(200, 2);
     for (const std::string& folder : RandomPaths(20, 3)) {
         const std::vector<std::string> expected = AskRealpath("--relative-to=" + folder + Join(files));
@@ -120,7 +123,8 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 {
     const std::string here = Text(KGetCurrentDirectory());
     // `path` is the result of `GetRelativePath`, and `filePath` that of `GetRelativeFilePath`. If the files
-    // have different roots, both functions return the absolute path of `to`.
+    // have different roots, both functions return the absolute path of `to`. Relative paths in `from` and
+    // `to` start in the current folder.
     const struct {
         std::string from, to, path, filePath;
     } cases[] = {
@@ -149,7 +153,8 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
 
 TEST(Path, ExtractFunctionsReturnPartsOfPath)
 {
-    // If a path has no separator, `ExtractDirectory` returns the whole path.
+    // If a path has no separator, `ExtractDirectory` returns the whole path. `ExtractParentDirectory` does
+    // the same as `ExtractDirectory` if the level is -1.
     const struct {
         const char *path, *directory, *name, *bareName, *extension, *drive;
         bool isRelative;
@@ -178,14 +183,17 @@ TEST(Path, ExtractFunctionsReturnPartsOfPath)
         EXPECT_EQ(GetIsRelativePathFunc(c.path), c.isRelative) << c.path;
     }
     EXPECT_FALSE(GetIsRelativePath(nullptr));
+    // Only the dots in the file name matter, not those in the names of folders.
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c", ".zem")), "a.b/c.zem");
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c.d", ".zem")), "a.b/c.zem");
+    // `TestQDFileExtension` returns whether a path has the extension "zem".
     EXPECT_TRUE(TestQDFileExtension("x.ZEM"));
     EXPECT_FALSE(TestQDFileExtension("zem"));  // A file without an extension.
 }
 
 TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
 {
+    // Level 0 is the first component after the drive, the network share or the root `/`.
     const struct {
         const char* path;
         int level;
@@ -206,6 +214,8 @@ TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
 
 TEST(Path, MakeFullPathAppendsNameToFolder)
 {
+    // `joined` is the result of `MakeFullPathNoClean`. `clean` is that of `MakeFullPath`, which also
+    // normalizes the path. If the name is an absolute path, the folder is ignored.
     const struct {
         const char *directory, *name, *joined, *clean;
     } cases[] = {
@@ -238,9 +248,10 @@ TEST(Path, MakeFullPathAppendsNameToFolder)
     EXPECT_EQ(Text(KAppendPathSeparator(empty)), "");
 }
 
-TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
+TEST(Path, KTranslateSubPathReturnsNewPathOfFileMovedWithReferenceFile)
 {
-    // The reference file has moved from `before` to `after`.
+    // The reference file has moved from `before` to `after`, and the file `path` has moved with it. `out` is
+    // the new path of this file.
     const struct {
         const char *path, *before, *after, *out;
         bool isMoved;
@@ -259,6 +270,7 @@ TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
 
 TEST(Path, GetNameAndIndexSplitsNumberedNames)
 {
+    // The index is the number in parentheses at the end of the text, or 0 if there is none.
     const struct {
         const char *text, *name;
         int index;

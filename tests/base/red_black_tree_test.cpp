@@ -30,6 +30,8 @@ std::vector<int> Keys(const CONTAINER& container)
 
 TEST(RedBlackTree, StaysBalancedAndMatchesStdSetForRandomKeys)
 {
+    // After each step, `IsSane` checks the structure of the tree, and `expected` contains the same keys as
+    // the tree. `records` contains the address of each record, which must never change.
     std::mt19937 random(11);
     // With few different keys, the tree is often empty. With many, the tree becomes deep.
     for (const unsigned int range : {4u, 30u, 2000u}) {
@@ -82,19 +84,22 @@ TEST(Map, EmptyMapFindsAndRemovesNothing)
 
 TEST(Map, InsertKeepsExistingValueOfKey)
 {
+    // `Insert` returns the record of the key in `mFirst`, and whether this record is new in `mSecond`.
     KMap<KString, KString, KZemMapKStringCompare> map;
     EXPECT_TRUE(map.Insert("b", "first").mSecond);
     const auto again = map.Insert("b", "second");
     EXPECT_FALSE(again.mSecond);
     EXPECT_STREQ(again.mFirst->GetValue(), "first");
+    // The operator `[]` inserts missing keys with an empty value.
     EXPECT_TRUE(map["a"].IsEmpty());
     map["a"] = "new";
     EXPECT_STREQ(map.Minimum()->GetValue(), "new");
     EXPECT_EQ(map.GetSize(), 2);
 }
 
-TEST(Map, CopiesAreDeep)
+TEST(Map, CopiesHaveTheirOwnValues)
 {
+    // The values of this map are sets. Changing a set in the copy must not change the original.
     KMap<const char*, KSet2<int>, KCharCompare> map;
     map["abc"].Insert(1);
     map["ABC"].Insert(2);
@@ -120,7 +125,7 @@ TEST(Set2, EqualityIgnoresOrderOfInsertion)
     EXPECT_TRUE(a != b);
 }
 
-TEST(RedBlackTree, StaysValidWhenMemoryRunsOut)
+TEST(RedBlackTree, FailedAssignmentEmptiesMapAndFailedInsertionKeepsIt)
 {
     static int left;
     KMap<int, KString> map;
@@ -140,7 +145,7 @@ TEST(RedBlackTree, StaysValidWhenMemoryRunsOut)
     EXPECT_EQ(map.Maximum()->GetKey(), 19);
 }
 
-TEST(Map, SupportsCustomComparisonAndConstIterators)
+TEST(Map, ConstIteratorVisitsKeysInOrderOfCustomComparison)
 {
     struct Descending {
         int operator()(int a, int b) { return b - a; }

@@ -29,7 +29,8 @@ protected:
 
 TEST_F(Registry, StoresAndReadsValuesInSections)
 {
-    // The fourth argument determines whether a missing key is created.
+    // The first two arguments of `Connect` are the key and its subkey. The fourth determines whether a
+    // missing key is created.
     EXPECT_FALSE(mRegistry.Connect("Software\\Shop", "Tool", false, false, false));
     ASSERT_TRUE(mRegistry.Connect("Software\\Shop", "Tool", false, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("Window", "Width", -800));
@@ -60,6 +61,8 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
 
 TEST_F(Registry, StringsOver2047BytesNeedReadLargeString)
 {
+    // `ReadString` returns the default if the string has more than 2047 bytes. `ReadLargeString` reads such
+    // strings into a buffer of the caller.
     ASSERT_TRUE(mRegistry.Connect("Key", "", false, true, false));
     const struct {
         size_t length;
@@ -83,6 +86,7 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
 {
     KRegistryConnection connection;
     uint32_t value = 0;
+    // There is no connection yet.
     EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
     // Other computers aren't supported.
@@ -91,6 +95,7 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
     ASSERT_TRUE(connection.Connect(RegistryRoot::kCurrentUser, nullptr, false));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistrySuccess);
     EXPECT_STREQ(connection.GetRootName(), "HKEY_CURRENT_USER");
+    // There is a connection now, but the key doesn't exist.
     EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryNotFound);
 
@@ -115,16 +120,19 @@ TEST_F(Registry, GetLastErrorReturnsReasonOfLastFailure)
     EXPECT_EQ(std::string(data, size), "abcdef");
     EXPECT_EQ(type, platform::kRegistryBinary);
 
+    // After `Close`, no key is open.
     EXPECT_TRUE(connection.Close());
     EXPECT_FALSE(connection.ReadDword("v", &value));
 }
 
 TEST_F(Registry, MachineAndUserSettingsAreSeparate)
 {
-    // The third argument selects the settings of the machine instead of those of the user.
+    // The third argument selects the settings of the machine instead of those of the user. If the fourth
+    // argument is true, `Connect` creates a missing key.
     EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false)) << "its folder doesn't exist";
     std::filesystem::create_directory(mFolder / "machine");
     ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("S", "v", 1));
+    // The user's settings don't contain the key.
     EXPECT_FALSE(mRegistry.Connect("Key", "", false, false, false));
 }

@@ -49,6 +49,8 @@ using Tasks = std::vector<KMpTask*>;
 
 TEST_F(SchedulerTest, DueTimesOfRepeatedTaskDoNotDrift)
 {
+    // The rounding errors of the due times must not add up. `Tick` sets the clock to a time in microseconds,
+    // and calls the scheduler.
     KMpTask task;
     mScheduler.add(&task, 1000, 3, 1, 0);  // Three times a second, from 1000 microseconds on.
     for (const uint64_t due : {1000, 334'333, 667'666, 1'001'000, 1'334'333}) {
@@ -77,6 +79,8 @@ TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
         mScheduler.add(&task, 0, c.occurrences, c.seconds, c.count);
         size_t runs = 0;
         for (int64_t second = 0; second < 10; ++second) {
+            // `Tick` sets the clock, and queues the tasks that are due. `TakeAll` takes them out of the
+            // queue, and marks them as finished.
             Tick(second * 1'000'000);
             runs += TakeAll().size();
         }
@@ -90,6 +94,8 @@ TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
 
 TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
 {
+    // The tasks are added in a different order. `Tick` sets the clock, and `TakeAll` returns the tasks that
+    // are due.
     constexpr int kTasks = 200;
     mExecutor.workerCount = 1;
     std::vector<KMpTask> tasks(kTasks);
@@ -106,8 +112,10 @@ TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
     }
 }
 
-TEST_F(SchedulerTest, TaskIsNotQueuedAgainWhileStillRunning)
+TEST_F(SchedulerTest, TaskIsNotQueuedAgainUntilItsRunHasEnded)
 {
+    // The task is due every second. `Tick` sets the clock, and calls the scheduler. `pendingCount` increases
+    // each time that the task is queued. Without worker threads, nothing is queued.
     KMpTask task;
     task.executor = &mExecutor;
     mScheduler.add(&task, 0, 1, 1, 0);
@@ -115,6 +123,7 @@ TEST_F(SchedulerTest, TaskIsNotQueuedAgainWhileStillRunning)
     EXPECT_EQ(mExecutor.pendingCount, 0) << "nobody works";
     mExecutor.workerCount = 1;
     Tick(1'000'000);
+    // The task is still in the queue, so it isn't queued again.
     Tick(2'000'000);
     EXPECT_EQ(mExecutor.pendingCount, 1);
     EXPECT_EQ(mExecutor.queue.Take(), &task);
@@ -127,8 +136,10 @@ TEST_F(SchedulerTest, TaskIsNotQueuedAgainWhileStillRunning)
     EXPECT_EQ(mExecutor.pendingCount, 2);
 }
 
-TEST_F(SchedulerTest, RemoveWorksForTasksThatAreNotDue)
+TEST_F(SchedulerTest, RemoveAlsoRemovesTasksThatAreNotYetDue)
 {
+    // `remove` waits for the next call of the scheduler. So each call needs its own thread, and `Tick` calls
+    // the scheduler.
     constexpr int kTasks = 20;
     std::vector<KMpTask> tasks(kTasks);
     for (int i = 0; i < kTasks; ++i) mScheduler.add(&tasks[i], static_cast<uint64_t>(1000 + i), 1, 1, 0);
@@ -182,6 +193,7 @@ TEST_F(SchedulerTest, TaskDoesNotRunAfterRemovalRequest)
     KMpTask task;
     task.executor = &mExecutor;
     mScheduler.add(&task, 0, 1, 1, 0);
+    // `remove` sets this flag, and waits until the scheduler has removed the task.
     task.flags |= KMpTask::kRemovalRequested;
     Tick(0);
     Tick(1'000'000);

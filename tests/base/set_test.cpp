@@ -26,6 +26,8 @@ std::vector<std::pair<size_t, size_t>> Entries(const KSet& set)
 
 TEST(Set, MatchesStdMultimapForRandomOperations)
 {
+    // A key can have several entries. `Get` returns the reference of one of them, and `Remove` must remove
+    // the same entry.
     std::mt19937 random(7);
     KSet set(3);
     std::multimap<size_t, size_t> expected;
@@ -63,8 +65,9 @@ TEST(Set, MatchesStdMultimapForRandomOperations)
     EXPECT_EQ(entries, (std::vector<std::pair<size_t, size_t>>(expected.begin(), expected.end())));
 }
 
-TEST(Set, ReferenceZeroCountsAsMissing)
+TEST(Set, EntryWithReferenceZeroCountsAsMissing)
 {
+    // `Get` returns the reference of a key, or 0 if the key is missing.
     KSet set;
     set.Add(4, 0);
     EXPECT_EQ(set.Get(4), 0u);
@@ -83,6 +86,7 @@ TEST(Set, ReferenceZeroCountsAsMissing)
 
 TEST(Set, SwapsKeysWithReferencesAndRemovesEntriesByReference)
 {
+    // Each entry consists of a key and its reference.
     KSet set;
     set.Add(1, 10);
     set.Add(2, 5);
@@ -90,12 +94,13 @@ TEST(Set, SwapsKeysWithReferencesAndRemovesEntriesByReference)
     EXPECT_THAT(Entries(set), ElementsAre(Pair(5, 2), Pair(10, 1)));
 
     set.Add(11, 2);
+    // Removes both entries with the reference 2.
     EXPECT_TRUE(set.RemoveItem(2));
     EXPECT_FALSE(set.RemoveItem(2));
     EXPECT_THAT(Entries(set), ElementsAre(Pair(10, 1)));
 }
 
-TEST(Set, CopiesAreIndependent)
+TEST(Set, CopyConstructorAndAssignmentsKeepEntries)
 {
     KSet set(2);
     for (size_t key = 5; key > 0; --key) {
@@ -103,7 +108,7 @@ TEST(Set, CopiesAreIndependent)
     }
     KSet copy(set);
     copy.Remove(1);
-    copy = *&copy;
+    copy = *&copy;  // Assigns the set to itself.
     EXPECT_EQ(copy.GetCount(), 4);
     set = copy;
     EXPECT_EQ(Entries(set), Entries(copy));
@@ -131,6 +136,7 @@ TEST(CharPtrSet, IgnoresCaseUnlessSetToCaseSensitive)
         set.Add("abc", 1);
         EXPECT_EQ(set.Get("ABC"), caseSensitive ? 0u : 1u);
         set.Add("ABD", 2);
+        // If case matters, uppercase letters sort before lowercase ones, so "ABD" comes first.
         const char* first = nullptr;
         EXPECT_EQ(set.GetFromIndex(0, &first), caseSensitive ? 2u : 1u);
         EXPECT_STREQ(first, caseSensitive ? "ABD" : "abc");
@@ -139,6 +145,7 @@ TEST(CharPtrSet, IgnoresCaseUnlessSetToCaseSensitive)
 
 TEST(CharPtrSet, StoresSortedCopiesOfKeys)
 {
+    // All keys are added from the same buffer, which changes afterwards.
     KCharPtrSet set(2);
     std::string key = "m";
     for (const char letter : std::string("qgcxmab")) {

@@ -18,7 +18,8 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     const std::string file = std::string(computer) + ".Application.txt";
     KLib_SetConfigDirectory(folder.Path().c_str());
 
-    // A process reads the settings file only once. So each check runs in a new process.
+    // Compares the port numbers for the indices -1, 0, 1 and so on with `expected`. A process reads the
+    // settings file only once, so each comparison runs in a new process.
     const auto readPorts = [](const std::vector<int>& expected) {
         std::vector<int> ports;
         const int count = KLib_GetSerialDeviceCount();
@@ -38,7 +39,7 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     KLib_SetConfigDirectory(nullptr);
 }
 
-TEST(Settings, SetToolTipsEnabledFailsUnlessToolTipsWereReportedAsEnabled)
+TEST(Settings, SetToolTipsEnabledFailsUnlessGetToolTipsEnabledReportedTrue)
 {
     const TemporaryFolder folder;
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, folder / "registry");
@@ -59,10 +60,11 @@ TEST(Settings, SetToolTipsEnabledFailsUnlessToolTipsWereReportedAsEnabled)
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, "");
 }
 
-TEST(Application, ReturnsPathsAndFlagsThatHostHasSet)
+TEST(Application, GettersReturnPathsAndFlagsThatHostHasSet)
 {
     EXPECT_STREQ(KLib_GetConfigDirectory(), "");
     KLib_SetHomeDirectory("/home");
+    // The argument can be the string that is replaced.
     KLib_SetHomeDirectory(KLib_GetHomeDirectory());
     EXPECT_STREQ(KLib_GetHomeDirectory(), "/home");
     KLib_SetHomeDirectory(nullptr);
@@ -73,6 +75,8 @@ TEST(Application, ReturnsPathsAndFlagsThatHostHasSet)
     KLib_SetProjectFilePath(("/a/../" + longPath).c_str());
     EXPECT_STREQ(KLib_GetProjectFilePath(), longPath.c_str());
 
+    // `KLib_GetApplicationClearModel` returns whether the host is about to discard its scene. It does so if
+    // it creates a new one.
     KLib_SetApplicationNew(true);
     EXPECT_TRUE(KLib_GetApplicationClearModel());
     KLib_SetApplicationNew(false);
@@ -87,6 +91,7 @@ TEST(Application, ConfigDirectoryIsAvailableInExitHandlers)
     // handler runs after the destructors of static objects that were created on first use.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto askAtExit = [] {
+        // The handler ends the process with 0 if it still gets the folder.
         std::atexit(
             [] { std::_Exit(KString("/saved/at/the/very/end") == KLib_GetConfigDirectory() ? 0 : 1); });
         KLib_SetConfigDirectory("/saved/at/the/very/end");
@@ -106,6 +111,7 @@ TEST(Computer, ReportsComputerNameSystemVersionAndProcessorCount)
     EXPECT_TRUE(KLib_GetComputerName(text, sizeof text));
     EXPECT_STRNE(text, "");
     EXPECT_TRUE(KLib_GetOSVersion(text, sizeof text));
+    // Two numbers with a dot between them, such as "6. 1".
     EXPECT_THAT(text, testing::MatchesRegex("[0-9]+\\.[ 0-9][0-9]+"));
     EXPECT_GE(KLib_GetProcessorCount(), 1);
 }

@@ -59,8 +59,9 @@ protected:
 
 TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
 {
-    // The stored rate `cached` is used if it differs from the clock rate of the processor by at most 5%.
-    // Otherwise, `K_SPEED_OVERRIDE` determines the rate. The default is a timer that counts nanoseconds.
+    // `cached` is the timer rate that the registry contains, in counts per second. It is used if it differs
+    // by at most 5% from `megahertz`, the clock rate of the processor. Otherwise, `setting` determines the
+    // rate. This is the value of the variable `K_SPEED_OVERRIDE`. By default, the timer counts nanoseconds.
     // `multiplier` / `divisor` converts the counts of the timer to microseconds.
     const struct {
         uint64_t cached;
@@ -93,6 +94,7 @@ TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
 
 TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
 {
+    // Each call of `KBaseLib_Init` needs its own call of `KBaseLib_Terminate`.
     EXPECT_TRUE(KBaseLib_Init());
     EXPECT_TRUE(KBaseLib_Init());
     KBaseLib_Terminate();
@@ -107,7 +109,8 @@ TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
 
 TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 {
-    // The timer counts nanoseconds. Their product with the multiplier exceeds 64 bits.
+    // The timer counts nanoseconds. The clock multiplies them by `clockMultiplier`, and divides the product
+    // by `clockDivisor`. The result is in microseconds, but the product exceeds 64 bits.
     kMpInfo.clockMultiplier = 1'000'000'000'000'000;
     kMpInfo.clockDivisor = 1'000'000'000'000'000'000;
     const int64_t before = platform::ReadCounter() / 1000;
@@ -119,9 +122,9 @@ TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 TEST_F(StartUpTest, GetAffinityConvertsStringToProcessorMask)
 {
     kMpInfo.affinityMask = 0xF0;
-    // Each "1" selects a processor, starting with the lowest bit. Character 65 represents the lowest bit
-    // again. "All" selects the processors in `affinityMask`, and null selects those in `defaultMask`. If no
-    // processor is selected, the result is 1.
+    // Each "1" selects a processor, starting with the lowest bit: "0101" sets the bits 1 and 3. Character 65
+    // represents the lowest bit again. "All" selects the processors in `affinityMask`, and null selects those
+    // in `defaultMask`. If no processor is selected, the result is 1.
     const std::string long_text = std::string(64, '0') + "01";
     const struct {
         const char* text;

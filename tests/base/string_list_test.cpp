@@ -24,7 +24,8 @@ using KTexts = std::vector<std::string>;
 
 TEST(StringList, SetTextAndGetTextSeparateItemsWithTildes)
 {
-    // `SetText` returns the index of the last item, or 0.
+    // `SetText` returns the index of the last item, or 0 if there is none. `GetText` appends `written` to a
+    // string. A tilde at the end of `text` adds no empty item.
     const struct {
         const char* text;
         KTexts items;
@@ -48,8 +49,10 @@ TEST(StringList, SetTextAndGetTextSeparateItemsWithTildes)
     }
 }
 
-TEST(StringList, InsertAtAppendsIfIndexIsBeyondTheEnd)
+TEST(StringList, InsertAtAppendsAndSetStringAtFailsIfIndexIsBeyondTheEnd)
 {
+    // Each item has a string and a reference, which is a number. The last argument of `InsertAt` is the
+    // reference.
     KStringList list;
     list.SetText("b~c");
     EXPECT_EQ(list.InsertAt(99, "z", 7), 2);
@@ -66,6 +69,7 @@ TEST(StringList, InsertAtAppendsIfIndexIsBeyondTheEnd)
 
 TEST(StringList, FindsAndRemovesTheFirstMatch)
 {
+    // Each item has a string and a reference, which is a number.
     KStringList list;
     list.Add("a", 1);
     list.Add("", 2);
@@ -78,16 +82,18 @@ TEST(StringList, FindsAndRemovesTheFirstMatch)
 
     EXPECT_TRUE(list.Remove("a"));
     EXPECT_EQ(list.FindReference("a"), 3u);
-    KStringListItem equal("a", 3);  // Equal to an item of the list, but not part of the list.
+    // `RemoveIt` removes only the item that it receives, not an equal one.
+    KStringListItem equal("a", 3);
     EXPECT_FALSE(list.RemoveIt(equal));
     EXPECT_TRUE(list.RemoveIt(*list.GetItemAt(1)));
     EXPECT_EQ(Texts(list), KTexts{""});
+    // The second call does nothing, because the list is already empty.
     list.RemoveLast();
     list.RemoveLast();
     EXPECT_EQ(list.GetCount(), 0);
 }
 
-TEST(StringList, SortAndFindEqualIgnoreCase)
+TEST(StringList, SortAndFindEqualIgnoreCaseAndFindCaseSensitiveDoesNot)
 {
     KStringList list;
     EXPECT_EQ(list.FindEqual("a"), nullptr);
@@ -103,7 +109,7 @@ TEST(StringList, SortAndFindEqualIgnoreCase)
     EXPECT_EQ(list.FindCaseSensitive("B"), nullptr);
 }
 
-TEST(StringList, CopiesAreIndependent)
+TEST(StringList, CopiesDoNotChangeWithTheOriginal)
 {
     KStringList source;
     source.Add("a", 5);
@@ -112,6 +118,7 @@ TEST(StringList, CopiesAreIndependent)
     EXPECT_EQ(Texts(copy), KTexts{"a"});
     EXPECT_EQ(copy.GetReferenceAt(0), 5u);
     copy = source;
+    // Assigning the list to itself keeps its items.
     const KStringList& same = copy;
     copy = same;
     source.Clear();

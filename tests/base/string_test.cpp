@@ -41,7 +41,7 @@ TEST(String, NullCountsAsEmptyStringExceptInCopy)
     EXPECT_TRUE(KString(kNull).IsEmpty());
     EXPECT_TRUE(KString() == kNull);
     KString text("abc");
-    text.Copy(nullptr, 5);  // Does nothing.
+    text.Copy(nullptr, 5);  // Does nothing, instead of emptying the string.
     text.Append(nullptr, 5);
     text += kNull;
     EXPECT_EQ(Bytes(text + kNull), "abc");
@@ -75,6 +75,7 @@ TEST(String, ConstructorWithLengthKeepsNulBytes)
 
 TEST(String, AcceptsItsOwnCharactersAsArguments)
 {
+    // The functions must still be able to read their argument after they have changed the string.
     KString text("0123456789abcdef");
     text += text.Buffer();
     EXPECT_EQ(Bytes(text), "0123456789abcdef0123456789abcdef");
@@ -91,13 +92,14 @@ TEST(String, AcceptsItsOwnCharactersAsArguments)
 
 TEST(String, ZeroFilledMemoryIsAnEmptyString)
 {
-    // Arrays create strings by filling memory with zeros.
+    // Arrays create strings by filling memory with zeros, without calling a constructor.
     alignas(KString) unsigned char block[sizeof(KString)] = {};
     KString& slot = *std::launder(reinterpret_cast<KString*>(block));
     const KString& read = slot;
     EXPECT_STREQ(read.Buffer(), "");
     EXPECT_EQ(read.GetLen(), 0u);
     EXPECT_TRUE(read == "" && read == KString() && read < "a" && !(read < kNull));
+    // The first `Find` returns -1, and the second returns 0.
     EXPECT_EQ(read.Find('a', 0) + read.GetToken(0, " ").Find("", 0), -1);
     EXPECT_EQ(Bytes(read.Pad(KString::eLeft, 2, '*') + read.Mid(0) + read.Upper()), "**");
     EXPECT_TRUE(KString(read).IsEmpty());
@@ -110,6 +112,7 @@ TEST(String, ZeroFilledMemoryIsAnEmptyString)
 
 TEST(String, ComparesStringsByUnsignedBytes)
 {
+    // The strings are in ascending order. "\xE9" comes last, because bytes are compared as unsigned numbers.
     const char* const ordered[] = {"", "a", "ab", "b", "z", "\xE9"};
     for (size_t i = 0; i + 1 < std::size(ordered); ++i) {
         const KString lower(ordered[i]), higher(ordered[i + 1]);
@@ -127,6 +130,7 @@ TEST(String, ComparesStringsByUnsignedBytes)
 
 TEST(String, FindFunctionsReturnPositionOrMinusOne)
 {
+    // The second argument is the position at which the search starts.
     const KString text("abcabc");
     EXPECT_EQ(text.Find('b', 2), 4);
     EXPECT_EQ(text.Find('x', 100), -1);
@@ -142,6 +146,8 @@ TEST(String, FindFunctionsReturnPositionOrMinusOne)
 
 TEST(String, FindAndReplaceChangesFirstMatchAndReplaceAllEveryMatch)
 {
+    // The search begins at the position `start`. If nothing is found, `result` is null, and the string
+    // doesn't change.
     const struct {
         const char *text, *find, *replace;
         size_t start;
@@ -178,6 +184,7 @@ TEST(String, LeftRightAndMidReturnSubstrings)
 
 TEST(String, GetTokenSkipsEmptyTokens)
 {
+    // Each character in `separators` separates two tokens.
     const struct {
         const char *text, *separators;
         std::vector<std::string> tokens;
@@ -200,7 +207,8 @@ TEST(String, GetTokenSkipsEmptyTokens)
 
 TEST(String, PadFillsToLengthAndUnPadRemovesWhiteSpace)
 {
-    // Strings that are too long are truncated. 3 isn't a valid side, so the string doesn't change.
+    // The result has `count` characters. Longer strings are truncated. 3 isn't a valid side, so the string
+    // doesn't change.
     const struct {
         const char* text;
         KString::PaddingType side;
@@ -232,6 +240,7 @@ TEST(String, EmptyKeepsAllocatedMemory)
 
 TEST(String, AssignmentsReuseAllocatedMemory)
 {
+    // The memory for 100 characters is large enough for the next strings, but not for the last one.
     KString text('x', 100);
     const char* block = text.Buffer();
     text = text.Left(3);

@@ -31,6 +31,8 @@ void KeepMessage(const char* message)
 
 TEST_F(TextFile, SkipsBlankLinesAndComments)
 {
+    // `Open` writes this text to a file and opens the file. `mText` then contains the first line that isn't
+    // blank or a comment. Each `Get...` function removes a value from the start of this line.
     ASSERT_TRUE(Open("  # note\n\t\n\n  42 3.5\r\n"));
     EXPECT_STREQ(mText, "42 3.5");
     EXPECT_TRUE(mText.EmptyLineSkipped());
@@ -51,6 +53,7 @@ TEST_F(TextFile, SkipsBlankLinesAndComments)
 
 TEST_F(TextFile, SkipsLinesThatStartWithNul)
 {
+    // `Open` writes this text to a file and opens the file. `mText` then contains the first line.
     ASSERT_TRUE(Open(std::string("a\n\0b\nc", 6)));
     EXPECT_TRUE(mText.NextLine());
     EXPECT_STREQ(mText, "c");
@@ -76,6 +79,7 @@ TEST_F(TextFile, ReadsLinesOfAnyLength)
 
 TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
 {
+    // The second argument is a factor for the numbers.
     double values[3];
     ASSERT_TRUE(Open("INF 2 -inf\n1 2 x\n1e2 -.5 3 4"));
     EXPECT_TRUE(mText.GetPair(values, 10));
@@ -97,6 +101,7 @@ TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
 TEST_F(TextFile, GetStringStopsAtStringDelimiters)
 {
     ASSERT_TRUE(Open("one two, three"));
+    // `SetStringDel` sets the string delimiters, and returns the previous ones.
     EXPECT_STREQ(mText.SetStringDel(","), " \t\n");
     KString text;
     EXPECT_TRUE(mText.GetString(text));
@@ -116,10 +121,12 @@ TEST_F(TextFile, GetStringStopsAtStringDelimiters)
 
 TEST_F(TextFile, HandleFindsAndCountsKeywords)
 {
+    // Each keyword has a counter, which starts with a wrong value here.
     KToken tokens[] = {{"begin", 5}, {"end", 5}, {"", 0}};
     EXPECT_FALSE(mText.InitTokens(tokens));  // Sets the counts to 0, and always returns false.
     ASSERT_TRUE(Open("END;"));
-    // `Check` only finds the keyword. `Handle` also counts the keyword and moves past it.
+    // `Check` returns the index of the keyword at the start of the line. `Handle` also counts the keyword,
+    // and moves past it.
     EXPECT_EQ(mText.Check(tokens), 1);
     EXPECT_EQ(mText.Handle(tokens), 1);
     EXPECT_STREQ(mText, ";");
@@ -130,6 +137,7 @@ TEST_F(TextFile, HandleFindsAndCountsKeywords)
 
 TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
 {
+    // The first argument of `Print` is the level of indentation. Each level adds two spaces.
     EXPECT_EQ(mText.Print(0, "x"), -1);  // No file is open.
     ASSERT_TRUE(mText.Open(mFile.Name(), "w"));
     EXPECT_EQ(mText.Print(2, "%d %.1f\n", 7, 2.5), 6);  // The indentation isn't counted.
