@@ -9,6 +9,7 @@ using namespace zemsdk_vq_infra;
 
 TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
 {
+    // In a thread that a `KMpThread` has started, `kMpSelf` always returns this `KMpThread`.
     KMpThread* found[2] = {};
     KMpThread thread(
         [](void* argument) {
@@ -21,6 +22,7 @@ TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
     EXPECT_EQ(thread.state(), KMpThread::kReturned);
     EXPECT_EQ(found[0], &thread);
     EXPECT_EQ(found[1], &thread);
+    // The thread has already ended, so `kill` only detaches the object from it.
     EXPECT_TRUE(thread.kill());
     EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
     // A detached object has no thread to end or to resume.
@@ -30,6 +32,8 @@ TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
 
 TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
 {
+    // `KMpThread()` creates an object for the calling thread. Here, another thread deletes this object, and
+    // the running thread then creates a new one.
     std::promise<KMpThread*> made;
     std::promise<void> deleted;
     std::thread thread([&] {
@@ -47,6 +51,7 @@ TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
 
 TEST(ThreadObject, CanBeDeletedWhileItsThreadIsRunning)
 {
+    // Deleting the object doesn't end its thread. The thread can then create a new object for itself.
     struct Work {
         std::promise<void> release;
         std::promise<KMpThread*> self;
@@ -79,9 +84,10 @@ TEST(ThreadObject, PrioritizeRejectsInvalidPriorities)
     EXPECT_EQ(priority, kMpLowest);
 }
 
-TEST(ThreadObject, IsAttachedBeforeItsRoutineStarts)
+TEST(ThreadObject, IsAttachedToThreadBeforeRoutineStarts)
 {
-    // Repeat the test, because a failure would depend on the timing of the threads.
+    // The routine can call `kMpSelf` immediately. The state of the result must be `kRunning`, not
+    // `kNotAttached`. Repeat the test, because a failure would depend on the timing of the threads.
     for (int i = 0; i < 200; ++i) {
         int state = -1;
         KMpThread thread([](void* out) { *static_cast<int*>(out) = kMpSelf()->state(); }, &state, false);
@@ -92,14 +98,18 @@ TEST(ThreadObject, IsAttachedBeforeItsRoutineStarts)
 
 TEST(ThreadObject, MpSelfCreatesObjectThatOutlivesItsThread)
 {
+    // No `KMpThread` has started this thread, so `kMpSelf` creates an object for it. This object is never
+    // deleted.
     KMpThread* object = nullptr;
     std::thread([&] { object = kMpSelf(); }).join();
     EXPECT_TRUE(object->join());
     EXPECT_EQ(object->state(), KMpThread::kReturned);
 }
 
-TEST(ThreadObject, MpSelfWorksInAtExitHandler)
+TEST(ThreadObject, MpSelfReturnsRunningThreadInAtExitHandler)
 {
+    // A function that was passed to `std::atexit` can still call `kMpSelf`. The process exits with 0 if the
+    // result is an object for the running thread.
     const auto askAtExit = [] {
         // `kMpSelf` must not return this deleted object later.
         delete new KMpThread();

@@ -29,7 +29,9 @@ constexpr int64_t kFrame30 = 1539538600;
 
 TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 {
-    // Frames per second, by mode.
+    // `SetTime` calculates a time from the parts of a time code, and `GetTime` returns these parts again.
+    // `rates` contains the frames per second of each `KTime::ETimeMode`. Modes start at 1. Mode 14 has a
+    // custom rate, here 24 fps.
     const int rates[] = {0, 120, 100, 60, 50, 48, 30, 30, 30, 30, 25, 24, 1000, 24, 24};
     for (int mode = 1; mode <= 14; ++mode) {
         const bool isDrop = mode == KTime::eRate30Drop || mode == KTime::eRateNtscDrop;
@@ -70,16 +72,19 @@ TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
     }
 }
 
-TEST(TimeCode, GetTimeAndSetTimeConvertBetweenTicksAndParts)
+TEST(TimeCode, GetTimeAndSetTimeConvertFractionsOfFramesAndNegativeTimes)
 {
-    // The parts are hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps.
+    // The parts are hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps. The time
+    // is one second and half a frame. The second half of a frame is field 1.
     const KTime time(KTime::kSecondTicks + kFrame30 / 2);
     EXPECT_EQ(Split(time, 6), (Parts{0, 0, 1, 0, 1, 50}));
     // In a negative time, only the hour is negative.
     EXPECT_EQ(Split(KTime(-KTime::kSecondTicks), 6), (Parts{-1, 59, 59, 0, 0, 0}));
+    // `Split` passes six variables with the value -99 to `GetTime`.
     EXPECT_EQ(Split(time, 15), Parts(6, -99)) << "an unknown mode writes nothing";
 
-    // At 23.976 fps, a frame has 1926347917.5 ticks.
+    // At 23.976 fps, a frame has 1926347917.5 ticks. So 23 frames have 11.5 ticks more than 23 * 1926347917,
+    // rounded up to 12. A second of the time code has 24 frames.
     KTime slow;
     slow.SetTime(0, 0, 0, 23, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 23 * 1926347917LL + 12);
@@ -87,14 +92,18 @@ TEST(TimeCode, GetTimeAndSetTimeConvertBetweenTicksAndParts)
     EXPECT_EQ(slow.Get(), 46232350020);
 
     KTime residual;
-    residual.SetTime(0, 0, 0, 1, 0, 25, KTime::eRate30, 0.0);  // One frame and 25 hundredths.
+    residual.SetTime(0, 0, 0, 1, 0, 25, KTime::eRate30, 0.0);  // 1 frame and 25 hundredths of a frame.
     EXPECT_EQ(residual.Get(), kFrame30 + kFrame30 / 4);
 }
 
 TEST(TimeCode, GetFramedTimeReturnsStartOfCurrentOrNearestFrame)
 {
+    // `GetFramedTime(false)` returns the start of the frame that contains the time, and `GetFramedTime(true)`
+    // the start of the nearest frame.
     const int64_t far = int64_t(1) << 32;  // More frames than an `int` can hold.
     for (const int64_t frames : {int64_t(10), far}) {
+        // The time is `percent` of a frame after the start of a frame. If `rounded` is 1, the next frame is
+        // the nearest.
         for (const auto& [percent, rounded] : {std::pair(40, 0), std::pair(50, 1), std::pair(60, 1)}) {
             const KTime time(frames * kFrame30 + kFrame30 * percent / 100);
             EXPECT_EQ(time.GetFramedTime(false).Get(), frames * kFrame30);
@@ -105,12 +114,13 @@ TEST(TimeCode, GetFramedTimeReturnsStartOfCurrentOrNearestFrame)
     EXPECT_GT(KTime(KTime::kInfiniteTicks).GetFramedTime(true), KTime(0));
 }
 
-TEST(TimeCode, GetTimeStringFormatsTimeCodes)
+TEST(TimeCode, GetTimeStringWritesTimeCodeDownToSelectedPart)
 {
     const KTime half(KTime::kSecondTicks + kFrame30 / 2);  // One second and half a frame.
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
     // `info` selects how much is written: 1 is only the hours, and 4 everything down to the frames. 5 adds
-    // "*" to times between two frames, and 6 adds the hundredths of a frame.
+    // "*" to times between two frames, and 6 adds the hundredths of a frame. 0 and 7 are invalid, and write
+    // only the sign of a negative time.
     const struct {
         KTime time;
         int info;
@@ -130,8 +140,10 @@ TEST(TimeCode, GetTimeStringFormatsTimeCodes)
     for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolTimeCode), c.text) << c.info;
 }
 
-TEST(TimeCode, GetTimeStringFitsInto27BytesAtVeryHighFrameRate)
+TEST(TimeCode, GetTimeStringTruncatesLongStringTo27Bytes)
 {
+    // Callers provide only 27 bytes. At 23 billion frames per second, frame numbers have 11 digits, so the
+    // complete string wouldn't fit.
     char text[64];
     const KTime time(10000 * KTime::kHourTicks - 1);
     time.GetTimeString(text, 6, KTime::eRateCustom, KTime::eProtocolTimeCode, 23093079000.0);
@@ -142,7 +154,9 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
 {
     const KTime frame(kFrame30);
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
-    // If `info` is 5, "*" marks times between two frames. If it is 6, the hundredths of a frame follow.
+    // `info` selects how precise the frame count is: 4 writes only whole frames, 5 adds "*" to times between
+    // two frames, and 6 adds the hundredths of a frame. 7 is invalid. A space follows the minus sign, except
+    // before whole frames with 5.
     const struct {
         KTime time;
         int info;
@@ -154,7 +168,7 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
         {KTime(kFrame30 * 5 / 2), 5, "2*"},
         {KTime(-kFrame30 * 5 / 2), 5, "- 2*"},
         {KTime(kFrame30 * 5 / 2), 6, "2 (50)"},
-        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},  // -2.25 frames, written as -3 + 0.75.
+        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},  // -2.25 frames are -3 + 0.75 frames.
         {infinite, 4, "---"},
         {infinite, 5, "  ---"},
         {minusInfinite, 6, "- --- (--)"},
@@ -165,6 +179,8 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
 
 TEST(TimeCode, SetTimeStringParsesTimeCodes)
 {
+    // A time code consists of hours, minutes, seconds and frames. The last numbers can be a fraction of a
+    // frame, such as ".5" or "(50)". Missing parts are 0.
     const struct {
         const char* text;
         int hour, minute, second, frame, residual;  // `residual` is in hundredths of a frame.
@@ -184,14 +200,15 @@ TEST(TimeCode, SetTimeStringParsesTimeCodes)
         expected.SetTime(c.hour, c.minute, c.second, c.frame, 0, c.residual, KTime::eRate30, 0.0);
         EXPECT_EQ(Read(c.text, KTime::eProtocolTimeCode), expected) << c.text;
     }
-    // Strings that are empty or too long leave the time at its initial value.
+    // `Read` starts with a time of -12345 ticks. Strings that are empty or too long don't change it.
     for (const char* text : {"", "0001:02:03.04 (505)"}) EXPECT_EQ(Read(text, 0).Get(), -12345) << text;
     EXPECT_EQ(Read("1", 0, 15).Get(), -12345) << "an unknown mode";
 }
 
 TEST(TimeCode, SetTimeStringParsesFrameCounts)
 {
-    // In a negative time, the hundredths count forward: "- 0 (75)" means -1 + 0.75 frames.
+    // Hundredths in parentheses count forward from the previous frame, even in negative times: "- 60 (75)"
+    // means -61 + 0.75 frames. The same is true for decimals after "-0".
     const struct {
         const char* text;
         double frames;
@@ -201,13 +218,15 @@ TEST(TimeCode, SetTimeStringParsesFrameCounts)
     };
     for (const auto& c : cases)
         EXPECT_NEAR(double(Read(c.text, KTime::eProtocolFrameCount).Get()), c.frames * kFrame30, 1) << c.text;
-    // Invalid strings leave the time at its initial value.
+    // `Read` starts with a time of -12345 ticks. Invalid strings don't change it.
     for (const char* text : {"abc", "---", "", "1234567890123456789"})
         EXPECT_EQ(Read(text, KTime::eProtocolFrameCount).Get(), -12345) << text;
 }
 
-TEST(TimeCode, SetTimeStringRestoresTimeFromGetTimeString)
+TEST(TimeCode, SetTimeStringReadsTimeThatGetTimeStringHasWritten)
 {
+    // The times are multiples of a quarter of a frame. Each string contains the hundredths of a frame,
+    // because `info` is 6.
     for (const int protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
         for (const int64_t quarters : {0, 1, 2, 4, 30, 119, 7201, 432003}) {
             for (const int sign : {-1, 1}) {

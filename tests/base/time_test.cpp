@@ -20,8 +20,10 @@ protected:
     }
 };
 
-TEST_F(Time, GetFrameAndGetFieldRoundTowardZero)
+TEST_F(Time, FramesFieldsAndMillisecondsAreRoundedTowardZero)
 {
+    // If the first argument is true, `GetFrame` and `GetField` return the number of frames or fields since
+    // time 0. A frame has two fields.
     const int64_t second = KTime::kSecondTicks;
     // Modes 0 and 6 have 30 fps, 8 has 29.97, 12 has 1000, 13 has 23.976, and 14 has the given `rate`.
     const struct {
@@ -39,7 +41,7 @@ TEST_F(Time, GetFrameAndGetFieldRoundTowardZero)
         EXPECT_EQ(KTime(c.ticks).GetFrame(true, KTime::ETimeMode(c.mode), c.rate), c.frames) << c.mode;
         EXPECT_EQ(KTime(c.ticks).GetField(true, KTime::ETimeMode(c.mode), c.rate), c.fields) << c.mode;
     }
-    // The mode must not be converted to the first argument of the overload above, which is a `bool`.
+    // Another overload has a `bool` as its first parameter. A mode must not be converted to this `bool`.
     EXPECT_EQ(KTime(2 * second).GetFrame(KTime::eRate24), 48);
     EXPECT_EQ(KTime(2 * second).GetField(KTime::eRateCustom, 12.5), 50);
     // `GetMilliSeconds` rounds toward zero too. A millisecond has 46186158 ticks.
@@ -53,11 +55,13 @@ TEST_F(Time, CustomModeWithoutValidFrameRateUsesGlobalMode)
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom), 30);
     KTime::SetGlobalTimeMode(KTime::eRate100);
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom), 100);
+    // At this rate, a frame would have less than one tick.
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom, 1e300), 100);
 }
 
 TEST_F(Time, ArithmeticWrapsOnOverflowAndSetSecondDoubleClamps)
 {
+    // Sums, products and quotients of two times wrap around if they don't fit into 64 bits.
     const KTime infinite(KTime::kInfiniteTicks);
     EXPECT_EQ((infinite + KTime(1)).Get(), std::numeric_limits<int64_t>::min());
     EXPECT_EQ((infinite * 2).Get(), -2);
@@ -65,6 +69,7 @@ TEST_F(Time, ArithmeticWrapsOnOverflowAndSetSecondDoubleClamps)
     EXPECT_EQ((KTime(std::numeric_limits<int64_t>::min()) / KTime(-1)).Get(),
               std::numeric_limits<int64_t>::min());
 
+    // `SetSecondDouble` uses the nearest possible time if the seconds are out of range, and 0 for NaN.
     const struct {
         double seconds;
         int64_t ticks;
@@ -81,6 +86,7 @@ TEST_F(Time, ArithmeticWrapsOnOverflowAndSetSecondDoubleClamps)
 
 TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
 {
+    // Results are rounded to the nearest tick, and clamped if they are out of range.
     const KTime second(KTime::kSecondTicks), infinite(KTime::kInfiniteTicks);
     const struct {
         KTime result;
@@ -90,7 +96,7 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
         {second * -1.5f, -KTime::kSecondTicks * 3 / 2},
         {second / 2.5, KTime::kSecondTicks * 2 / 5},
         {second * (1 / 3.0), KTime::kSecondTicks / 3},
-        {KTime(7) * 0.1, 1},
+        {KTime(7) * 0.1, 1},                      // 0.7, rounded.
         {KTime(-7) / 10.5, -1},                   // -0.67, rounded.
         {infinite * 1.5, KTime::kInfiniteTicks},  // Clamped.
         {second * double(NAN), 0},
@@ -105,7 +111,8 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
 
 TEST_F(Time, DividingByFrameLengthReturnsFrameIndex)
 {
-    // At this rate, the length of a frame isn't a whole number of ticks.
+    // `time / kLength` returns the index of the frame at this time, both at the start of the frame and after
+    // 70% of it. At this frame rate, the length of a frame isn't a whole number of ticks.
     constexpr double kRate = 29.97, kLength = KTime::kSecondTicks / kRate;
     KTime step;
     step.SetSecondDouble(1 / kRate);
@@ -117,8 +124,10 @@ TEST_F(Time, DividingByFrameLengthReturnsFrameIndex)
     }
 }
 
-TEST_F(Time, SetSecondDoubleIsExactAtFrameStarts)
+TEST_F(Time, SetSecondDoubleSetsExactStartOfFrame)
 {
+    // `frame / rate` can have a rounding error. `SetSecondDouble` corrects it, so that the result equals the
+    // start of the frame from `SetTime`.
     for (const auto& [mode, rate] : {std::pair(KTime::eRate24, 24.0), {KTime::eRate60, 60.0}}) {
         // The last range starts after 13 hours, where a `double` is less precise.
         for (const int first : {-9000, 0, int(rate) * 48000}) {
@@ -131,14 +140,14 @@ TEST_F(Time, SetSecondDoubleIsExactAtFrameStarts)
         }
     }
     KTime time;
-    // Times between two ticks are truncated.
+    // Other times between two ticks are truncated.
     time.SetSecondDouble(2.9 / KTime::kSecondTicks);
     EXPECT_EQ(time.Get(), 2);
     time.SetSecondDouble(90000);
     EXPECT_EQ(time.Get(), 90000 * KTime::kSecondTicks);
 }
 
-TEST_F(Time, TimeModeIsFoundByNameFrameRateOrOldValue)
+TEST_F(Time, TimeModeIsFoundByNameFrameRateOrVersion5Value)
 {
     // An unknown string results in the custom mode, 14.
     const struct {
@@ -148,13 +157,14 @@ TEST_F(Time, TimeModeIsFoundByNameFrameRateOrOldValue)
                  {"PAL", 10}, {"1000 fps", 12}, {"nothing", 14}};
     for (const auto& c : texts) EXPECT_EQ(KTime::GetTimeModeFromFrameRate(c.text), c.mode) << c.text;
 
+    // The second argument is the maximum difference between the frame rates. It is 0.01 by default.
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(30.0, 0.01), 6);
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97, 0.01), 8);
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(7.0, 0.01), 0);  // No mode has this rate.
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97), 8);
 
     // Old values represent modes in native files of version 5. 30 fps and 48 fps share the value 3, which is
-    // read as 30 fps.
+    // read as 30 fps. Unknown values such as 99 are also read as 30 fps.
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 frames have the same old number, but don't own it";
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(10), 7);
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(99), 6);
@@ -167,29 +177,34 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     KTimeModeObject* const pal = (KTime::SetGlobalTimeMode(KTime::eRate25), KTime_GetGlobalTimeModeObject());
     const auto customTicks = [pal] { return (pal + 4)->mFrameTicks; };
 
+    // There is no mode with 15 fps, so this becomes the rate of the custom mode. A second has 46,186,158,000
+    // ticks, so each frame has a whole number of ticks.
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("15"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
     const char* const customRate = KTime_GetGlobalFrameRateString(KTime::eRateCustom);
     EXPECT_STREQ(customRate, "15");
-    // 7 fps are rejected, so the rate stays at 15.
+    // At 7 fps, a frame wouldn't have a whole number of ticks. So this rate is rejected, and the custom mode
+    // keeps 15 fps.
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("7"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
 
-    // If the custom mode is already the global mode, only `KTime_SetGlobalTimeMode` changes its rate.
+    // Switching to the custom mode also sets its rate.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 12.5);
     EXPECT_EQ(customTicks(), 3694892640);
     EXPECT_STREQ(customRate, "12.5") << "hosts may keep the pointer";
+    // If the custom mode is already the global mode, only `KTime_SetGlobalTimeMode` changes its rate.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 3694892640) << "the mode was the current one already";
     KTime_SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 1924423250);
 
-    // An unknown mode resets all modes to their initial frame rates.
+    // An unknown mode resets all modes to their initial frame rates. That of the custom mode is 12.5.
     KTime::SetGlobalTimeMode(KTime::ETimeMode(99));
     EXPECT_EQ(KTime::GetGlobalTimeMode(), KTime::eRate30);
     EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "a mode without a row starts the table anew";
 
-    // An invalid rate is replaced by the next higher whole number that is valid.
+    // `KTime_GetNearestCustomFramerate` replaces an invalid rate by the next higher whole number that is
+    // valid.
     const struct {
         double rate, nearest;  // 0 if there is no valid rate below 6000.
     } cases[] = {{25.5, 30}, {24, 24}, {-1e300, 1}, {0.5, 1}, {6000, 0}, {5999.5, 0}, {NAN, 0}};
@@ -200,8 +215,10 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     }
 }
 
-TEST_F(Time, FrameRateStringListIndexMatchesControlStringList)
+TEST_F(Time, GetFrameRateStringListIndexReturnsIndexInControlStringList)
 {
+    // Hosts show their users a list of time modes. `KTime_GetControlStringList` writes the names of these
+    // modes, and `KTime_GetFrameRateStringListIndex` returns the index of a mode in the list.
     for (const auto protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
         KTime::SetGlobalTimeProtocol(protocol);
         char list[102];
@@ -221,12 +238,15 @@ TEST_F(Time, FrameRateStringListIndexMatchesControlStringList)
                       KTime_GetTimeModeName(mode));
         }
     }
+    // An unknown protocol has no list. The custom mode then has the same index as in the other lists.
     KTime::SetGlobalTimeProtocol(KTime::ETimeProtocol(3));
     EXPECT_EQ(KTime_GetFrameRateStringListIndex(KTime::eRateCustom), 12) << "a protocol without a list";
 }
 
 TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
 {
+    // `a & b` is the time range that both spans contain, or (0, 0) if there is none. A span runs backward if
+    // it stops before it starts.
     const struct {
         KTimeSpan a, b, both;
     } cases[] = {
@@ -241,7 +261,8 @@ TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
     const KTimeSpan backward(10, 0);
     EXPECT_EQ(backward.GetDuration().Get(), 10);
     EXPECT_EQ(backward.GetSignedDuration().Get(), -10);
-    // A span contains its earlier end, but not its later end.
+    // `span & time` is true if the span contains the time. A span contains its earlier end, but not its later
+    // end.
     EXPECT_TRUE((backward & KTime(0)) && (backward & KTime(5)));
     EXPECT_FALSE(backward & KTime(10));
     EXPECT_FALSE(KTimeSpan(3, 3) & KTime(3));

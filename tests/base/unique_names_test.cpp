@@ -10,6 +10,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
 {
+    // `AddObject` returns the unique name that the object gets. `last` is the result for the last of the
+    // names. If this name ends in a number, the number is increased until the name is unique.
     const struct {
         std::vector<const char*> names;
         const char* last;
@@ -17,13 +19,13 @@ TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
         {{"  Box  "}, "Box"},  // Spaces at both ends are removed.
         {{"   "}, "Default"},  // A name of spaces is replaced.
         {{"Box", "Box", "Box"}, "Box 2"},
-        {{"Box", "BOX"}, "BOX"},  // Names in different hash buckets are never duplicates.
-        {{"Ab", "aB"}, "aB 1"},   // These names are in the same bucket, where case is ignored.
-        {{"Shot2", "Shot3", "Shot2"}, "Shot4"},
+        {{"Box", "BOX"}, "BOX"},                 // Names in different hash buckets are never duplicates.
+        {{"Ab", "aB"}, "aB 1"},                  // These names are in the same bucket, where case is ignored.
+        {{"Shot2", "Shot3", "Shot2"}, "Shot4"},  // "Shot3" is already in use.
         {{"Box007", "Box007"}, "Box8"},
         {{"12", "12"}, "13"},
-        {{"music.mp3", "music.mp3"}, "music.mp3 1"},  // The 3 belongs to the extension.
-        {{"music.mp34", "music.mp34"}, "music.mp35"},
+        {{"music.mp3", "music.mp3"}, "music.mp3 1"},   // The 3 belongs to the extension.
+        {{"music.mp34", "music.mp34"}, "music.mp35"},  // The extension ".mp3" is followed by the number 4.
         {{"a.mpg4", "a.mpg4"}, "a.mpg4 1"},
         {{"a9999999999", "a9999999999"}, "a10000000000"},
     };
@@ -41,10 +43,12 @@ TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
 
 TEST(UniqueNames, AddObjectUsesLowestFreeNumber)
 {
+    // The objects get the names "Box", "Box 1", "Box 2" and so on.
     KUniqueNameObjectList list;
     const int object = 0;
     for (int i = 0; i < 5000; ++i) list.AddObject("Box", &object);
     EXPECT_STREQ(list.AddObject("Box", &object), "Box 5000");
+    // After an object is removed, its name is free again.
     list.RemoveObject("Box 7", &object);
     EXPECT_STREQ(list.AddObject("Box", &object), "Box 7");
     EXPECT_STREQ(list.AddObject("Box", &object), "Box 5001");
@@ -58,6 +62,7 @@ TEST(UniqueNames, AddObjectDoesNotTruncateLongNames)
     KUniqueNameObjectList list;
     const std::string name(5000, 'n');
     EXPECT_EQ(list.AddObject(name.c_str(), &list), name);
+    // The second object has the same name, so it gets a number.
     EXPECT_EQ(list.AddObject(name.c_str(), &name), name + " 1");
 }
 
@@ -69,6 +74,7 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
     list.AddObject("b", &objects[1]);
     list.AddObject("c", &objects[2]);
 
+    // `RemoveObject` searches only by name, and ignores its second argument. Index 1 belonged to "b".
     list.RemoveObject("missing", nullptr);
     list.RemoveObject("b", nullptr);
     EXPECT_STREQ(list.GetObjectNameByIndex(1), "Empty Space");
@@ -92,6 +98,8 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
 
 TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
 {
+    // Add objects with random names from "node0" to "node511", so that there are many duplicates. After every
+    // third addition, remove a random object.
     KUniqueNameObjectList list(4, 3);
     std::vector<int> objects(1000);
     std::vector<std::string> names(objects.size());
@@ -105,6 +113,7 @@ TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
             names[victim].clear();
         }
     }
+    // Each remaining object must have a name of its own.
     std::set<std::string> seen;
     for (size_t i = 0; i < objects.size(); ++i) {
         if (names[i].empty()) {

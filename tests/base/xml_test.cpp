@@ -39,7 +39,7 @@ bool NoteName(xmlNode* node, void* names)
 
 }  // namespace
 
-TEST(XmlWriter, SaveWritesEscapedUtf8)
+TEST(XmlWriter, SaveWritesUtf8AndEscapesSpecialCharacters)
 {
     const TemporaryFolder folder;
     EasyXmlWriter writer;
@@ -67,6 +67,8 @@ TEST(XmlWriter, SaveWritesEscapedUtf8)
                                         "  <c>&lt;text&gt;</c>\n"
                                         "  <late/>\n"
                                         "</a>\n");
+    // Reading the file returns the original value. "xml:" is a namespace, and not part of the attribute's
+    // name.
     xmlNode* root = XmlHelper::getFileRootNode((folder.Path() + "\\%41 x.xml").c_str(), 0, nullptr);
     EXPECT_STREQ(XmlHelper::getStringProp(root, "lang", ""), "<\"1\" & \xC3\xA9\n>");
     XmlHelper::freeXmlDoc(root);
@@ -74,8 +76,12 @@ TEST(XmlWriter, SaveWritesEscapedUtf8)
 
 TEST(XmlWriter, InvalidInputMakesAllFurtherCallsFail)
 {
+    // After a call has failed, the document is incomplete. So all further calls fail too, and `Save` writes
+    // no file.
     const TemporaryFolder folder;
     using Step = bool (*)(EasyXmlWriter&);
+    // The strings with "\x" are control characters or invalid UTF-8. For example, "\xE2\x82" is a character
+    // whose last byte is missing, and "\xC1\x81" is an "A" with an unnecessary second byte.
     const struct {
         const char* name;
         Step step;
@@ -124,7 +130,7 @@ TEST(XmlWriter, SaveKeepsOldFileIfDiskIsFull)
     EXPECT_EQ(folder.Read("x.xml"), "<old/>");
 }
 
-TEST(XmlHelper, GetFileRootNodePrintsNameOfUnreadableFile)
+TEST(XmlHelper, GetFileRootNodePrintsNameOfMissingOrInvalidFile)
 {
     const TemporaryFolder folder;
     for (const std::string& name : {folder / "missing.xml", folder.Write("bad.xml", "<a><b></a>")}) {
@@ -132,11 +138,13 @@ TEST(XmlHelper, GetFileRootNodePrintsNameOfUnreadableFile)
         EXPECT_EQ(XmlHelper::getFileRootNode(name.c_str(), XML_PARSE_NOERROR, nullptr), nullptr);
         EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error: Cannot read file " + name + "\n");
     }
+    // Parsing an invalid string also returns null.
     EXPECT_EQ(XmlHelper::getBufferRootNode("<a", XML_PARSE_NOERROR, nullptr), nullptr);
 }
 
 TEST(XmlHelper, GetFileRootNodeDoesNotReadStandardInput)
 {
+    // These file names mean the standard input. It contains a valid document here, which must not be read.
     const int standardInput = dup(STDIN_FILENO);
     for (const char* name : {"-", "/dev/stdin"}) {
         int ends[2];
@@ -154,6 +162,7 @@ TEST(XmlHelper, GetFileRootNodeDoesNotReadStandardInput)
 TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
 {
     const TemporaryFolder folder;
+    // Returns the attribute "v" of the root element, or "refused" if the document isn't read.
     const auto read = [&](const std::string& text) {
         xmlNode* root =
             XmlHelper::getFileRootNode(folder.Write("a b.xml", text).c_str(), XML_PARSE_DTDLOAD, nullptr);
@@ -161,12 +170,14 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
         XmlHelper::freeXmlDoc(root);
         return std::string(value.Buffer());
     };
+    // Writes a compressed file, and returns its bytes.
     const auto pack = [&](const char* name, const std::string& text) {
         const gzFile file = gzopen((folder / name).c_str(), "wb");
         gzwrite(file, text.data(), unsigned(text.size()));
         gzclose(file);
         return folder.Read(name);
     };
+    // A document can load the entity `e` from a DTD. "plain.dtd" also refers to a pipe.
     const std::string entity = "<!ENTITY e 'known'>";
     folder.Write("plain.dtd", entity + "<!ENTITY % more SYSTEM 'pipe'>%more;");
     pack("packed.dtd", entity);
@@ -189,6 +200,7 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
 
 TEST(XmlHelper, NeverAccessesNetwork)
 {
+    // Start a local server that counts its connections. Then parse documents that refer to this server.
     const int server = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -214,6 +226,7 @@ TEST(XmlHelper, NeverAccessesNetwork)
         xmlFreeParserCtxt(context);
     }
     shutdown(server, SHUT_RDWR);
+    // The server was never contacted.
     EXPECT_EQ(requests.get(), 0);
     close(server);
 }
@@ -225,10 +238,11 @@ TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
     xmlNode* item = XmlHelper::findFirstNode(root, "Item");
     EXPECT_STREQ(XmlHelper::getStringProp(item, "n", nullptr), "1");
     EXPECT_EQ(XmlHelper::findFirstNode(root, "ROOT"), root);
+    // `findFirstChild` doesn't return the node itself. "deep" is a child of a child, so it isn't found.
     EXPECT_EQ(XmlHelper::findFirstChild(root, "root"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(root, "deep"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(nullptr, "deep"), nullptr);
-    // Asset properties are the children of an element called "properties".
+    // `isAssetProp` returns true for the children of an element called "properties".
     const Parsed properties("<properties><p/></properties>");
     EXPECT_TRUE(XmlHelper::isAssetProp(XmlHelper::findFirstChild(properties, "p")));
     EXPECT_FALSE(XmlHelper::isAssetProp(item));
@@ -237,6 +251,7 @@ TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
 
 TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
 {
+    // A Boolean value is a word such as "yes" or "off". A number can be followed by other characters.
     const struct {
         const char* text;
         bool boolean;   // The default is true.
@@ -265,10 +280,11 @@ TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
     EXPECT_STREQ(XmlHelper::getStringProp(root, "X", nullptr), "");
 }
 
-TEST(XmlHelper, RecurseReadVisitsNodesInDocumentOrder)
+TEST(XmlHelper, RecurseReadVisitsParentsFirstAndSkipsChildrenIfCallbackReturnsFalse)
 {
     std::string names;
-    // `NoteName` returns false for "closed", so the children of this element are skipped.
+    // The callback `NoteName` appends the name of each node to `names`. It returns false for "closed", so the
+    // children of this element are skipped.
     const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
     XmlHelper::recurseRead(root, NoteName, &names);
     EXPECT_EQ(names, "a b c closed text e ");
@@ -276,8 +292,10 @@ TEST(XmlHelper, RecurseReadVisitsNodesInDocumentOrder)
 
 TEST(XmlHelper, RecurseReadSkipsContentOfEntityReferences)
 {
+    // The callback `NoteName` appends the name of each node to `names`. The entity `b` contains the element
+    // "y", which isn't visited.
     std::string names;
     const Parsed root("<!DOCTYPE r [<!ENTITY a '<x>x</x>'><!ENTITY b '<y>&a;</y>'>]><r>&b;<z/></r>");
     XmlHelper::recurseRead(root, NoteName, &names);
-    EXPECT_EQ(names, "r b z ");  // "b" is the reference itself.
+    EXPECT_EQ(names, "r b z ");  // "b" is the entity reference itself.
 }

@@ -67,11 +67,15 @@ KZemPropertyPage* GetDefaultsOfTrees()
 
 TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
 {
+    // The first object of a class creates the default values of this class. If two threads create their first
+    // trees at the same time, they don't wait for each other. The class uses the defaults that are complete
+    // first.
     KZemSdkManager* otherManager = nullptr;
     Tree* other = nullptr;
     bool isFinished = false;
     std::thread thread;
-    // Called while the properties of the first tree are constructed.
+    // `sOnFirst` is called while the properties of the first tree are constructed. It waits for another
+    // thread that creates a tree too.
     Tree::sOnFirst = [&](Tree&) {
         std::promise<void> promise;
         const std::future<void> future = promise.get_future();
@@ -87,7 +91,8 @@ TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
     Tree* first = Tree::Create(manager, "");
     thread.join();
 
-    // `other` was complete before `first`, so the class uses the defaults that were created with `other`.
+    // `other` was complete before `first`, so its defaults became those of the class. `GetDefaults` returns
+    // the defaults that a tree uses.
     Tree* later = Tree::Create(manager, "");
     EXPECT_EQ(GetDefaults(*other), GetDefaultsOfTrees());
     EXPECT_EQ(GetDefaults(*later), GetDefaultsOfTrees());
@@ -105,8 +110,10 @@ TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
 
 TEST_F(ClassDefaults, ConstructPropertiesCanCreateObjectsOfSameClass)
 {
+    // The first object of a class creates the default values of this class. Here, it creates a second object
+    // before it is complete itself. Both objects must use the same defaults.
     Tree* inner = nullptr;
-    // Called while the properties of the first tree are constructed.
+    // `sOnFirst` is called while the properties of the first tree are constructed.
     Tree::sOnFirst = [&](Tree& outer) {
         inner = Tree::Create(manager, "");
         EXPECT_EQ(GetDefaults(*inner), GetDefaults(outer));
@@ -116,6 +123,7 @@ TEST_F(ClassDefaults, ConstructPropertiesCanCreateObjectsOfSameClass)
     ASSERT_TRUE(inner);
     EXPECT_EQ(GetDefaults(*inner), GetDefaultsOfTrees());
     for (Tree* tree : {inner, outer}) EXPECT_EQ(tree->mHeight.Get(), 2);
+    // The defaults exist until the last tree is destroyed.
     outer->Destroy();
     EXPECT_EQ(inner->mHeight.Get(), 2);
 }

@@ -16,6 +16,7 @@ class ClassRegistry : public RegisteredObjectFixture {};
 
 TEST(ClassId, InvalidIdReturnsEmptyValues)
 {
+    // An id that was created without arguments is invalid. Its functions can still be called.
     kZemClassId none;
     kZemClassId other;
     EXPECT_FALSE(none);
@@ -31,10 +32,11 @@ TEST(ClassId, InvalidIdReturnsEmptyValues)
     none.Destroy();
 }
 
-TEST_F(ClassRegistry, BuiltInClassesHaveFileTypesAndPrefixes)
+TEST_F(ClassRegistry, BuiltInClassesHaveTypeNamesAndPrefixesForNativeFiles)
 {
     EXPECT_EQ(manager->GetZemClassCount(), kZemClassTableSize);
 
+    // Native files identify a class by a type name and a subtype name.
     const struct {
         const char* type;
         const char* subType;
@@ -52,6 +54,7 @@ TEST_F(ClassRegistry, BuiltInClassesHaveFileTypesAndPrefixes)
         EXPECT_STREQ(manager->FindZemFileClass(file.type, file.subType).GetName(), file.name) << file.name;
     }
 
+    // Derived classes inherit the type name, and the prefix that native files add to the names of objects.
     const struct {
         const char* name;
         const char* fileType;
@@ -83,6 +86,8 @@ TEST_F(ClassRegistry, FindClassReturnsFirstOfDuplicateClasses)
 {
     const kZemClassId root = KZemObject::ClassId;
     const int count = manager->GetZemClassCount();
+    // Native files identify a class by the last two arguments. `sameName` has the same name as the first
+    // class, and `sameKey` has the same identification in files.
     const kZemClassId first = manager->Internal_RegisterZemClass("Rock", root, nullptr, "Stone", "Grey");
     const kZemClassId sameName = manager->Internal_RegisterZemClass("Rock", root, nullptr, "Stone", "Red");
     const kZemClassId sameKey = manager->Internal_RegisterZemClass("Pebble", root, nullptr, "Stone", "Grey");
@@ -103,6 +108,8 @@ TEST_F(ClassRegistry, FindClassReturnsFirstOfDuplicateClasses)
 
 TEST_F(ClassRegistry, CreateClassUsesAncestorIfClassHasNoCreateFunction)
 {
+    // The third argument is the create function of the class. Without it, `CreateClass` creates an object of
+    // the nearest ancestor that has such a function. Only the runtime class of this object is "Rock".
     const kZemClassId rock = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr);
     KZemPlug* object = manager->CreateClass(rock, "a");
     ASSERT_NE(object, nullptr);
@@ -124,6 +131,8 @@ TEST_F(ClassRegistry, UnregisteringClassDestroysItsObjectsInAllManagers)
         manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Stone");
     const kZemClassId pebble = manager->Internal_RegisterZemClass("Pebble", rock, nullptr);
 
+    // "Pebble" is derived from "Rock", so its objects are destroyed too. So is `builtByAncestor`, a
+    // `KZemObject` with the runtime class "Rock".
     Make("Pebble", "pebble");
     Make("Rock", "rock");
     RegisteredObject::Create(*other, "Rock", "rock of another manager");
@@ -143,6 +152,8 @@ TEST_F(ClassRegistry, UnregisteringClassDestroysItsObjectsInAllManagers)
 
 TEST_F(ClassRegistry, ModuleImageInitRegistersOnlyMissingClasses)
 {
+    // `Module_ImageInit` registers the classes for images. `KZemImage` is still registered, so it keeps its
+    // id.
     const kZemClassId image = manager->FindClass("KZemImage");
     manager->UnregisterRuntimeZemClass("KZemRawImage");
     EXPECT_TRUE(Module_ImageInit(manager));
@@ -152,6 +163,7 @@ TEST_F(ClassRegistry, ModuleImageInitRegistersOnlyMissingClasses)
 
 TEST_F(ClassRegistry, StaticClassIdsAreValidUntilLastManagerIsDestroyed)
 {
+    // All managers share the static class ids, such as `KZemObject::ClassId`.
     KZemSdkManager* second = KZemSdkManager::Create();
     manager->Destroy();
     manager = nullptr;
@@ -164,6 +176,8 @@ TEST_F(ClassRegistry, StaticClassIdsAreValidUntilLastManagerIsDestroyed)
 
 TEST(ClassTable, CreatingManagerFailsIfClassBindingHasNoRowOrIsDuplicate)
 {
+    // A `KZemClassBinding` connects a C++ class with the row of the class table that has the same name. If
+    // this is impossible, a notice names the class.
     static std::string notice;
     const auto old = platform::ReplaceNotice([](const char*, const char* text) { notice = text; });
     // The class table has no row "KZemRock", and "KZemObject" already has a binding.
@@ -179,6 +193,7 @@ TEST(ClassTable, CreatingManagerFailsIfClassBindingHasNoRowOrIsDuplicate)
 
 TEST(ClassTable, EveryRowHasClassBindingExceptWidgetClasses)
 {
+    // A `KZemClassBinding` connects a row of the class table with its C++ class.
     for (const KZemClassRow& row : kZemClassTable) {
         // Widget classes have no C++ class of their own, and use that of their parent.
         if (row.mParent && std::string(row.mParent) == "KZemUIWidgetDefinition") continue;

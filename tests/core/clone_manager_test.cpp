@@ -55,12 +55,15 @@ TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
         a->ConnectSrcObject(source);
         child.ConnectSrcObject(source);
     }
+    // `policy` defines whether the clone of a is connected to the original sources or to their clones.
     const struct {
         int policy;
         const char* sources;  // Names of clones end in "'".
     } cases[] = {{0, ""}, {kOriginals, "bc"}, {kClones, "b'"}, {kOriginals | kClones, "b'c"}};
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         for (const auto& [policy, sources] : cases) {
+            // Each `Element` contains the policy for sources, the policy for destinations, and the type of
+            // the clone.
             KZemCloneManager::CloneSet set;
             set.Insert(a, Element(policy, 0, type));
             set.Insert(b, Element(0, 0, type));
@@ -76,6 +79,7 @@ TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
 
 TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
 {
+    // The property "In" of a has three sources: one property of b, one of c, and one of a itself.
     AddProperty(a, "In").ConnectSrcProperty(AddProperty(b, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(c, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(a, "Own"));
@@ -87,6 +91,7 @@ TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
         EXPECT_EQ(in.GetSrcProperty(2), aClone->FindProperty("Own"));
     };
 
+    // Clone a and b, but not c.
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
     set.Insert(b, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
@@ -102,6 +107,8 @@ TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
 
 TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
 {
+    // The destinations of an object are the objects that use it. Here, the document uses a, and both a and
+    // the property "In" of c use b.
     KZemDocument* document = KZemDocument::Create(manager, "D");
     document->ConnectSrcObject(a);
     a->ConnectSrcObject(b);
@@ -113,13 +120,14 @@ TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
     set.Insert(b, Element(kClones, kOriginals, KZemObject::eDeepClone));
     // The document is the container and also a destination of a, but contains each clone only once.
     EXPECT_TRUE(KZemCloneManager().Clone(set, document));
+    // The document now contains a, b and their clones.
     EXPECT_EQ(document->GetSrcObjectCount(), 4);
     EXPECT_EQ(in.GetSrcPropertyCount(), 2);
     // a is cloned too. So the clone of b becomes a source of the clone of a, and not of a itself.
     EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
 
-    // `KCloneZemObject` connects its clones to the same destinations.
+    // `KCloneZemObject` clones a and b again, and connects these clones to the same destinations.
     KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(document->GetSrcObjectCount(), 6);
     EXPECT_EQ(in.GetSrcPropertyCount(), 3);
@@ -136,6 +144,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     for (KZemObject* object : {static_cast<KZemObject*>(a), static_cast<KZemObject*>(b), plain}) {
         set.Insert(object, Element(kClones, 0, KZemObject::eDeepClone));
     }
+    // `Clone` returns false, but still clones a and b.
     EXPECT_FALSE(KZemCloneManager().Clone(set, nullptr));
     EXPECT_EQ(Clone(set, plain), nullptr);
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
@@ -145,7 +154,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     };
     EXPECT_EQ(clone(plain, 2), nullptr);
     EXPECT_EQ(clone(nullptr, 2), nullptr);
-    // The depth must be from 1 to 255.
+    // The last argument of `KCloneZemObject` is the depth. It must be from 1 to 255.
     EXPECT_EQ(clone(a, 0), nullptr);
     EXPECT_EQ(clone(a, 256), nullptr);
     EXPECT_EQ(clone(a, 2)->GetSrcObjectCount(), 1);
@@ -165,6 +174,7 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
     KZemQuery* query = KZemQueryClassId::Create(Attribute::ClassId);
     const KZemCriteria attributes(query);
     query->Unref();
+    // At depth 1, only the direct sources of a are found. Depths below 1 and above 255 are invalid.
     const struct {
         KZemCriteria criteria;
         int depth;
@@ -180,7 +190,7 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
         for (KZemObject* dependent : dependents) EXPECT_TRUE(found.Find(dependent)) << depth;
     }
 
-    // b is already in the set, and keeps its settings.
+    // b is already in the set, so it keeps its settings. c is added with new settings.
     KZemCloneManager::CloneSet set;
     set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
     KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), attributes, 255);
@@ -200,7 +210,8 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
     Attribute::Create(Attribute::Create(c, "far"), "too far");
     const int before = Attribute::living;
 
-    // Clones at the maximum depth have no sources, even if these sources were cloned too.
+    // At depth 2, a, b and c are cloned. Clones at the maximum depth have no sources, even if these sources
+    // were cloned too.
     const KZemObject* shallow =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
     EXPECT_EQ(Attribute::living, before + 3);
@@ -227,6 +238,7 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
 
 TEST_F(CloneManager, CloneKeepsDuplicateConnections)
 {
+    // b is connected to a twice.
     for (KZemObject* source : {b, b, c}) a->ConnectSrcObject(source);
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kOriginals, 0, KZemObject::eDeepClone));
@@ -241,6 +253,7 @@ TEST_F(CloneManager, CloneKeepsDuplicateConnections)
 
 TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)
 {
+    // The property "Reference" is a child of "Group". It stays connected to b when only "Group" is destroyed.
     KZemProperty group = KZemProperty::Create(a, "Group", DTCompound);
     KZemProperty::Create(group, "Reference", DTReferenceObject).ConnectSrcObject(b);
     group.Destroy();
@@ -252,6 +265,7 @@ TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)
 
 TEST_F(CloneManager, ClonesOfAllClassesKeepAddedProperties)
 {
+    // Add a property to an object of each class, and clone this object.
     const double number = 7;
     for (kZemClassId classId = manager->GetNextZemClass(kZemClassId()); classId.IsValid();
          classId = manager->GetNextZemClass(classId)) {
@@ -272,6 +286,7 @@ TEST_F(CloneManager, DocumentIsClonedWithItsMembers)
     KZemDocument* document = KZemDocument::Create(manager, "D");
     document->AddRootMember(a);
     document->AddMember(c);
+    // b joins the document, because it is a source of a member.
     a->ConnectSrcObject(b);
     const auto* clone = static_cast<const KZemDocument*>(
         KCloneZemObject(document, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 255));

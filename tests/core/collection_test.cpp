@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 using Collection = ObjectFixture;
 
-TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
+TEST_F(Collection, SharesItsMembersWithOtherCollectionsAndDoesNotOwnThem)
 {
     KZemCollection* collection = KZemCollection::Create(manager, "first");
     KZemCollection* other = KZemCollection::Create(manager, "second");
@@ -32,6 +32,7 @@ TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
     EXPECT_TRUE(other->GetSelected(attribute));
     EXPECT_TRUE(node->GetSelected());
     EXPECT_FALSE(collection->GetSelected(nullptr));
+    // Selecting null has no effect.
     collection->SetSelected(nullptr, true);
 
     // An object that is removed from one collection is kept in the other.
@@ -50,7 +51,7 @@ TEST_F(Collection, ObjectsCanBeMembersOfSeveralCollections)
     EXPECT_EQ(Attribute::living, 1);  // A collection doesn't own its members.
 }
 
-TEST_F(Collection, MetaDataClonesKeepNamesAndProperties)
+TEST_F(Collection, ClonesOfMetaDataHaveNamesAndPropertiesOfOriginal)
 {
     KZemObjectMetaData* original = KZemObjectMetaData::Create(manager, "notes");
     original->SetInitialName("first notes");
@@ -61,7 +62,7 @@ TEST_F(Collection, MetaDataClonesKeepNamesAndProperties)
     KZemObjectMetaData* copy = original->TypedClone(nullptr, KZemObject::eDeepClone);
     stars.Set(5);
 
-    // A reference clone reads the new value from its original.
+    // A reference clone reads the new value from its original. A deep clone has its own value.
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Stars")), 5);
     EXPECT_EQ(KZemGet<int>(copy->FindProperty("Stars")), 4);
     for (KZemObjectMetaData* clone : {reference, copy}) {

@@ -8,6 +8,8 @@ using ConnectedObjects = ObjectFixture;
 
 TEST_F(ConnectedObjects, AreSelectedByCppClassNotByRuntimeClass)
 {
+    // `KZemSources<KZemNode>` returns only those sources of an object whose C++ class is `KZemNode` or
+    // derived from it. `KZemSources` without a class returns all sources.
     KZemObject* owner = KZemObject::Create(manager, "owner");
     // This object isn't a `KZemNode` in C++, but has its runtime class.
     KZemObject* pretender = KZemObject::Create(owner, "pretender");
@@ -28,6 +30,7 @@ TEST_F(ConnectedObjects, AreSelectedByCppClassNotByRuntimeClass)
 
 TEST_F(ConnectedObjects, CanBeDestroyedInLoopOverKZemListSources)
 {
+    // `KZemListSources` returns a copy of the list of sources, so the loop can destroy them.
     KZemObject* owner = KZemObject::Create(manager, "owner");
     for (const char* name : {"a", "b", "c"}) Node::Create(owner, name);
     for (KZemNode* node : KZemListSources<KZemNode>(*owner)) node->Destroy();

@@ -48,7 +48,7 @@ protected:
 
 TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
 {
-    // `Describe` lists the title, the comment and all properties that aren't empty.
+    // `info` has a title, a comment and six properties with values. `Describe` lists those that aren't empty.
     const char* const places = ";DocumentUrl=/home/scene.zem;SrcDocumentUrl=/home/scene.zem";
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     EXPECT_EQ(Describe(*info), std::string("title,comment") + places +
@@ -66,6 +66,7 @@ TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
 TEST_F(DocumentInfo, ClonesHaveAllValuesAndThumbnailOfOriginal)
 {
     info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
+    // `Describe` lists the title, the comment and all properties that aren't empty.
     const std::string description = Describe(*info);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemDocumentInfo* clone = info->TypedClone(nullptr, type);
@@ -88,10 +89,12 @@ TEST_F(DocumentInfo, BelongsToOnlyOneDocument)
     KZemDocument* document = KZemDocument::Create(manager, "document");
     KZemDocument* other = KZemDocument::Create(manager, "other");
     EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");  // A new document has empty information.
+    // The second call has no effect.
     document->SetDocumentInfo(info);
     document->SetDocumentInfo(info);
     EXPECT_EQ(document->GetDocumentInfo(), info);
 
+    // `info` moves to the other document, so it isn't destroyed with the first one.
     other->SetDocumentInfo(info);
     EXPECT_EQ(document->GetDocumentInfo(), nullptr);
     document->Destroy();

@@ -44,7 +44,7 @@ TEST_F(DocumentReferences, PathToRootDocumentStartsAtRoot)
     EXPECT_EQ(leaf->GetPathToRootDocument(), "Top::Mid::Leaf");
     leaf->SetName("Leaf");
 
-    // With `false`, the path is inserted before the existing documents.
+    // With `false`, the path is inserted before the existing documents. By default, it replaces them.
     documents.Add(source);
     leaf->GetDocumentPathToRootDocument(documents, false);
     EXPECT_EQ(Names(documents), "Top Mid Leaf Source");
@@ -54,7 +54,8 @@ TEST_F(DocumentReferences, PathToRootDocumentStartsAtRoot)
 
 TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
 {
-    // "Leaf" is nested in "Top". `AddReference` creates a reference clone.
+    // "Leaf" is nested in "Top". `AddReference` adds a reference clone of an object in "Source" to another
+    // document.
     Node* a = Node::Create(source, "a");
     Node* b = Node::Create(source, "b");
     AddReference(top, a, "a1");
@@ -63,6 +64,7 @@ TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
     // The manager's first document is the library "Zem Libraries".
     AddReference(manager->GetSrcObject((KZemDocument*)nullptr), b, "b of another document");
 
+    // Find the originals of the clones in "Top", and their documents.
     EXPECT_EQ(top->GetReferencedDocuments(documents), 1);
     EXPECT_EQ(Names(documents), "Source");
     EXPECT_EQ(top->GetReferencedObjects(source, objects), 2);
@@ -70,6 +72,7 @@ TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
     EXPECT_EQ(top->GetReferencedObjects(leaf, objects), 0);
     EXPECT_EQ(mid->GetReferencingDocuments(documents), 0);
 
+    // Find the clones of the objects in "Source", and their documents.
     EXPECT_EQ(source->GetReferencingDocuments(documents), 3);
     EXPECT_EQ(Names(documents), "Top Leaf Zem Libraries");
     EXPECT_EQ(source->GetReferencingObjects(top, objects), 3);
@@ -83,6 +86,7 @@ TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
 
 TEST_F(DocumentReferences, IncludeReferenceClonesOfDocuments)
 {
+    // `outside` is a reference clone of the document "Source" itself, not of an object in it.
     KZemDocument* outside = source->TypedClone(top, KZemObject::eReferenceClone);
     source->TypedClone(source, KZemObject::eReferenceClone);  // Ignored, because it is in the same document.
     outside->SetName("clone");
@@ -95,6 +99,7 @@ TEST_F(DocumentReferences, IncludeReferenceClonesOfDocuments)
 
 TEST_F(DocumentReferences, AreFoundInDeeplyNestedDocuments)
 {
+    // Functions that visit 20,000 nested documents must not overflow the stack.
     constexpr int kLevels = 20000;
     KZemDocument* bottom = leaf;
     for (int i = 0; i < kLevels; ++i) bottom = KZemDocument::Create(bottom, "d");

@@ -36,10 +36,12 @@ protected:
 TEST_F(Document, ContainsEachMemberOnlyOnce)
 {
     Node* node = Node::Create(document, "node");
+    // `Create` has already added the node to the document.
     EXPECT_FALSE(document->AddMember(node));
     EXPECT_FALSE(node->ConnectDstObject(document));
     EXPECT_EQ(document->GetMemberCount(), 1);
 
+    // A root member is also a normal member, and is counted only once.
     document->AddRootMember(node);
     document->AddRootMember(node);
     EXPECT_EQ(document->GetMemberCount(), 1);
@@ -63,6 +65,7 @@ TEST_F(Document, ContainsEachMemberOnlyOnce)
 TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
 {
     Node* inner = Node::Create(other, "inner");
+    // `other` is the first member of `document`. Its connection has a special type.
     document->ConnectSrcObject(other, eZemConnectionFirst1);
     Node::Create(document, "later");
     other->SetDocument(document);  // Changes nothing, since `document` already contains `other`.
@@ -84,6 +87,8 @@ TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
 
 TEST_F(Document, NestedDocumentDoesNotMoveIfItsMemberRefersToIt)
 {
+    // If a member of a document gets a new source, this source usually moves to the same document. But here,
+    // the source is the document itself, which must stay in its outer document.
     document->AddMember(other);
     Node* node = Node::Create(manager, "node");
     KZemProperty::Create(node, "Reference", DTReferenceObject).ConnectSrcObject(other);
@@ -95,6 +100,8 @@ TEST_F(Document, NestedDocumentDoesNotMoveIfItsMemberRefersToIt)
 
 TEST_F(Document, DestroyDeletesSharedAndNestedMembersOnce)
 {
+    // Create a scene with a nested document. The nodes in both documents are connected with each other, and
+    // share an attribute.
     const int before = CountObjects();
     KZemDocument* scene = KZemDocument::Create(manager, "scene");
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
@@ -153,9 +160,12 @@ TEST_F(Document, CloneCopiesSettingsButNoMembers)
 
 TEST_F(Document, HasNoTakesWithoutAnimatedMembers)
 {
+    // Takes are stored in the animated members of a document. Without such members, `CreateTake` and
+    // `RemoveTake` return true, but do nothing.
     KZemObject::Create(document, "not animated");
     EXPECT_TRUE(document->CreateTake("Walk"));
     KArrayTemplate<KString*> names;
+    // `FillTakeNameArray` deletes the old names.
     names.Add(new KString("old"));
     document->FillTakeNameArray(names);
     EXPECT_EQ(names.GetCount(), 0);
@@ -177,6 +187,7 @@ TEST_F(Document, UnloadContentCountsUnloadedMembersAndReportsErrors)
     EXPECT_EQ(document->UnloadContent(), 0);
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eMissingPeripheral);
 
+    // This peripheral stores the content of all objects except `refused`.
     Peripheral peripheral;
     peripheral.refused = refused;
     document->SetPeripheral(&peripheral);
@@ -191,6 +202,7 @@ TEST_F(Document, UnloadContentCountsUnloadedMembersAndReportsErrors)
 
 TEST_F(Document, LibrariesOfSdkManagerAreDocuments)
 {
+    // The root library contains the system libraries and the user libraries.
     auto* root = reinterpret_cast<KZemObject*>(manager->GetRootLibrary());
     KZemDocument* library = KZemCheckedCast<KZemDocument>(root);
     ASSERT_NE(library, nullptr);

@@ -39,6 +39,8 @@ using garden::Tree;
 
 TEST(HostClass, CanBeRegisteredWithSeveralManagers)
 {
+    // `Tree` is a class of the host. Each call of `Register` registers it with another manager, and assigns a
+    // new id to `Tree::ClassId`.
     sdk::KZemSdkManager* first = sdk::KZemSdkManager::Create();
     Tree::Register(first);
     Tree* oak = Tree::Create(first, "oak");
@@ -56,6 +58,7 @@ TEST(HostClass, CanBeRegisteredWithSeveralManagers)
     EXPECT_EQ(Tree::ClassId.GetInstanceRef(), 1);  // The elm.
     EXPECT_EQ(Tree::Create(second, "ash")->mHeight.Get(), 2);
 
+    // Destroying the first manager doesn't affect the trees of the second.
     first->Destroy();
     EXPECT_EQ(elm->mHeight.Get(), 5);
     second->Destroy();

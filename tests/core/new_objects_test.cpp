@@ -39,6 +39,7 @@ using NewObjects = ObjectFixture;
 TEST_F(NewObjects, AreDestroyedByExceptionUnlessHostCreatedThem)
 {
     Node* node = Node::Create(manager, "before");
+    // At each change of `node`, the host creates the nodes "host's" and "host's other thread's".
     const Host host(*node);
     // Returns the names of all nodes except the first.
     const auto listNew = [&] {
@@ -55,8 +56,10 @@ TEST_F(NewObjects, AreDestroyedByExceptionUnlessHostCreatedThem)
         whole->ConnectSrcObject(Node::Create(manager, "part"));
         if (fails) throw std::runtime_error("");
     };
+    // After the exception, only the nodes of the host are left.
     EXPECT_THROW(make(true), std::runtime_error);
     EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "host's other thread's"}));
+    // Without an exception, all new nodes are kept.
     EXPECT_NO_THROW(make(false));
     EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "host's other thread's", "whole", "host's",
                                                    "host's other thread's", "part"}));

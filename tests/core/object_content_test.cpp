@@ -95,6 +95,9 @@ protected:
 
 TEST_F(ObjectContent, IsUnchangedAfterUnloadAndLoad)
 {
+    // Unload objects, and load them again in reverse order. Each round uses new content of different sizes.
+    // The first round uses all objects, the second round every other object, and the third every third
+    // object.
     std::vector<Bulk*> objects;
     for (unsigned i = 0; i < 40; ++i) objects.push_back(MakeBulk(""));
     for (unsigned round = 1; round < 4; ++round) {
@@ -113,6 +116,8 @@ TEST_F(ObjectContent, IsUnchangedAfterUnloadAndLoad)
 
 TEST_F(ObjectContent, IsNotLoadedIntoNewObjectAtSameAddress)
 {
+    // The peripheral stores the content of an object even after the object was destroyed. A new object must
+    // not get this content.
     for (int i = 0; i < 20; ++i) {
         // This object usually has the address of the previous object, whose content is still stored.
         Bulk* bulk = MakeBulk("secret");
@@ -134,9 +139,11 @@ TEST_F(ObjectContent, IsUnloadedOnlyAfterLastLockIsRemoved)
     EXPECT_EQ(bulk->ContentUnload(), 1);
     EXPECT_EQ(bulk->ContentUnload(), 2);
     EXPECT_FALSE(bulk->ContentIsLocked());
+    // There is no lock left to remove, so this has no effect.
     bulk->ContentDecrementLockCount();
     EXPECT_EQ(bulk->ContentLoad(), 1);
     EXPECT_EQ(bulk->ContentLoad(), 2);
+    // `ContentLoad` has added two locks, so the first call of `ContentUnload` doesn't unload the content.
     EXPECT_EQ(bulk->ContentUnload(), 0);
     EXPECT_EQ(bulk->content, "x");
     EXPECT_TRUE(bulk->ContentIsLocked());
@@ -155,15 +162,18 @@ TEST_F(ObjectContent, StaysInMemoryIfDiskIsFull)
     ASSERT_EQ(small->ContentUnload(), 1);
     ASSERT_EQ(small->ContentLoad(), 1);
     {
+        // Files can't grow beyond 4096 bytes now.
         const DiskLimit limit(4096);
         for (Bulk* bulk : {big, small}) {
             EXPECT_EQ(bulk->ContentUnload(), 0);
             EXPECT_TRUE(bulk->ContentIsLoaded());
             EXPECT_FALSE(file.ReloadContent(bulk));
         }
+        // Content that was stored before can still be loaded.
         EXPECT_EQ(stored->ContentLoad(), 1);
         EXPECT_EQ(stored->content, "stored");
     }
+    // The limit was removed, so the content can be unloaded now.
     EXPECT_EQ(big->content, much);
     EXPECT_EQ(big->ContentUnload(), 1);
     EXPECT_EQ(big->ContentLoad(), 1);
@@ -172,6 +182,7 @@ TEST_F(ObjectContent, StaysInMemoryIfDiskIsFull)
 
 TEST_F(ObjectContent, CanBeUnloadedWhileAnotherThreadUsesPeripheral)
 {
+    // While `first` is writing its content to the peripheral, another thread unloads and loads `second`.
     Bulk* first = MakeBulk(Bytes(9000, 1));
     Bulk* second = MakeBulk(Bytes(9000, 2));
     first->duringWrite = [&] {
@@ -188,6 +199,7 @@ TEST_F(ObjectContent, CanBeUnloadedWhileAnotherThreadUsesPeripheral)
 
 TEST_F(ObjectContent, StaysInMemoryWithoutPeripheral)
 {
+    // Without a peripheral, `ContentLoad` and `ContentUnload` fail and return 0.
     Bulk* bulk = Bulk::Create(*manager, nullptr, "x");
     EXPECT_EQ(bulk->ContentLoad(), 0);
     EXPECT_EQ(bulk->ContentUnload(), 0);
@@ -196,6 +208,7 @@ TEST_F(ObjectContent, StaysInMemoryWithoutPeripheral)
 
 TEST_F(ObjectContent, IsLostAfterUnloadingToNullPeripheral)
 {
+    // `NULL_PERIPHERAL` accepts content, but doesn't store it.
     Bulk* bulk = Bulk::Create(*manager, NULL_PERIPHERAL, "x");
     EXPECT_EQ(bulk->ContentUnload(), 1);
     EXPECT_EQ(bulk->content, "");
@@ -207,7 +220,8 @@ TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
 {
     const TemporaryFolder folder;
     const TemporaryFilesIn place(folder.Path());
-    // Counts the open temporary files, and checks that the folder is empty.
+    // Counts the open temporary files, and checks that only the current user has access to them. They have no
+    // name, so the folder must look empty.
     const auto countFiles = [&] {
         int count = 0;
         for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
@@ -251,6 +265,8 @@ TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
 
 TEST_F(ObjectContent, CanBeLoadedAndUnloadedInBothProcessesAfterFork)
 {
+    // After a fork, both processes can load the content that was stored before. What one of them stores later
+    // must not affect the other.
     constexpr unsigned kCount = 30;
     constexpr size_t kSize = 9000;
     std::vector<Bulk*> objects;

@@ -42,6 +42,7 @@ protected:
 
 TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 {
+    // a has the sources "b" and "e". b has the source "c", and its property "Reference" has the source "d".
     Node* b = Node::Create(a, "b");
     Attribute* c = Attribute::Create(b, "c");
     Node* last = Node::Create(a, "e");
@@ -69,6 +70,7 @@ TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 TEST_F(ObjectDocument, SetDocumentMovesObjectWithItsSources)
 {
     Node* b = Node::Create(a, "b");
+    // b is a source of a, so it moves with a.
     for (KZemDocument* target : {document, other, document, document}) {
         a->SetDocument(target);
         EXPECT_EQ(Members(target), "ab");
@@ -82,6 +84,7 @@ TEST_F(ObjectDocument, SetDocumentMovesObjectWithItsSources)
 
 TEST_F(ObjectDocument, GetDocumentReturnsInnermostDocument)
 {
+    // `document` contains `other`, whose name is "O". `other` contains a.
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
     EXPECT_EQ(Members(document), "O");
@@ -95,6 +98,7 @@ TEST_F(ObjectDocument, DocumentCannotBeNestedInItself)
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
     KZemDocument* inner = KZemDocument::Create(other, "I");
+    // `document` contains `other`, which contains `inner`. So none of the three can contain `document`.
     for (KZemDocument* holder : {document, other, inner}) {
         EXPECT_FALSE(holder->ConnectSrcObject(document));
         EXPECT_FALSE(document->ConnectDstObject(holder));
@@ -106,13 +110,14 @@ TEST_F(ObjectDocument, DocumentCannotBeNestedInItself)
 
 TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
 {
+    // `shared` is a source of a, and `behind` is a source of `loose`. Both belong to another document.
     Node* shared = Node::Create(other, "s");
     Node* loose = Node::Create(a, "l");
     Node* behind = Node::Create(other, "b");
     a->ConnectSrcObject(shared);
     loose->ConnectSrcObject(behind);
     document->ConnectSrcObject(a);
-    // `shared` and `behind` stay in `other`. `loose` had no document, so it moves with a.
+    // `shared` and `behind` stay in `other`. `loose` is a source of a without a document, so it moves with a.
     EXPECT_EQ(Members(document), "al");
     EXPECT_EQ(Members(other), "sb");
 
@@ -126,10 +131,12 @@ TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
     EXPECT_EQ(Members(other), "sb");
 }
 
-TEST_F(ObjectDocument, SetDocumentDoesNotMoveCyclicObjectsThatRefuse)
+TEST_F(ObjectDocument, SetDocumentDoesNotMoveConnectedObjectsThatRefuseToMove)
 {
+    // Two objects are sources of each other. They are either in the document `other` or in no document, and
+    // refuse to move to a new one.
     for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
-        // These objects can refuse all changes of their connections.
+        // If `isRefusing` is true, these objects refuse all changes of their connections.
         Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
         Stubborn* second = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
         first->ConnectSrcObject(second);
@@ -142,8 +149,10 @@ TEST_F(ObjectDocument, SetDocumentDoesNotMoveCyclicObjectsThatRefuse)
     }
 }
 
-TEST_F(ObjectDocument, GetDocumentFindsDocumentAmongManyDestinations)
+TEST_F(ObjectDocument, GetDocumentReturnsDocumentOnlyWhileObjectIsInIt)
 {
+    // a becomes a child of the first of these nodes. The others are refused, because a node has only one
+    // parent.
     for (int i = 0; i < 40; ++i) Node::Create(manager, "user")->ConnectSrcObject(a);
     EXPECT_EQ(a->GetDocument(), nullptr);
     document->ConnectSrcObject(a);
@@ -163,6 +172,7 @@ TEST_F(ObjectDocument, GetDocumentReturnsNullForNullObject)
 
 TEST_F(ObjectDocument, DocumentWithConnectedPropertiesDestroysAllMembers)
 {
+    // Besides its members, the document has two properties of a as sources.
     for (const char* name : {"p", "q"}) {
         document->ConnectSrcProperty(KZemProperty::Create(a, name, DTDouble));
     }
@@ -178,6 +188,7 @@ TEST_F(ObjectDocument, RecursiveDestroyKeepsAttributeSharedWithChild)
     Attribute* shared = Attribute::Create(a, "shared");
     Node* child = Node::Create(a, "child");
     child->ConnectSrcObject(shared);
+    // A recursive `Destroy` also destroys the children of the node.
     a->Destroy(true);
     EXPECT_EQ(Node::living, 0);
     // Neither node destroys the attribute, because the other node is still connected to it.
@@ -192,6 +203,7 @@ TEST_F(ObjectDocument, ReferenceClonesKeepValuesAfterDocumentIsDestroyed)
     KZemProperty::Create(original, "Own", DTDouble, "Label");
     KZemObject* between = original->Clone(document, KZemObject::eReferenceClone);
     between->Clone(document, KZemObject::eReferenceClone);
+    // These clones aren't in the document. The second is a clone of a clone.
     KZemObject* survivors[] = {original->Clone(nullptr, KZemObject::eReferenceClone),
                                between->Clone(nullptr, KZemObject::eReferenceClone)};
     // a isn't in the document, but its first clone is. `ofA` is a clone of this clone.

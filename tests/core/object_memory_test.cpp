@@ -52,6 +52,8 @@ protected:
 
 TEST_F(ObjectMemory, ClonesDestroyedWithTheirOriginalDoNotCopyItsValues)
 {
+    // A reference clone reads its values from its original. If the original is destroyed, the clone normally
+    // gets a copy of them. But this would waste memory if the clone is about to be destroyed too.
     const struct {
         const char* name;
         int originals;
@@ -72,6 +74,7 @@ TEST_F(ObjectMemory, ClonesDestroyedWithTheirOriginalDoNotCopyItsValues)
         while (int(originals.size()) < c.originals) {
             originals.push_back(first->Clone(document, KZemObject::eReferenceClone));
         }
+        // When it is destroyed, the gauge measures how much memory is in use.
         Gauge::Create(document);
         for (KZemObject* original : originals) {
             for (int i = 0; i < c.clonesOfEach; ++i) original->Clone(document, KZemObject::eReferenceClone);
@@ -89,6 +92,8 @@ TEST_F(ObjectMemory, ClonesDestroyedWithTheirOriginalDoNotCopyItsValues)
 
 TEST_F(ObjectMemory, QueriesByClassAllocateNoCacheForFewConnections)
 {
+    // If an object has many connections, it caches which of them belong to a class. Here, each object has
+    // only a few.
     KZemSdkManager* manager = KZemSdkManager::Create();
     std::vector<KZemObject*> objects(1000);
     for (KZemObject*& object : objects) {

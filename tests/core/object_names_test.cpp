@@ -19,7 +19,8 @@ TEST_F(ObjectNames, SetNameKeepsInitialName)
 TEST_F(ObjectNames, GetNameOnlyRemovesLeadingNamespaceAndSeparator)
 {
     Node* node = Node::Create(manager, "");
-    // The namespace is kept if no separator follows, such as ":" or "_".
+    // The namespace is removed only if a separator follows, such as ":" or "_". So the namespace "Geo" isn't
+    // removed from "Geometry".
     const struct {
         const char* name;
         const char* nameSpace;
@@ -56,12 +57,12 @@ TEST_F(ObjectNames, GetNameWithNameSpacePrefixUsesPrefixOfClass)
     }
 }
 
-TEST_F(ObjectNames, StripPrefixCutsAtFirstSeparatorAndRemovePrefixAtLast)
+TEST_F(ObjectNames, StripPrefixReturnsTextAfterFirstDoubleColonAndRemovePrefixAfterLastColon)
 {
     const struct {
         const char* name;
-        const char* stripped;  // After the first "::".
-        const char* removed;   // After the last ":".
+        const char* stripped;  // Result of `StripPrefix`.
+        const char* removed;   // Result of `RemovePrefix`.
     } cases[] = {
         {"Model::Cube", "Cube", "Cube"},
         {"A::B::C", "B::C", "C"},

@@ -33,6 +33,7 @@ TEST_F(ObjectNotify, SettingPropertyChangesUpdateIdAndNotifiesListeners)
     Node* node = Node::Create(manager, "node");
     const int before = node->GetUpdateId();
     node->SetNumber(2);
+    // The log contains the name of the property for each notification.
     Log log(*node);
     // Listeners are notified even if the value stays the same.
     node->SetNumber(2);
@@ -43,6 +44,7 @@ TEST_F(ObjectNotify, SettingPropertyChangesUpdateIdAndNotifiesListeners)
 
 TEST_F(ObjectNotify, NotificationBatchSkipsDestroyedProperties)
 {
+    // Listeners are notified when the batch ends. The property "Url" has been destroyed by then.
     Node* node = Node::Create(manager, "node");
     Log log(*node);
     {
@@ -59,6 +61,7 @@ TEST_F(ObjectNotify, NotificationBatchNotifiesAllListenersDespiteException)
 {
     Node* first = Node::Create(manager, "first");
     Node* second = Node::Create(manager, "second");
+    // `failing` throws an exception when it is notified.
     Failing failing(*first);
     Log log(*second);
     const auto change = [&] {
@@ -96,12 +99,13 @@ TEST_F(ObjectNotify, SetUrlFailsWithoutUrlProperty)
     EXPECT_EQ(node->GetUrl(), "a.zem");
 }
 
-TEST_F(ObjectNotify, DefaultImplementationMustBeAddedFirst)
+TEST_F(ObjectNotify, SetDefaultImplementationFailsUntilImplementationIsAdded)
 {
     Node* node = Node::Create(manager, "node");
     KZemImplementation* first = KZemImplementation::Create(manager, "");
     KZemImplementation* second = KZemImplementation::Create(manager, "");
-    // This object is ignored, because only its runtime class is `KZemImplementation`, not its C++ class.
+    // Implementations are destinations of the node. `pretender` is ignored, because only its runtime class is
+    // `KZemImplementation`, not its C++ class.
     KZemObject* pretender = KZemObject::Create(manager, "");
     pretender->SetRuntimeClassId(manager->FindClass("KZemImplementation"));
     node->ConnectDstObject(pretender);

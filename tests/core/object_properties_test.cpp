@@ -78,8 +78,8 @@ TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
     KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
     TakeLog();
 
-    // "src:0S" means that src received event 0 from a function for sources. Functions for destinations write
-    // "D". Connecting sends the events 0 to 2, and disconnecting 3 to 5.
+    // "src:0S" means that src received event 0 from a function for sources, such as `ConnectSrcObject`.
+    // Functions for destinations write "D". Connecting sends the events 0 to 2, and disconnecting 3 to 5.
     const struct {
         std::function<bool()> change;
         const char* log;
@@ -102,8 +102,9 @@ TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
-    // "src:0S" asks src whether it can be connected, and "src:3S" whether it can be disconnected. The other
-    // events only notify the objects.
+    // The objects refuse the event `refused`. "src:0S" asks src whether it can be connected, and "src:3S"
+    // whether it can be disconnected. The other events only notify the objects. `done` is true if the
+    // connection changes anyway.
     const struct {
         const char* refused;
         bool done;
@@ -130,8 +131,9 @@ TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
     Witness* src = MakeWitness("src");
     for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
     TakeLog();
-    Witness::refused = "dst2:3D";  // Event 3 asks dst2 whether it can be disconnected.
+    Witness::refused = "dst2:3D";  // `dst2` refuses to be disconnected.
     EXPECT_FALSE(src->DisconnectAllDstObject());
+    // Event 3 is a request to disconnect. The events 4 and 5 follow only if both objects agree.
     EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
                          "dst1:4D src:5D dst1:5D ");
     EXPECT_EQ(src->GetDstObjectCount(), 1);
@@ -148,6 +150,8 @@ TEST_F(ObjectProperties, DisconnectAllRemovesOnlyConnectionsOfSelectedType)
         query->Unref();
         return criteria;
     };
+    // Two connections of different types lead from src to dst. Remove the first, either through src or
+    // through dst.
     for (const bool fromSrc : {true, false}) {
         dst->ConnectSrcObject(src, eZemConnectionFirst1);
         dst->ConnectSrcObject(src, eZemConnectionFirst2);
@@ -171,6 +175,7 @@ TEST_F(ObjectProperties, FindSrcObjectSearchesByNameFromStartIndex)
     }
     const KZemProperty root = dst->GetRootProperty();
     const kZemClassId classId = dst->GetClassId();
+    // The sources are called "a", "b" and "a". The last argument is the index at which the search starts.
     EXPECT_EQ(root.FindSrcObject("a"), sources[0]);
     EXPECT_EQ(root.FindSrcObject("a", 1), sources[2]);
     EXPECT_EQ(root.FindSrcObject(classId, "b"), sources[1]);
@@ -186,8 +191,9 @@ TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
     EXPECT_EQ(TakeLog(), "+n ");  // The property was added.
     EXPECT_TRUE(number.Set(2));
     EXPECT_EQ(number.Get(), 2);
-    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before `Set`, after `Set`, before `Get`.
-    // Setting the value fails, but the object is notified of the attempt.
+    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before and after `Set`, and before `Get`.
+    // A blob can't be converted to a number. So setting the value fails, but the object is notified of the
+    // attempt.
     const zemBlob blob;
     EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
     EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
@@ -209,6 +215,8 @@ TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
 
 TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 {
+    // "?" in the log means that a value is about to be read, "?=" that it is about to be set, and "=" that it
+    // was set.
     KZemTypedProperty<double> from = KZemProperty::Create(MakeWitness("a"), "n", DTDouble);
     KZemTypedProperty<double> to = KZemProperty::Create(MakeWitness("b"), "n", DTDouble);
     from.Set(2);
@@ -232,6 +240,7 @@ TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 
 TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
 {
+    // The root property represents the object itself, so it still exists afterwards.
     Witness* owner = MakeWitness("a");
     KZemProperty::Create(owner, "n", DTDouble);
     TakeLog();
@@ -242,7 +251,7 @@ TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
     EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
 }
 
-TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
+TEST_F(ObjectProperties, SourcesAreCountedFoundAndDisconnectedByClass)
 {
     KZemObject* owner = Make("KZemNode");
     for (const char* className : {"KZemNodeAttribute", "KZemCamera", "KZemMesh", "KZemNode", "KZemMesh"}) {
@@ -250,6 +259,7 @@ TEST_F(ObjectProperties, ConnectedObjectsAreSelectedByClass)
     }
     owner->ConnectSrcProperty(KZemProperty::Create(Make("KZemMesh"), "n", DTDouble));
 
+    // Returns criteria that select objects of exactly this class.
     const auto isA = [&](const char* className) {
         KZemQuery* query = KZemQueryIsA::Create(manager->FindClass(className));
         KZemCriteria criteria(query);
@@ -300,6 +310,7 @@ TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
         object->SetRuntimeClassId(classId);
         return object;
     };
+    // Lights and meshes alternate in the list of sources.
     std::vector<KZemObject*> objects;
     for (int i = 0; i < 40; ++i) objects.push_back(add(i % 2 ? mesh : light));
     for (KZemObject* object : objects) owner->DisconnectSrcObject(object);
@@ -309,6 +320,7 @@ TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
         ASSERT_EQ(owner->GetSrcObject(light, i), objects[2 * i]);
         ASSERT_EQ(owner->GetSrcObject(mesh, i), objects[2 * i + 1]);
     }
+    // Destroy the first light, and move the second mesh to the end.
     objects[0]->Destroy();
     owner->DisconnectSrcObject(objects[3]);
     owner->ConnectSrcObject(objects[3]);
@@ -323,6 +335,8 @@ using ClonedProperties = ObjectFixture;
 
 TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrAnOriginalHasAnotherValue)
 {
+    // `second` is a clone of `clone`, which is a clone of `original`. A reference clone reads its value from
+    // its original until it gets a value of its own.
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
     auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
@@ -339,6 +353,7 @@ TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrAnOriginalHasAnotherVal
     EXPECT_EQ(haveDefaults(), "ynn");
     original->SetNumber(3);
     EXPECT_EQ(haveDefaults(), "nnn");
+    // Now `clone` inherits the value 3 of `original` again.
     clone->mNumber.SetValueInheritType(eInheritTypeInherit);
     EXPECT_EQ(second->GetNumber(), 3);
     EXPECT_EQ(haveDefaults(), "nnn");
@@ -355,6 +370,7 @@ TEST_F(ClonedProperties, FindOrCreateKeepsExistingValueUnlessForced)
         Number::FindOrCreate(number, node, "n", &value, force, ZemPropertyFlags::eFlagAnimatable);
         return number.Get();
     };
+    // The first call creates the property, and the others find it.
     EXPECT_EQ(findOrCreate(2, false), 2);
     EXPECT_TRUE(number.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     EXPECT_EQ(number.GetPropertyDataType(), DTDouble);
@@ -375,6 +391,7 @@ TEST_F(ClonedProperties, AreDestroyedWithPropertyOfOriginalOrClass)
     };
     const std::string before = getNames(original);
     const double value = 5;
+    // Add a property to the original, and then to the defaults of the class. Both clones inherit it.
     for (const KZemProperty& owner : {original->GetRootProperty(), original->GetClassRootProperty()}) {
         KZemProperty added = KZemProperty::Create(owner, "added", DTDouble);
         for (Node* node : {clone, second}) {

@@ -27,6 +27,7 @@ TEST_F(Object, CreateInitializesNameIdAndFlags)
 
 TEST_F(Object, ObjectsInheritDefaultsOfTheirClass)
 {
+    // The default value of "Number" is 1.5.
     Node* first = Node::Create(manager, "first");
     Node* second = Node::Create(manager, "second");
     const KZemPropertyHandle defaults = *Node::ClassId.GetRootClassDefaultPropertyHandle();
@@ -36,6 +37,7 @@ TEST_F(Object, ObjectsInheritDefaultsOfTheirClass)
         EXPECT_EQ(node->mNumber.GetValueInheritType(), eInheritTypeInherit);
     }
 
+    // A new value of one object affects neither the other objects nor the defaults.
     first->SetNumber(3);
     EXPECT_EQ(second->GetNumber(), 1.5);
     Node* third = Node::Create(manager, "third");
@@ -68,6 +70,7 @@ TEST_F(Object, ReferenceCloneReadsValuesFromOriginal)
     EXPECT_EQ(clone->GetNumber(), 3);
     clone->SetNumber(4);
     EXPECT_EQ(original->GetNumber(), 3);
+    // After the original is destroyed, the clone keeps its value, but no longer refers to an original.
     original->Destroy();
     EXPECT_EQ(clone->GetNumber(), 4);
     EXPECT_FALSE(clone->IsAReferenceTo());
@@ -83,6 +86,7 @@ TEST_F(Object, DeepCloneIsIndependentOfOriginal)
     value.Set(&seven, eZemInteger);
 
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eDeepClone));
+    // The clone has its own copies of all properties.
     original->Destroy();
     EXPECT_STREQ(clone->GetName(), "original");
     EXPECT_EQ(clone->GetNumber(), 2);
@@ -136,11 +140,12 @@ TEST_F(Object, DestroyKeepsChildrenAndSharedAttributes)
     EXPECT_EQ(Attribute::living, 1);
     EXPECT_EQ(shared->GetDstObjectCount(), 1);
     EXPECT_EQ(child->GetDstObjectCount(), 0);
+    // `shared` is destroyed with the last node that uses it.
     child->Destroy();
     EXPECT_EQ(Attribute::living, 0);
 }
 
-TEST_F(Object, RecursiveDestroyWorksAfterAttemptToFormCycle)
+TEST_F(Object, RecursiveDestroyDestroysAllNodesAfterCycleWasRefused)
 {
     Node* a = Node::Create(manager, "a");
     Node* b = Node::Create(a, "b");
@@ -153,6 +158,7 @@ TEST_F(Object, RecursiveDestroyWorksAfterAttemptToFormCycle)
 
 TEST_F(Object, DeeplyNestedNodesCanBeMovedAndDestroyed)
 {
+    // Functions that visit 100,000 nested nodes must not overflow the stack.
     constexpr int kLevels = 100000;
     KZemDocument* document = KZemDocument::Create(manager, "document");
     KZemDocument* other = KZemDocument::Create(manager, "other");

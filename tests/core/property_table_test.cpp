@@ -13,6 +13,8 @@ using PropertyTable = ManagerFixture;
 
 TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
 {
+    // Each row contains the name, type, default value, flags and limits of a property, and the labels of an
+    // enumeration.
     const KZemPropertyTable table = {
         {nullptr, "Angle", DTDouble, 40.0, KZemPropertyTable::kAnimated, {1, 179}},
         {nullptr, "Kind", DTEnum, 1, {}, {}, {"Point", "Spot"}},
@@ -30,6 +32,7 @@ TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
     EXPECT_EQ(KZemGet<int>(object->FindProperty("Kind")), 1);
     EXPECT_EQ(KZemGet<KString>(object->FindProperty("Gobo")), "none");
 
+    // With `true`, existing properties get their default values and flags again.
     table.Construct(*object, true);
     EXPECT_EQ(angle.Get(), 40);
     EXPECT_TRUE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));

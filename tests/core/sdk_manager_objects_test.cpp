@@ -38,6 +38,8 @@ protected:
 
 TEST_F(ManagerObjects, AreListedForTheirClassAndItsBaseClasses)
 {
+    // `kScene`, `kDocument` and `kTexture` are null pointers that only select a class. Scenes are documents
+    // too, and layered textures are textures.
     const int documents = manager->GetSrcObjectCount(kDocument);
     KZemObject* scene = Make("KZemScene", "scene");
     Make("KZemLayeredTexture", "texture");
@@ -56,11 +58,12 @@ TEST_F(ManagerObjects, AreRemovedFromAllManagersWhenDestroyed)
 {
     KZemObject* node = Make("KZemNode", "a");
     Make("KZemNode", "b");
-    // `node` is registered three times, and `UnregisterObject` removes the first entry.
+    // `Make` has registered `node` once already. `UnregisterObject` removes the first of its three entries.
     manager->RegisterObject(node);
     manager->RegisterObject(node);
     manager->UnregisterObject(node);
     EXPECT_THAT(Names(kNode), ElementsAre("b", "a", "a"));
+    // An object can also be registered with a second manager.
     KZemSdkManager* other = KZemSdkManager::Create();
     other->RegisterObject(node);
     node->Destroy();
@@ -69,8 +72,10 @@ TEST_F(ManagerObjects, AreRemovedFromAllManagersWhenDestroyed)
     other->Destroy();
 }
 
-TEST_F(ManagerObjects, DestroyAlsoDestroysSourcesOfCertainClasses)
+TEST_F(ManagerObjects, DestroyAlsoDestroysSourcesThatBelongToObject)
 {
+    // For example, a node is destroyed together with its mesh, but not with its material. Its children are
+    // destroyed only if `Destroy` is recursive.
     const struct {
         const char* object;
         const char* source;
@@ -113,6 +118,7 @@ TEST_F(ManagerObjects, SharedAttributeIsDestroyedWithItsLastNode)
     KZemObject* nodes[] = {Make("KZemNode", "first"), Make("KZemNode", "last")};
     KZemObject* mesh = Make("KZemMesh", "mesh");
     for (KZemObject* node : nodes) node->ConnectSrcObject(mesh);
+    // The mesh is destroyed even though a scene still contains it.
     Make("KZemScene", "scene")->ConnectSrcObject(mesh);
 
     nodes[0]->Destroy();
@@ -153,6 +159,7 @@ TEST_F(ManagerObjects, ClearKeepsOnlyGivenClassesAndManagersOwnObjects)
     Make("KZemCluster", "cluster");
     Make("KZemDocument", "document");
 
+    // Keep only textures and clusters.
     KArrayTemplate<kZemClassId> classes;
     for (const char* name : {"KZemTexture", "KZemCluster", "KZemTexture"}) {
         classes.Add(manager->FindClass(name));
@@ -171,6 +178,8 @@ TEST_F(ManagerObjects, ClearKeepsOnlyGivenClassesAndManagersOwnObjects)
 
 TEST(ObjectList, BehavesLikeVectorDuringRandomChanges)
 {
+    // Apply the same changes to a `KZemObjectList` and to the vector `model`. Each object has a number that
+    // identifies it in the list.
     std::mt19937 random(1);
     const auto below = [&random](size_t count) { return int(random() % count); };
     KZemObjectList list;

@@ -85,7 +85,7 @@ TEST_F(SdkManager, DestroyingFirstManagerDoesNotAffectSecond)
 
 TEST(SdkManagers, CanBeCreatedAndDestroyedRepeatedly)
 {
-    // The build with sanitizers reports memory leaks.
+    // The build with sanitizers reports memory leaks, for example of the class that is registered twice.
     for (int i = 0; i < 1000; ++i) {
         KZemSdkManager* manager = KZemSdkManager::Create();
         KZemObject* container = KZemObject::Create(manager, "container");
@@ -104,12 +104,15 @@ TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
         KZemSdkManager* ending = KZemSdkManager::Create();
         KZemSdkManager* other = KZemSdkManager::Create();
         KZemSdkManager* late = nullptr;
+        // This function is called while `ending` is being destroyed. It calls `Destroy` for `ending` again,
+        // destroys a second manager, and creates a third.
         const auto action = [&] {
             ending->Destroy();
             other->Destroy();
             late = KZemSdkManager::Create();
         };
-        // While `ending` is being destroyed, it first destroys its objects and later its message emitter.
+        // A manager destroys its objects first, and its message emitter later. `isLate` selects which of them
+        // calls `action`.
         if (isLate) {
             auto* emitter = new Farewell<KZemMessageEmitter>;
             emitter->action = action;
@@ -128,9 +131,10 @@ TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
     }
 }
 
-TEST_F(SdkManager, WorksWithoutPluginsAndTranslations)
+TEST_F(SdkManager, HasNoPluginsOrTranslationsByDefault)
 {
     EXPECT_FALSE(manager->SetLocale("deu"));
+    // Without a translation, `Localize` returns the default text. If there is none, it returns the id.
     EXPECT_STREQ(manager->Localize("id", "text"), "text");
     EXPECT_STREQ(manager->Localize("id"), "id");
     EXPECT_FALSE(manager->LoadPlugin("no library"));
@@ -143,6 +147,7 @@ TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
     kzemevents::KZemEmitter first;
     kzemevents::KZemEmitter second;
     auto& loaded = KZemSdkManagerPrivate::Of(*manager).mPluginEmitters;
+    // Plug-in a was loaded first, and then b. They are created in a different order.
     loaded = {&first, &second};
     std::string told;
     Plugin b(second, [&] { told += 'b'; });
@@ -164,6 +169,7 @@ TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)
     EXPECT_FALSE(manager->CreateZemDataType(nullptr, eZemDouble).Valid());
     EXPECT_FALSE(manager->CreateZemDataType("Depth", eZemTypeCount).Valid());
     const KZemDataType first = manager->CreateZemDataType("Depth", eZemDouble);
+    // Several data types can have the same name.
     manager->CreateZemDataType("Depth", eZemInteger);
     EXPECT_EQ(manager->GetZemDataTypeCount(), count + 2);
     EXPECT_TRUE(manager->GetZemDataTypeFromName("Depth") == first);  // Not the second type with this name.
@@ -171,6 +177,7 @@ TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)
 
 TEST(SdkManagerNames, PrefixNameReplacesOldPrefix)
 {
+    // The old prefix ends at the first "::". If nothing follows it, the result is empty.
     const struct {
         const char* prefix;
         const char* name;
@@ -188,6 +195,8 @@ TEST(SdkManagerNames, PrefixNameReplacesOldPrefix)
 
 TEST(SdkManagerMemory, SetMemoryAllocatorSetsNormalAndDebugFunctionsSeparately)
 {
+    // An allocator has five normal functions, and a debug version of each. Each group is set only if all five
+    // functions exist. `calls` counts the calls of `malloc` and `debugMalloc`.
     static int calls;
     calls = 0;
     const auto malloc = [](size_t size) { return ++calls, std::malloc(size); };
