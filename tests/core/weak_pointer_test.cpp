@@ -38,11 +38,11 @@ TEST_F(WeakPointer, BecomesNullWhenItsObjectIsDestroyed)
     EXPECT_EQ(toSecond.Get(), second);
 }
 
-TEST_F(WeakPointer, BecomesNullEvenIfCreatedDuringDestruction)
+TEST_F(WeakPointer, BecomesNullEvenIfCreatedWhileItsObjectIsDestroyed)
 {
+    // While the object is being destroyed, it stores a weak pointer to itself in `late`.
     Pointer late;
     auto* object = RegisteredObject::Create<PointedToLate>(*manager, "KZemObject");
-    // During its destruction, the object stores a weak pointer to itself in `late`.
     object->late = &late;
     object->Destroy();
     EXPECT_EQ(late.Get(), nullptr);

@@ -52,12 +52,13 @@ protected:
 
 }  // namespace
 
-TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
+TEST_F(XRefManager, ProjectsCanBeAddedChangedAndRemoved)
 {
+    // A project is a named folder in which the manager searches for files. There are no projects yet.
     const char* first = xrefs.GetXRefProjectName(0);
     EXPECT_EQ(first, nullptr);
     for (const char* name : {"one", "two", "three", "One"}) EXPECT_TRUE(xrefs.AddXRefProject(name, "/old"));
-    // Changes the folder of the existing project.
+    // "two" already exists, so this call changes its folder. The second argument is ignored.
     EXPECT_TRUE(xrefs.AddXRefProject("two", "png", "/a/./b/../new"));
     ASSERT_EQ(xrefs.GetXRefProjectCount(), 4);
     EXPECT_STREQ(xrefs.GetXRefProjectName(1), "two");
@@ -77,8 +78,10 @@ TEST_F(XRefManager, ProjectsAreAddedChangedAndRemovedByName)
     EXPECT_EQ(xrefs.GetXRefProjectUrl("two"), nullptr);
 }
 
-TEST_F(XRefManager, EngineHookReturnsFolderOfAddedProject)
+TEST_F(XRefManager, HookForFileEngineReturnsFolderOfProject)
 {
+    // The code that reads and writes native files can't include the header of the manager. It uses this hook
+    // instead.
     xrefs.AddXRefProject(KZemXRefManager::sEmbeddedFileProject, "/media");
     EXPECT_STREQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "EmbeddedFileProject"), "/media");
     EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);  // Not added.
@@ -86,6 +89,7 @@ TEST_F(XRefManager, EngineHookReturnsFolderOfAddedProject)
 
 TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
 {
+    // `Resolve` returns the path that `GetResolvedUrl` finds, without the path of the test's folder.
     folder.Write("p/flat.png");
     folder.Write("q/tex/deep.png");
     folder.Write("q/flat.png");
@@ -111,19 +115,22 @@ TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
     };
     for (const auto& [url, found] : cases) {
         EXPECT_EQ(Resolve(url), found) << url;
+        // The document can be null.
         EXPECT_EQ(Resolve(url, nullptr), found) << url;
     }
 }
 
 TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
 {
+    // The document was saved as "before/scene.zem", and then moved to "now/moved.zem". Its embedded media are
+    // in "embedded".
     Set(info.mDocumentEmbeddedUrl, folder / "embedded");
     Set(info.mDocumentUrl, folder / "before/scene.zem");
     Set(info.mSrcDocumentUrl, folder / "now/moved.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("tex/a.png", document), "-");
     // Create the file in each folder, from the last one that is searched to the first. The new file is always
-    // found before the existing ones.
+    // found before the existing ones. "scene.zmf" and "moved.zmf" are the media folders next to the document.
     for (const std::string place : {"/project/tex/a.png", "/before/scene.zmf/tex/a.png", "/before/tex/a.png",
                                     "/now/moved.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
         folder.Write(place.substr(1));
@@ -131,8 +138,9 @@ TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
     }
 }
 
-TEST_F(XRefManager, FilesInMediaFoldersAreNotFoundThroughSymbolicLinks)
+TEST_F(XRefManager, SymbolicLinksToAndInMediaFoldersAreNotFollowed)
 {
+    // Such links could have come with a scene, and lead to any file of the user.
     // The media folders of "a.zem" and "b.zem" are "a.zmf" and "b.zmf".
     folder.Write("home/key");
     folder.Write("a.zmf/own.png");
@@ -148,6 +156,8 @@ TEST_F(XRefManager, FilesInMediaFoldersAreNotFoundThroughSymbolicLinks)
 
 TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
 {
+    // If a path no longer exists, the function looks for a file with the same path relative to the document.
+
     // A different texture with the same name as "new/tex/wood.png".
     folder.Write("elsewhere/wood.png");
     xrefs.AddXRefProject("elsewhere", (folder / "elsewhere").c_str());
@@ -171,7 +181,9 @@ TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
         // Files that weren't next to the document are found by their names.
         {"C:\\old\\scene.zem", "D:\\library\\beside.png", "/new/beside.png"},
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
+        // "stone.png" exists only outside the folders of the document.
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
+        // Folders are found too.
         {"/old/scene.zem", "/old/tex/", "/new/tex"},
         // Must not find the system's folder "/tmp".
         {"/old/scene.zem", "/old/tmp/", "-"},
@@ -196,7 +208,8 @@ TEST_F(XRefManager, GetResolvedUrlKeepsDotDotAfterSymbolicLink)
     folder.Write("real/a.png");
     std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
     Set(info.mDocumentUrl, folder / "link/scene.zem");
-    // Not "/a.png": after a symbolic link, ".." means the parent folder of the link's target.
+    // "link" leads to "real/scenes", so "/link/../a.png" is the file "/real/a.png". If "link/.." was removed
+    // from the path, it would be "/a.png", which doesn't exist.
     EXPECT_EQ(Resolve("..\\a.png", document), "/link/../a.png");
 }
 
@@ -209,8 +222,8 @@ TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
         const KZemProperty urls = KZemProperty::Create(object, type.GetName(), type);
         Set(urls, "/x/a.png|tex/../b.png");  // Two paths, separated by `|`.
         ASSERT_EQ(KZemXRefManager::GetUrlCount(urls), 2);
-        EXPECT_EQ(KZemXRefManager::GetUrl(urls, 1), "b.png");
-        EXPECT_EQ(KZemXRefManager::GetUrl(urls, 2), "");
+        EXPECT_EQ(KZemXRefManager::GetUrl(urls, 1), "b.png");  // Without "tex/..".
+        EXPECT_EQ(KZemXRefManager::GetUrl(urls, 2), "");       // There is no third path.
         EXPECT_FALSE(KZemXRefManager::IsRelativeUrl(urls, 0));
         EXPECT_TRUE(KZemXRefManager::IsRelativeUrl(urls, 1));
         // Only "b.png" exists.
@@ -223,6 +236,8 @@ TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
 
 TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
 {
+    // The files in a folder are searched in alphabetical order, so "brick_bump" is found before
+    // "brick_diffuse.png".
     folder.Write("now/tex/brick_diffuse.png");
     folder.Write("now/tex/brick_bump");
     folder.Write("now/tex/brick.png/folder");  // "brick.png" is a folder, so it never matches.
@@ -256,6 +271,7 @@ TEST_F(XRefManager, AddXRefProjectAddsMediaFolderOfDocument)
     EXPECT_FALSE(xrefs.AddXRefProject(document));
     Set(info.mSrcDocumentUrl, "/library/wood.zem");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
+    // The project has the name of the document, "D".
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/library/wood.zmf");
     // The document has another media folder than the one next to its file.
     Set(info.mDocumentEmbeddedUrl, "/media");

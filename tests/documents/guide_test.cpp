@@ -71,7 +71,8 @@ TEST_F(Guide, ConvertKeepsTrianglesAndTexture)
         ASSERT_TRUE(node);
         const std::vector<Vertex> vertices = ReadTriangles(*node);
         EXPECT_EQ(vertices.size(), 6u);
-        // The sides of the square have a length of 10, and its node is at x = 100.
+        // The square consists of two triangles. Its sides have a length of 10, its UVs range from 0 to 1, and
+        // its node is at x = 100.
         for (const Vertex& vertex : vertices)
             EXPECT_THAT(vertex.mPosition, IsNear(100 + 10 * vertex.mUV.x, 10 * vertex.mUV.y, 0));
         EXPECT_THAT(Capture([&] { PrintMaterial(*node->GetMaterial(0)); }), HasSubstr("wood.png"));
@@ -84,7 +85,7 @@ TEST_F(Guide, LoadReportsMissingFile)
     EXPECT_THAT(Capture([&] { EXPECT_FALSE(Load(manager, name.c_str())); }), HasSubstr("missing.zem"));
 }
 
-TEST_F(Guide, PrintTreeShowsNamesAndTypesOfNodes)
+TEST_F(Guide, PrintTreeIndentsChildrenAndShowsNamesAndTypes)
 {
     KZemNode* square = AddSquareNode();
     AddNode(square, "child", {});
@@ -102,7 +103,8 @@ TEST_F(Guide, ReadTrianglesAppliesMirroringAndScalingOfParent)
 
     const std::vector<Vertex> vertices = ReadTriangles(*node);
     ASSERT_EQ(vertices.size(), 6u);
-    // The square is rotated by 45 degrees, and then mirrored and scaled by its parent.
+    // The node rotates the square by 45 degrees around the Y axis. The parent then mirrors it along X, and
+    // doubles its size along Z.
     for (const Vertex& vertex : vertices) {
         const double side = 10 * vertex.mUV.x * std::sqrt(0.5);
         EXPECT_THAT(vertex.mPosition, IsNear(-100 - side, 10 * vertex.mUV.y, -2 * side));
@@ -125,10 +127,11 @@ TEST_F(Guide, PrintMaterialMultipliesDiffuseColorByFactor)
     KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, "");
     material->GetDiffuseColor().Set({0.5, 0, 0});
     material->GetDiffuseFactor().Set(0.5);
+    // `PrintMaterial` prints only the red component of the color.
     EXPECT_EQ(Capture([&] { PrintMaterial(*material); }), "red 0.25\n");
 }
 
-TEST_F(Guide, GetViewProjectionCentersTargetOfCamera)
+TEST_F(Guide, GetViewProjectionMapsTargetOfCameraToCenterOfView)
 {
     KZemNode* node = AddNode(scene->GetRootNode(), "camera", {0, 0, 50});
     node->SetNodeAttribute(KZemCamera::Create(scene, ""));
@@ -138,6 +141,7 @@ TEST_F(Guide, GetViewProjectionCentersTargetOfCamera)
     KZemNode* right =
         AddNode(scene->GetRootNode(), "right", {50 + 5 * std::sqrt(0.5), 0, 5 * std::sqrt(0.5)});
     node->SetTarget(target);
+    // Returns the position of a node in the view, where X and Y range from -1 to 1.
     const auto project = [&](KZemNode* seen) {
         return GetViewProjection(*node, 200, 100).MultNormalize(seen->GetGlobalFromDefaultTake().GetT());
     };
@@ -182,14 +186,15 @@ TEST_F(Guide, AddCameraAndLightPointsBothAtSquare)
     EXPECT_THAT(edge, IsNear(0, 1, edge.z));
 }
 
-TEST_F(Guide, PrintMotionAndSetPoseApplyRotationOfParent)
+TEST_F(Guide, PrintMotionAndSetPoseUseAnimationOfParent)
 {
+    // `PrintTakes` lists the takes that the host has created.
     for (const char* take : {"Run", "Walk"}) {
         scene->CreateTake(take);
         scene->SetCurrentTake(take);
     }
     EXPECT_EQ(Capture([&] { PrintTakes(scene); }), "Run\nWalk\n");
-    // The keys are added to the current take, "Walk".
+    // The keys are added to the current take, "Walk". Only the arm is animated, and the hand is its child.
     KZemNode* arm = AddNode(scene->GetRootNode(), "arm", {});
     KZemNode* hand = AddNode(arm, "hand", {10, 0, 0});
     AddKey(arm, 0, 0);
@@ -198,6 +203,7 @@ TEST_F(Guide, PrintMotionAndSetPoseApplyRotationOfParent)
     const char* motion = "0.00 s: 10 0 0\n0.03 s: 8.66025 5 0\n0.07 s: 5 8.66025 0\n";
     EXPECT_EQ(Capture([&] { PrintMotion(scene, hand); }), motion);
 
+    // `SetPose` moves the hand to its position at this time.
     SetPose(scene, Seconds(2.0 / 30));
     EXPECT_THAT(hand->GetGlobalFromDefaultTake().GetT(), IsNear(5, 5 * std::sqrt(3), 0));
     // `SetPose` doesn't change the animation.
@@ -206,6 +212,7 @@ TEST_F(Guide, PrintMotionAndSetPoseApplyRotationOfParent)
 
 TEST_F(Guide, SetPoseAppliesWeightsOfMorphTargets)
 {
+    // A shape is a morph target. Its weight is animated, and is 50% after one second.
     KZemNode* node = AddSquareNode();
     KZemShape* shape = KZemShape::Create(scene, "");
     shape->InitControlPoints(4);
@@ -218,13 +225,15 @@ TEST_F(Guide, SetPoseAppliesWeightsOfMorphTargets)
     SetPose(scene, Seconds(1));
     const std::vector<Vertex> vertices = ReadTriangles(*node);
     EXPECT_EQ(vertices.size(), 6u);
-    // With a weight of 50%, the mesh is halfway between the square and the shape, whose points are (0, 0, 8).
+    // The mesh is halfway between the square and the shape, whose points are all (0, 0, 8).
     for (const Vertex& vertex : vertices)
         EXPECT_THAT(vertex.mPosition, IsNear(100 + 5 * vertex.mUV.x, 5 * vertex.mUV.y, 4));
 }
 
-TEST_F(Guide, GetBoneMatricesAndGetInfluencesReproduceDeformedMesh)
+TEST_F(Guide, GetBoneMatricesAndGetInfluencesGiveSamePositionsAsReadTriangles)
 {
+    // `ReadTriangles` returns a mesh that is already deformed by its bones. Hosts can also deform the mesh
+    // themselves, with the matrices and weights from the other two functions.
     KZemNode* node = AddSquareNode();
     node->SetDefaultR({0, 0, 30});
     node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 2, 3});
@@ -275,6 +284,7 @@ TEST_F(Guide, GetBoneMatricesAndGetInfluencesReproduceDeformedMesh)
                 expected += bones.at(influence.mBone).MultT(point) * influence.mWeight;
                 sum += influence.mWeight;
             }
+            // A point without bones moves only with the node of the mesh.
             expected = sum > 0 ? expected / sum : node->GetGlobalFromDefaultTake().MultT(point);
             EXPECT_THAT(vertices[i].mPosition, IsNear(expected.x, expected.y, expected.z)) << index;
         }
@@ -286,10 +296,11 @@ TEST_F(Guide, ConvertToMetersConvertsAxesAndUnit)
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     KZemNode* node = AddNode(scene->GetRootNode(), "", {100, 200, 300});
     ConvertToMeters(scene);
-    EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));  // Meters, with Y up.
+    // The scene was in centimeters with the Z axis up. Now it is in meters with the Y axis up.
+    EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));
 }
 
-TEST_F(Guide, SaveEmbedsImagesOnlyAfterCallOfEmbedTextures)
+TEST_F(Guide, SaveEmbedsImagesOnlyIfEmbedTexturesWasCalled)
 {
     AddSquareNode();
     for (const bool isEmbedded : {false, true}) {

@@ -58,6 +58,7 @@ std::string Uncompress(const std::string& stream, size_t size)
 
 TEST(ArrayCodec, CompressBufferSkipsGapsBetweenElements)
 {
+    // The array consists of elements with `element` bytes, and each is followed by `gap` unused bytes.
     const std::string data = MakeNoise(500000);
     for (const int element : {1, 24, 1023, 1024, 5000}) {
         for (const int gap : {0, 8}) {
@@ -74,8 +75,9 @@ TEST(ArrayCodec, CompressBufferSkipsGapsBetweenElements)
     }
 }
 
-TEST(ArrayCodec, AllowsOnlyOneChunkedCompressionAtATime)
+TEST(ArrayCodec, StartCompressBufferFailsUntilPreviousCompressionEnds)
 {
+    // Data can be compressed in several parts. The cookie represents a compression that is in progress.
     KZemFieldZlib codec;
     codec.CompressionLevel(10);  // Ignored, because the maximum is 9.
     TextConsumer consumer;
@@ -91,12 +93,14 @@ TEST(ArrayCodec, AllowsOnlyOneChunkedCompressionAtATime)
     cookie = codec.StartCompressBuffer();
     EXPECT_TRUE(cookie) << "the first run is over";
     codec.EndCompressBuffer(cookie);
-    // After the end, the cookie is no longer valid.
+    // The second compression has ended too, so its cookie is invalid and nothing is compressed.
     EXPECT_EQ(codec.CompressBufferChunk(cookie, consumer, "0", 1, 1, 0, 1), 0) << "so is the second";
 }
 
-TEST(ArrayCodec, FailsIfConsumerAcceptsOnlyPartOfTheOutput)
+TEST(ArrayCodec, CompressionAndDecompressionFailIfOutputDoesntFit)
 {
+    // The consumers accept only `capacity` bytes. Random data can't be compressed, so both outputs are
+    // larger.
     const std::string data = MakeNoise(300000);
     for (const size_t capacity : {0, 1, 100000, 290000}) {
         KZemFieldZlib codec;
@@ -112,7 +116,7 @@ TEST(ArrayCodec, FailsIfConsumerAcceptsOnlyPartOfTheOutput)
     }
 }
 
-TEST(ArrayCodec, DecompressesOnlyCompleteIntactStreams)
+TEST(ArrayCodec, DecompressionFailsIfStreamIsDamagedOrOutputDoesntFit)
 {
     const std::string data = MakeNoise(1000) + std::string(200000, 'x');
     const std::string stream = Compress(data);
@@ -126,7 +130,7 @@ TEST(ArrayCodec, DecompressesOnlyCompleteIntactStreams)
     } cases[] = {
         {stream, int(data.size()), true, true},
         {stream, int(data.size()) + 1, true, false},
-        {stream, int(data.size()) - 1, false, false},
+        {stream, int(data.size()) - 1, false, false},                           // The data don't fit.
         {stream + "x", int(data.size()), false, false},                         // Another byte after the end.
         {stream.substr(0, stream.size() - 1), int(data.size()), false, false},  // Truncated.
         {damaged, int(data.size()), false, false},

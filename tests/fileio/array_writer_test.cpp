@@ -28,7 +28,7 @@ uint32_t ReadNumber(const std::string& content, size_t at, bool swap)
 
 }  // namespace
 
-TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
+TEST(ArrayWriter, WritesArraysOfNumbersInBinaryAndAsciiForm)
 {
     const int64_t longs[] = {-1, 2};
     const signed char bytes[] = {-1, 2};
@@ -39,8 +39,9 @@ TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
     const double doubles[] = {0.25, 1.0 / 3};
     const struct {
         std::function<void(KZem&)> write;
-        // Type code, number of values, encoding, size in bytes, and values. `#` and `>` mark little and big
-        // endian integers.
+        // The bytes of a binary array: type code, number of values, encoding (0 if not compressed), size in
+        // bytes, and values. `#2` and `>2` are 32-bit integers, little and big endian. Everything
+        // else is hexadecimal.
         const char* little;
         const char* big;
         const char* ascii;
@@ -65,6 +66,7 @@ TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
     for (const auto& c : cases) {
         EXPECT_EQ(WriteArray(eLittleEndian, c.write), Bytes(c.little)) << c.ascii;
         EXPECT_EQ(WriteArray(eBigEndian, c.write), Bytes(c.big)) << c.ascii;
+        // `*2` is the number of values.
         EXPECT_EQ(WriteArray(eAscii, c.write), "*2 {\na: " + std::string(c.ascii) + "\n} ");
     }
 }
@@ -72,13 +74,15 @@ TEST(ArrayWriter, EncodesNumbersOfEachTypeInBinaryAndAscii)
 TEST(ArrayWriter, WritesEmptyArrayFromNullPointer)
 {
     const auto write = [](KZem& file) { file.FieldWriteArrayD(0, nullptr); };
+    // Only the type code, and zeros for the number of values, the encoding and the size.
     EXPECT_EQ(WriteArray(eLittleEndian, write), Bytes("64 #0 #0 #0"));
     EXPECT_EQ(WriteArray(eAscii, write), "*0 {\na: \n} ");
 }
 
-TEST(ArrayWriter, StrideSkipsDataBetweenElements)
+TEST(ArrayWriter, StrideSkipsNumbersInEachByteOrderWithAndWithoutCompression)
 {
-    // With a stride, every fourth number is skipped.
+    // Without a stride, an element has four numbers, and all are written. With a stride of 16 bytes, an
+    // element has only three numbers of 4 bytes, so every fourth number is skipped.
     std::vector<int> data(4 * 5000);
     std::iota(data.begin(), data.end(), 0);
     std::vector<int> picked;
@@ -119,9 +123,10 @@ TEST(ArrayWriter, StrideSkipsDataBetweenElements)
     }
 }
 
-TEST(ArrayWriter, OnlyLargeArraysAreCompressed)
+TEST(ArrayWriter, ArraysBelowMinimumSizeAreNotCompressed)
 {
-    // A number has 8 bytes. Arrays with less than 1024 bytes are never compressed.
+    // Callers choose the minimum size, but arrays with less than 1024 bytes are never compressed. Each number
+    // has 8 bytes.
     const std::vector<double> data(300);
     const struct {
         int count;
@@ -140,13 +145,14 @@ TEST(ArrayWriter, OnlyLargeArraysAreCompressed)
     }
 }
 
-TEST(ArrayWriter, LongAsciiArrayIsWrappedBetweenElements)
+TEST(ArrayWriter, LongAsciiArrayIsWrappedOnlyBetweenElements)
 {
     const std::vector<int> data(3000, 1234);
     const std::string value =
         WriteArray(eAscii, [&](KZem& file) { file.FieldWriteArrayI(1000, data.data(), 3); });
-    // Lines are wrapped after 2048 characters. An element has 15 characters, and the first line also contains
-    // the number of values.
+    // An element has three numbers, which need 15 characters with their commas. A line ends after the element
+    // that exceeds 2048 characters. This is the 137th element of a line, but the 136th of the first line,
+    // which also contains the number of values.
     std::string expected = "*3000 {\na: ";
     for (int i = 1; i <= 1000; ++i) {
         expected += i == 1000 ? "1234,1234,1234" : "1234,1234,1234,";
@@ -160,6 +166,7 @@ TEST(ArrayWriter, RejectsInvalidArraysWithErrorMessage)
     const int one = 1;
     const double number = 1;
     const char* tooMany = "Write Array Error : Attempt to write too many entries in the array.";
+    // The functions expect the number of elements, the data, and how many numbers an element has.
     const struct {
         std::function<void(KZem&)> write;
         const char* error;

@@ -35,11 +35,13 @@ TEST(AsciiFieldList, ParsesRecordsAndValues)
         {"A: 1;2\n", "A:1;2"},  // Only a line that starts with `;` is a comment.
         {"Model: 5, \"Cube\" {\n    Name: \"a\"\n    In: {\n        B: 1\n    }\n}\nAfter: 6\n",
          "After:6 Model:5,Cube{In{B:1} Name:a}"},
-        {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},
+        {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},  // An array with three numbers.
         // Values can continue on the next lines.
         {"A: 1,\n   2\n   ,3\nB: 4\n", "A:1,2,3 B:4"},
+        // Escape sequences for a quote and line ends. There is none for `&`.
         {"A: \"&quot;x&lf;y&cr;&amp;&\"\n", "A:\"x\ny\r&amp;&"},
         {"A: \"\",,1,\"\"\n", "A:,1,"},  // Empty values need quotes.
+        // Names can contain blanks, but values without quotes end at a blank.
         {"Take 001: 5\n\"Take 002\": 6\n", "Take 001:5 Take 002:6"},
         {"A: b c d\n", "A:b,c,d"},
         // All kinds of line ends.
@@ -63,7 +65,7 @@ TEST(AsciiFieldList, ReportsTruncatedTextAndUnbalancedBraces)
 {
     const struct {
         const char* text;
-        const char* records;
+        const char* records;  // "name:value,value{nested records}", and "damaged" if damage is reported.
     } cases[] = {
         {"A: 1 {\n B: 2\n", "A:1{B:2} damaged"},
         // A closing brace ends the list. Only comments and blanks can follow.
@@ -76,13 +78,15 @@ TEST(AsciiFieldList, ReportsTruncatedTextAndUnbalancedBraces)
         {"A: 1\nB: \n", "A:1 B"},
         {"A: 1,2,", "A:1,2 damaged"},
         {"A: *3", "A:*3 damaged"},
-        {"A: {\n}\nConnec", "A:Connec{} damaged"},
+        {"A: {\n}\nConnec", "A:Connec{} damaged"},  // "Connec" looks like the start of a name.
+        // These records are complete.
         {"A: 1,\n Y", "A:1,Y"},
         {"A: 1\n ,Y", "A:1,Y"},
         {"A: 1\n 2", "A:1,2"},
         {"A: \"*\"", "A:*"},
         {"A: { B: }", "A{B}"},
         {"A:\n; a comment", "A"},
+        // The closing quote is missing.
         {"A: 1\nB: \"x", "A:1 B:x\n damaged"},
         {"A: \"x\" \" {\nB: 1 }", "A:x, \n\n{B:1} damaged"},
     };
@@ -95,7 +99,8 @@ TEST(AsciiFieldList, ParsesVeryLongLinesQuickly)
     // at each blank would take minutes.
     std::string blanks = "A:";
     for (int i = 0; i < 2'000'000; ++i) blanks += " 1";
-    // The text is larger than the pieces in which it is read, and the brace is far from the quotes around it.
+    // The first brace is part of a value, although the quotes around it are far away. The text is larger than
+    // the pieces in which it is read.
     const std::string filler(6'000'000, 'x');
     TextFile file(blanks + "\nB: \"" + filler + "{" + filler + "\" {\nC: 1\n}\n");
 
@@ -112,8 +117,10 @@ TEST(AsciiFieldList, ParsesVeryLongLinesQuickly)
     EXPECT_EQ(ToText(*block), "C:1");
 }
 
-TEST(AsciiFieldList, MemoryForLongLineDoesntGrowWithNesting)
+TEST(AsciiFieldList, LongLineIsNotKeptInMemoryForEachNestedBlock)
 {
+    // The line is inside 10 nested blocks. Each block has a list of its own, which has to read the whole
+    // line.
     constexpr int kLevels = 10;
     constexpr size_t kLine = 5'000'000;
     TextFile file(std::string(kLevels, '{') + std::string(kLine, 'x') + std::string(kLevels, '}'));
@@ -153,12 +160,15 @@ TEST(AsciiFieldList, TextIsNotReadAgainForEachNestedBlock)
         list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
     ASSERT_TRUE(list);
     EXPECT_EQ(list->GetField(0)->GetInstanceCount(), 1000);
-    // Each of the 10 levels contains nearly the whole text.
+    // Each of the 10 nested blocks contains nearly the whole text. If it was read again for each block,
+    // `mReadCount` would be about 10 times the size of the text.
     EXPECT_LT(file.mReadCount, 3 * text.size());
 }
 
 TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
 {
+    // The positions of large blocks are stored, so that their text can be skipped later. Small blocks are
+    // always searched for their closing brace. The records must be the same in both cases.
     // `#` is replaced with values that make the block large.
     const char* const cases[] = {
         "A: { B: 1 { #\n} 2, \"}\" C: 3 { D: 4 }\n}\nE: 5\n",
@@ -182,6 +192,7 @@ TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
             std::string ended = text;
             std::replace(ended.begin(), ended.end(), '\n', lineEnd);
             const std::string filler(5000, '7');
+            // Parse the text with large blocks, and compare the result with that for small blocks.
             EXPECT_EQ(Parse(fill(ended, filler)), fill(Parse(ended), filler)) << text;
         }
     }
@@ -189,6 +200,7 @@ TEST(AsciiFieldList, LargeBlocksAreParsedLikeSmallBlocks)
 
 TEST(AsciiFieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
+    // The function enters the block of the first record. `Parse` then reads the records in this block.
     const struct {
         const char* text;
         const char* name;
@@ -206,7 +218,7 @@ TEST(AsciiFieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
         int64_t next = 7;
         const bool entered = list.SetPositionToFirstBlock(c.name, next) && list.Parse();
         EXPECT_EQ(entered ? ToText(list) : "none", c.records) << c.text;
-        EXPECT_EQ(next, 7);  // Changes only in binary lists.
+        EXPECT_EQ(next, 7);  // The function changes `next` only in binary lists.
     }
 }
 
@@ -245,7 +257,7 @@ TEST(AsciiFieldList, ConvertsValuesToRequestedNumberType)
         EXPECT_EQ(record.GetValueLL(0, false), c.asLong);
         EXPECT_EQ(record.GetValueULL(0, false), c.asUnsignedLong);
         EXPECT_EQ(record.GetValueD(0, false), c.asDouble);
-        EXPECT_EQ(record.GetValueCH(0, false), c.text[0]);
+        EXPECT_EQ(record.GetValueCH(0, false), c.text[0]);  // The first character.
     }
 }
 
@@ -253,7 +265,7 @@ TEST(AsciiFieldList, RawValuesAreDecodedFromBase64)
 {
     const struct {
         const char* text;
-        const char* data;
+        const char* data;  // Null if the text is empty or invalid.
     } cases[] = {{"\"YWJj\"", "abc"}, {"\"YQ==\"", "a"}, {"\"\"", nullptr}, {"\"YQ\"", nullptr}};
     // "YQ" is invalid, because the padding is missing.
     for (const auto& c : cases) {
@@ -284,9 +296,11 @@ void ExpectArray(const std::string& text, const std::vector<T>& numbers, bool da
     EXPECT_EQ(isDamaged, damaged) << text.substr(0, 100);
 }
 
-TEST(AsciiFieldList, ReadsArraysAndReportsDamage)
+TEST(AsciiFieldList, GetValueArrayReadsArraysAndReportsDamage)
 {
+    // `ExpectArray` reads the value of "A" as an array of the given type. `*3` is the number of elements.
     ExpectArray<int>("A: *3 {\na: 1,-2,4294967295\n} \n", {1, -2, -1});
+    // Numbers very close to 0 become 0, and characters after a number are ignored.
     ExpectArray<double>("A: *5 {\na: 0.1,1e-320,+2\n,0x10, 3.5x} ", {0.1, 0, 2, 16, 3.5});
     ExpectArray<float>("A: *2 {\na: 0.1,1e-38\n}", {0.1f, 0});
     ExpectArray<unsigned char>("A: *2 {\na: 255,-1\n}", {255, 255});

@@ -8,8 +8,8 @@ using namespace zemsdk_vq_infra;
 TEST(AsciiWriter, WritesIndentedRecordsWithBlocksInBraces)
 {
     RecordSink sink(eAscii);
-    sink->WriteComments("");  // An empty line.
-    sink->WriteComments(" 100%d");
+    sink->WriteComments("");        // An empty line.
+    sink->WriteComments(" 100%d");  // `%d` has no special meaning.
     sink->FieldWriteBegin("Objects");
     sink->FieldWriteBlockBegin();
     sink->WriteComments("inside");
@@ -33,6 +33,8 @@ TEST(AsciiWriter, WritesIndentedRecordsWithBlocksInBraces)
 
 TEST(AsciiWriter, QuotesNamesWithSpecialCharacters)
 {
+    // Names with blanks, braces or a colon are written in quotes. If a name already starts or ends with a
+    // quote, only missing quotes are added.
     const struct {
         const char* name;
         const char* written;
@@ -51,6 +53,7 @@ TEST(AsciiWriter, QuotesNamesWithSpecialCharacters)
 
 TEST(AsciiWriter, NamesAreEitherRejectedOrReadBackUnchanged)
 {
+    // Tries names with all pairs of these characters, most of which have a special meaning in ASCII files.
     const std::string letters = "a\"\n\r\f ;:{}";
     for (const char first : letters) {
         for (const char second : letters) {
@@ -62,10 +65,12 @@ TEST(AsciiWriter, NamesAreEitherRejectedOrReadBackUnchanged)
                 sink->FieldWriteC(name.c_str(), "{");
                 sink->FieldWriteI("Last", 2);
                 if (sink->GetLastErrorID() != KZem::eNoError) {
+                    // Only names with a quote, a line end or a form feed can be rejected.
                     EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData);
                     EXPECT_NE(name.find_first_of("\"\n\r\f"), name.npos) << name;
                     continue;
                 }
+                // The brace in the value must not be mistaken for the start of a block.
                 std::string text = "; ZEM 6.1.0 project file\n" + sink.Content();
                 KZem file;
                 EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr)) << text;
@@ -102,6 +107,7 @@ TEST(AsciiWriter, LargestDoubleCanBeReadBack)
 
 TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
 {
+    // The maximum is 120 characters, or 256 in version 7. The indent of 8 counts, but not the name.
     const struct {
         int version;
         int valuesOnALine;
@@ -115,16 +121,16 @@ TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
         sink->FieldWriteBegin("Values");
         for (int i = 0; i <= c.valuesOnALine; ++i) sink->FieldWriteI(100);
         sink->FieldWriteEnd();
-        // The maximum is 120 characters, or 256 in version 7. The indent of 8 counts, but not the name.
+        // The last value is on a new line.
         std::string line = "        Values: 100";
         for (int i = 1; i < c.valuesOnALine; ++i) line += ",100";
         EXPECT_EQ(sink.Content(), "Outer:  {\n    Inner:  {\n" + line + "\n        ,100\n") << c.version;
     }
 }
 
-TEST(AsciiWriter, WriteCommentsSkipsBinaryFilesAndFailsWithoutOpenFile)
+TEST(AsciiWriter, WriteCommentsIgnoresBinaryFilesAndFailsIfNoFileIsOpen)
 {
-    RecordSink sink;
+    RecordSink sink;  // Writes a binary file.
     sink->WriteComments("nothing");
     EXPECT_EQ(sink.Content(), "");
     KZem closed;

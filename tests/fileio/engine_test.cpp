@@ -4,7 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Engine, NewEngineHasNoOpenProject)
+TEST(Engine, NewEngineHasDefaultVersionAndNoOpenProject)
 {
     const std::unique_ptr<KZem> file(KZemObjectCreate());
     EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
@@ -31,10 +31,11 @@ TEST(Engine, CompressArraysRequiresZem7Support)
 
 TEST(Engine, RejectsFilesOfUnsupportedVersions)
 {
+    // 7300 is version 7.3.0. Versions from 7.0.0 require `Zem7Support`.
     const struct {
         uint32_t version;
         bool zem7Support;
-        const char* error;
+        const char* error;  // Null if the version is supported.
     } cases[] = {
         {5800, false, nullptr},
         {6199, false, nullptr},
@@ -59,7 +60,8 @@ TEST(Engine, RejectsFilesOfUnsupportedVersions)
 
 TEST(Engine, ProjectResetReportsDataThatCouldntBeWritten)
 {
-    char block[20];  // Too small for the record.
+    // Write a binary record to a block of memory that is too small for it.
+    char block[20];
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.ProjectReset();

@@ -20,6 +20,7 @@ std::string Parse(const Records& records, bool swap = false)
 
 TEST(FieldList, RecordsAreGroupedAndSortedByNameIgnoringCase)
 {
+    // The value of each record is larger than that of the previous one.
     Records records;
     for (const char* name : {"Version", "Model", "a", "model", "MODEL", "_"}) {
         records.Record(name, [&] { records.Value('I', int(records.mBytes.size())); });
@@ -55,7 +56,8 @@ TEST(FieldList, RecordsAreGroupedAndSortedByNameIgnoringCase)
 
 TEST(FieldList, FindFieldDistinguishesNamesWithSameStart)
 {
-    // In the order of the list.
+    // Several names have the same first eight characters, which are compared before the others. The names are
+    // in the order of the list, which doesn't depend on their order in the file.
     const std::vector<std::string> names = {"",          "Layer",        "LayerEl",        "LayerEle",
                                             "LayerEle_", "LayerEleA",    "layerEleMENTuv", "LayerElementUVs",
                                             "LayerElf",  "Lay\xC3\x89r", "\xC3\x89"};
@@ -79,6 +81,7 @@ TEST(FieldList, FindFieldDistinguishesNamesWithSameStart)
 
 TEST(FieldList, ReadsNestedBlocksInBothByteOrders)
 {
+    // `Record` expects a name, a function that adds the values, and a function that adds the nested records.
     for (const bool bigEndian : {false, true}) {
         Records r(bigEndian);
         r.Record(
@@ -99,6 +102,7 @@ TEST(FieldList, ReadsNestedBlocksInBothByteOrders)
 
 TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
 {
+    // A null record consists of 13 zeros, and marks the end of the records in a block or a section.
     Records block;
     block.Record("A", {}, [&] { block.Record("B"); }).Null();
     // Remove the null record of the block, and correct the end position of its record.
@@ -106,7 +110,8 @@ TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
     block.Put(0, uint32_t(block.mBytes.size() - 13));
     EXPECT_EQ(Parse(block), "A{B}");
 
-    // The block ends inside the header of its last record.
+    // The block ends inside the header of its last record, "C". Each record has 14 bytes: a header of 13
+    // bytes and its name.
     Records cut;
     cut.Record("A", {}, [&] { cut.Record("B").Record("C"); }).mBytes.resize(14 + 14 + 8);
     EXPECT_EQ(Parse(cut.Put(0, 14 + 14 + 8).Null()), "A{damaged}");
@@ -121,7 +126,8 @@ TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
 
 TEST(FieldList, ParseKeepsRecordsBeforeDamagedRecord)
 {
-    // The record "B" starts at position 22, and its values at 36. They have 23 bytes.
+    // The record "B" starts at position 22, with the position of its end and the number of its values. The
+    // values start at position 36, and have 23 bytes.
     const auto make = [](const std::function<void(Records&)>& damage) {
         Records records;
         records.Record("Good", [&] { records.Value('I', 1); });
@@ -157,11 +163,12 @@ TEST(FieldList, ValuesAreTruncatedAtEndOfRecord)
 {
     Records records;
     records.Record("Text", [&] { records.Value('I', 1).Text("abcdef"); });
-    records.Put(8, 1000);  // The size of the values, which exceeds the record.
+    records.Put(8, 1000);  // The stored size of the values, which now exceeds the record.
     records.Record("Next").Null();
     EXPECT_EQ(Parse(records), "Next Text:1,abcdef");
 
-    // If the last value is truncated, a string becomes shorter, and a number becomes 0.
+    // If the last value is truncated, a string becomes shorter, and a number becomes 0. These values are a
+    // string with 3 of 10 characters, a number with 3 of 4 bytes, and a string with an incomplete length.
     const std::string whole = records.mBytes;
     const struct {
         std::string value;
@@ -176,6 +183,7 @@ TEST(FieldList, ValuesAreTruncatedAtEndOfRecord)
 
 TEST(FieldList, RecordsCanBeNestedAtMost200LevelsDeep)
 {
+    // Returns the parsed records as text, with "{too deep}" for a block that can't be read.
     const auto nest = [](int levels) {
         Records records;
         std::function<void(int)> add = [&](int level) {
@@ -190,10 +198,12 @@ TEST(FieldList, RecordsCanBeNestedAtMost200LevelsDeep)
 
 TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 {
+    // The function enters the block of the first record. `Parse` then reads the records in this block.
     Records records;
     records.Record(
         "Header", [&] { records.Value('I', 1); }, [&] { records.Record("Version"); });
     const auto end = int64_t(records.mBytes.size());
+    // Returns the names of the records in the block, or "none" if the function fails.
     const auto enter = [](const Records& records, const char* name, int64_t& next) -> std::string {
         TextFile file(records.mBytes);
         KZemFieldList list(file, 0, file.Size(), true, false);
@@ -226,7 +236,7 @@ TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
 TEST(FieldList, LargeSectionsAreReadLikeSmallSections)
 {
     // Reads the same records twice: in a small section, and in a section that is too large to be kept in
-    // memory.
+    // memory. In the large section, long values are read from the file only when they are needed.
     for (const bool bigEndian : {false, true}) {
         Records r(bigEndian);
         const std::vector<double> numbers(5000, 0.1);
@@ -240,6 +250,7 @@ TEST(FieldList, LargeSectionsAreReadLikeSmallSections)
                 .Text({"x\0\1Y", 4});
             r.Array('i', std::vector<int>(5000, 3));
         });
+        // A string that is shorter than its stored length.
         r.Record("Cut", [&] { r.Value('I', 1).Bytes("S" + r.Number(50000) + text); });
         for (int i = 0; i < 3000; ++i) {
             r.Record(
@@ -281,7 +292,7 @@ TEST(FieldList, ReadsManyValuesFromStreamWithShortReads)
         for (int i = 0; i < kCount; ++i) r.Value('D', 0.5 * i);
         r.Raw(std::string(40000, 'r')).Value('L', int64_t(6));
     });
-    SlowStream file(r.Null().mBytes, 1000);
+    SlowStream file(r.Null().mBytes, 1000);  // Returns at most 1000 bytes for each read.
     KZemFieldList list(file, 0, int64_t(r.mBytes.size()), true, false);
     ASSERT_TRUE(list.Parse());
     KZemFieldInstance& points = *list.GetField(0)->GetInstance(0);
@@ -293,7 +304,8 @@ TEST(FieldList, ReadsManyValuesFromStreamWithShortReads)
     EXPECT_EQ(size, 40000);
     EXPECT_EQ(points.GetValueLL(kCount + 2, false), 6);
 
-    // An unknown type code in the middle of the values.
+    // An unknown type code in the middle of the values. Before it, there are a header of 13 bytes, the name,
+    // an `int` with 5 bytes, and many `double`s with 9 bytes each.
     std::string damaged = r.mBytes;
     damaged[13 + 6 + 5 + 9 * 400'000] = 'x';
     TextFile other(damaged);
@@ -314,7 +326,7 @@ TEST(FieldList, ParseFailsIfStreamCantBeRead)
     }
 }
 
-TEST(FieldList, ListIsEmptyIfFileIsClosed)
+TEST(FieldList, ListIsEmptyIfFileIsNotOpen)
 {
     KChainedFile file;
     KZemFieldList list(&file, 0, 100, true, false);
@@ -353,8 +365,10 @@ TEST(FieldList, ParsesManyNamesThatDifferOnlyInBrackets)
     EXPECT_EQ(list.GetFieldCount(), 1 << 20);
 }
 
-TEST(FieldList, ReadsSectionsAndBlocksByStartPosition)
+TEST(FieldList, ReadsSectionsAndBlocksFromTheirStartPosition)
 {
+    // These overloads of the constructor and of `CreateChildFieldList` need only the position in the file
+    // where a section or a block starts.
     Records r;
     for (const int number : {1, 2}) {
         r.Record("Mesh", {}, [&] { r.Record("Index", [&] { r.Array('i', std::vector<int>{number, -7}); }); });

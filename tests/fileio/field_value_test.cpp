@@ -41,6 +41,8 @@ std::vector<T> Take(const KZemFieldArray<T>& array)
 
 TEST(FieldValue, GetValuesReturnsSameNumbersAsSingleReads)
 {
+    // The record has values of several types. 1e-310 is too small for a normal `double`, and 1e-42 for a
+    // normal `float`.
     for (const bool swap : {false, true}) {
         OneRecord record(
             [](Records& r) {
@@ -70,6 +72,8 @@ TEST(FieldValue, GetValuesReturnsSameNumbersAsSingleReads)
 
 TEST(FieldValue, ConvertsStoredIntegersToRequestedType)
 {
+    // The letters are type codes: `Z`, `Y`, `I` and `L` are integers with 1, 2, 4 and 8 bytes, and `C` is a
+    // character.
     for (const bool swap : {false, true}) {
         OneRecord record(
             [](Records& r) {
@@ -113,7 +117,7 @@ TEST(FieldValue, ConvertsBetweenFloatAndDouble)
     const double tiny = std::numeric_limits<double>::min();
     const double infinite = std::numeric_limits<double>::infinity();
     const struct {
-        std::function<void(Records&)> value;
+        std::function<void(Records&)> value;  // `F` is a `float`, `D` a `double`, and `I` an `int`.
         double asDouble;
         float asFloat;
     } cases[] = {
@@ -142,8 +146,10 @@ TEST(FieldValue, ConvertsBetweenFloatAndDouble)
 
 TEST(FieldValue, GetValueCReturnsClassBeforeNameOfObject)
 {
+    // Binary files contain the name of an object, the bytes 0 and 1, and then its class. Any other zero byte
+    // ends the string.
     const struct {
-        std::string stored;  // The name of an object is followed by the bytes 0 and 1, and its class.
+        std::string stored;
         const char* text;
     } cases[] = {
         {"plain", "plain"},
@@ -165,6 +171,7 @@ TEST(FieldValue, GetValueCReturnsClassBeforeNameOfObject)
 
 TEST(FieldValue, RawValueIsEmptyIfItsLengthExceedsTheRecord)
 {
+    // The record contains this length, followed by only three bytes.
     for (const uint32_t length : {0u, 3u, 4u, 0xFFFFFFFFu}) {
         OneRecord record([&](Records& r) { r.Bytes("R" + r.Number(length) + "abc"); });
         int size = -1;
@@ -183,6 +190,8 @@ TEST(FieldValue, RawValueIsEmptyIfItsLengthExceedsTheRecord)
 
 TEST(FieldValue, StringsOfSeveralRecordsAreValidAtTheSameTime)
 {
+    // A string is valid until another value of the same record is read. Reading other records doesn't change
+    // it.
     Records records;
     const std::string large(100'000, 'x');
     for (int i = 0; i < 3; ++i) {
@@ -218,6 +227,7 @@ TYPED_TEST_SUITE(ArrayValue, ArrayTypes);
 
 TYPED_TEST(ArrayValue, ReadsCompressedUnalignedAndByteSwappedArrays)
 {
+    // The test runs for each type of number. `TypeParam` contains the type and its code in files.
     using T = typename TypeParam::Type;
     std::vector<T> numbers(1000);
     std::iota(numbers.begin(), numbers.end(), T(1));
@@ -240,6 +250,7 @@ TYPED_TEST(ArrayValue, ReadsCompressedUnalignedAndByteSwappedArrays)
 
 TEST(ArrayValues, NonzeroBytesInBoolArrayBecomeOne)
 {
+    // Files can contain any bytes, but a C++ `bool` must be 0 or 1.
     for (const bool compressed : {false, true}) {
         const std::string stored("\0\1\7\xFF", 4);
         OneRecord record([&](Records& r) {
@@ -253,6 +264,8 @@ TEST(ArrayValues, NonzeroBytesInBoolArrayBecomeOne)
 
 TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
 {
+    // The arguments of `Array` are the type code, the number of elements, the encoding and the data. The
+    // encoding is 0 for plain numbers, and 1 for a compressed stream.
     const std::string twoNumbers(8, '\1');
     const std::string stream = Records::Compress(twoNumbers);
     const std::string zeros = Records::Compress(std::string(10'000'000, '\0'));
@@ -300,6 +313,7 @@ TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
 
 TEST(FieldValue, TotalSizeOfDecompressedArraysIsLimited)
 {
+    // Otherwise, a small file could fill the memory.
     constexpr int kClaim = 64 << 20;
     const std::string few = Records::Compress(std::string(100, '\0'));
     // The first array claims to have 64 MB. Its data are invalid, so nothing is really decompressed, but its
@@ -310,6 +324,7 @@ TEST(FieldValue, TotalSizeOfDecompressedArraysIsLimited)
     const auto countFew = [&] { return record->GetValueArray<unsigned char>(1, false).mCount; };
     for (int i = 0; i < 10; ++i) record->GetValueArray<unsigned char>(0, false);
     EXPECT_EQ(countFew(), 100);
+    // The total now exceeds the limit, so even the small second array can't be read.
     for (int i = 0; i < 10; ++i) record->GetValueArray<unsigned char>(0, false);
     EXPECT_EQ(countFew(), 0);
 }

@@ -43,8 +43,10 @@ std::string WriteSections(ESceneForm form = eBinaryScene)
 
 TEST(Framing, ReadsVersionAndByteOrderFromBinaryHeader)
 {
+    // The header consists of a fixed string, the bytes 00 and 1A, the byte order (01 for big endian), and the
+    // version. `#6100` and `>6100` are 32-bit integers, little and big endian.
     const struct {
-        const char* header;  // `#` and `>` mark little and big endian integers.
+        const char* header;
         KZem::EError error;
         unsigned int version;  // 6100 is the default if the header is damaged.
     } cases[] = {
@@ -72,7 +74,8 @@ TEST(Framing, ReadsVersionAndByteOrderFromBinaryHeader)
 
 TEST(Framing, OpensFileWithNullRecordAfterHeaderExtension)
 {
-    // If another record follows, the null record is the end of the header. Otherwise, it is the end of an
+    // The record "ZEMHeaderExtension" contains more information about the file. A null record can follow it.
+    // If another record comes next, the null record is the end of the header. Otherwise, it is the end of an
     // empty main section.
     for (const bool empty : {false, true}) {
         Records r;
@@ -88,8 +91,9 @@ TEST(Framing, OpensFileWithNullRecordAfterHeaderExtension)
 
 TEST(Framing, ReadsVersionFromAsciiHeader)
 {
-    // The number consists of the major version, the last digit of the minor version, and the last two digits
-    // of the revision. Some old versions of "Trobane" are exceptions, such as 4.5.
+    // Version 6.1.0 becomes the number 6100. The number consists of the major version, the last digit of the
+    // minor version, and the last two digits of the revision. Some old versions called "Trobane" are
+    // exceptions, such as 4.5. The UTF-8 byte order mark `\xEF\xBB\xBF` can precede the header.
     const struct {
         const char* line;
         int version;  // -1 if the file can't be opened.
@@ -117,6 +121,9 @@ TEST(Framing, ReadsVersionFromAsciiHeader)
 
 TEST(Framing, FindsExtensionSectionsFromLastFooter)
 {
+    // Each section ends with a footer. The footer of an extension section leads to the start of the section,
+    // so the sections are found by going back from the end of the file. `WriteSections` returns a main
+    // section with the number 0, and two extension sections with the numbers 1 and 2.
     const std::string whole = WriteSections();
     const size_t last = whole.size() - kFooterSize;
     const auto patched = [&](size_t position, uint32_t value) {
@@ -160,8 +167,9 @@ TEST(Framing, FindsExtensionSectionsFromLastFooter)
 
 TEST(Framing, SectionsAddedToBigEndianFileAreBigEndian)
 {
+    // The last 16 bytes are the same in all binary files of this library.
     const std::string trailer = WriteSections().substr(WriteSections().size() - 16);
-    // A big endian file with an empty main section and its footer.
+    // A big endian file with an empty main section and its footer, which starts at a multiple of 16 bytes.
     std::string scene = Bytes("'Morvena ZEM Binary  ' 00 1A 01 >6100") + kNullRecord;
     scene.resize((scene.size() + 16) / 16 * 16 + 16);
     scene += Bytes(">0 >6100") + std::string(120, '\0') + trailer;
@@ -173,6 +181,7 @@ TEST(Framing, SectionsAddedToBigEndianFileAreBigEndian)
     ASSERT_TRUE(file.ProjectCreateExtensionSection());
     file.FieldWriteI("Number", 5);
     ASSERT_TRUE(file.ProjectClose());
+    // `WalkRecords` reads the file without the library.
     EXPECT_THAT(WalkRecords(folder.Read("scene.zem")), testing::HasSubstr("Number: I 5\nsection 6100\n"));
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
     ASSERT_TRUE(file.ProjectOpenExtensionSection(0));

@@ -4,7 +4,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
+TEST(Guard, CheckPasswordUnlocksSectionUntilItIsClosed)
 {
     std::string longest;
     for (int i = 1; i < 256; ++i) longest += char(i);
@@ -25,6 +25,7 @@ TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
         EXPECT_TRUE(password.empty() || scene.find(password) == std::string::npos);
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+        // When the section is opened again, it needs the password again.
         for (int opening = 0; opening < 2; ++opening) {
             EXPECT_TRUE(file.IsPasswordProtected());
             EXPECT_FALSE(file.CheckPassword((password + "x").c_str()));
@@ -37,8 +38,9 @@ TEST(Guard, CheckPasswordUnlocksSectionUntilClosed)
     }
 }
 
-TEST(Guard, ScenesFromEarlierVersionsCanStillBeOpened)
+TEST(Guard, ScenesSavedByEarlierVersionOfLibraryCanStillBeOpened)
 {
+    // The stored scenes have a password, the number 0 in the main section, and 1 in an extension section.
     for (const char* name : {"binary.zem", "encrypted.zem"}) {
         std::string scene = ReadStoredScene(name);
         KZem file;
@@ -65,12 +67,13 @@ TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
     }
 }
 
-TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
+TEST(Guard, RejectsSceneWithChangedOrMissingIdOrCreationTime)
 {
+    // A scene contains its creation time, and two values that are calculated from this time: an id, and a
+    // stamp after the records. If they don't match, the scene is damaged.
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
-    // The stamp after the records is calculated from the creation time. Zeros follow, and then the footer,
-    // which starts at `numbers`.
+    // Zeros follow the stamp, and then the footer, which starts at `numbers`.
     const size_t stamp = whole.find_last_not_of('\0', numbers - 1) - 15;
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
@@ -109,8 +112,9 @@ TEST(Guard, RejectsSceneIfStampDoesntMatchIdAndTime)
     }
 }
 
-TEST(Guard, ChecksumOfEncryptedFileIsCheckedOnRequest)
+TEST(Guard, ProjectOpenChecksChecksumOfEncryptedFileOnlyIfRequested)
 {
+    // The last argument of `ProjectOpen` requests the check.
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     EXPECT_EQ(scene.find("Number"), std::string::npos);
     KZem file;
@@ -133,6 +137,7 @@ TEST(Guard, ChecksumOfEncryptedFileIsCheckedOnRequest)
 TEST(Guard, OpensSceneWithAdditionalPaddingBeforeFooter)
 {
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); });
+    // Other programs can write more zeros before the footer than this library.
     constexpr size_t kFooterSize = 144;
     scene.insert(scene.size() - kFooterSize, 16, '\0');
     KZem file;
@@ -142,6 +147,8 @@ TEST(Guard, OpensSceneWithAdditionalPaddingBeforeFooter)
 
 TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
 {
+    // The header specifies whether the scene is encrypted. Change each of its bits, up to its last record,
+    // "OtherFlags".
     const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     const size_t header = whole.find("OtherFlags");
     ASSERT_NE(header, std::string::npos);
@@ -181,6 +188,7 @@ TEST(Guard, ProjectOpenNeverLosesContentSilentlyIfOneReadFails)
             // Either the file is rejected, or its content is found.
             EXPECT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0)
                 << "form " << form << ", read " << failing;
+            // Stop when `failing` is greater than the number of reads.
             hasFailed = drive.mLeft <= 0;
         }
     }

@@ -90,6 +90,7 @@ constexpr size_t kFewBytes = 4 * 1024 * 1024;
 
 TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 {
+    // Replaces the four bytes at each position with several wrong numbers, and reads all values of the scene.
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
         const std::string scene = MakeScene(form, form != eAsciiScene);
         ASSERT_EQ(ReadAll(scene).GetError(), KZem::eNoError);
@@ -104,6 +105,8 @@ TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 
 TEST(HostileFiles, DamagedCharactersCauseNoCrashOrLargeAllocation)
 {
+    // Replaces each character of an ASCII scene with several others, such as braces and quotes, and reads all
+    // values of the scene.
     const MemoryWatch watch;
     ForEachWrongCharacter(MakeScene(eAsciiScene, false), [](const std::string& damaged) {
         const ReadAll read(damaged);
@@ -126,6 +129,7 @@ TEST(HostileFiles, TruncatedBinaryFileIsReadCompletelyOrReportsError)
 
 TEST(HostileFiles, TruncatedExtensionSectionDoesntAffectMainSection)
 {
+    // The second scene also has an extension section, which follows the main section.
     const std::string main = MakeScene(eBinaryScene, false);
     const std::string scene = MakeScene(eBinaryScene, true);
     // A hash of all values in the main section.
@@ -143,6 +147,7 @@ TEST(HostileFiles, AsciiFileTruncatedInsideBlockReportsError)
     const size_t block = scene.find("Model: ");
     for (size_t length = 0; length < scene.size(); ++length) {
         const ReadAll read(scene.substr(0, length));
+        // Whether the text ends inside the block of the record "Model".
         if (length > scene.find('{', block) && length < scene.rfind('}')) {
             EXPECT_EQ(read.GetError(), KZem::eFileCorrupted) << length;
         }
@@ -155,6 +160,7 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     // headers and the bytes after them.
     Records r;
     std::set<size_t> places;  // The positions to damage.
+    // Adds the positions of the next 30 bytes.
     const auto mark = [&] {
         for (size_t i = 0; i < 30; ++i) places.insert(r.mBytes.size() + i);
     };
@@ -173,6 +179,7 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     mark();
     r.Record("B", {}, [&] { r.Record("C", [&] { r.Value('I', 2); }); });
     mark();
+    // This record makes the section large.
     r.Record("Padding", [&] { r.Raw(std::string(5'000'000, 'p')); }).Null();
     places.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
 
@@ -198,6 +205,7 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
         return parsed;
     };
     EXPECT_TRUE(readAll());
+    // Write wrong numbers to each position, read the section, and restore the bytes.
     for (const size_t place : places) {
         for (const uint32_t number : {0u, 1u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu, uint32_t(place)}) {
             bytes.replace(place, 4, r.Number(number));

@@ -66,7 +66,8 @@ public:
 
 TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
 {
-    // The writer counts as part of a plug-in, so `mFlagIOPlugin` must be true in the file.
+    // This hook reports that the writer belongs to a plug-in, so `mFlagIOPlugin` must be true in the file. It
+    // ignores its argument, so `file` can replace the writer below.
     gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
     KZemFileHeaderInfo written;
     written.mFileVersion = 7000;
@@ -106,13 +107,14 @@ TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
     gZemEngineHooks = KZemEngineHooks();
 }
 
-TEST(Project, ProjectOpenReadsCreatorOnlySinceHeaderVersion1002)
+TEST(Project, ProjectOpenIgnoresCreatorBeforeHeaderVersion1002)
 {
+    // Since this version, the header contains the name of the program that created the file.
     const struct {
         int headerVersion;
         int encryption;
         KZem::EError error;
-        const char* creator;
+        const char* creator;  // "before" if `ProjectOpen` doesn't change it.
     } cases[] = {
         {1000, 0, KZem::eNoError, "before"},
         {1001, 0, KZem::eNoError, "before"},
@@ -123,6 +125,7 @@ TEST(Project, ProjectOpenReadsCreatorOnlySinceHeaderVersion1002)
         const TemporaryFolder folder;
         const std::string path = folder / "scene.zem";
         KZem file;
+        // Write a file of version 5800 whose header contains only three records.
         ASSERT_TRUE(file.ProjectCreateEmpty(path.c_str(), nullptr, 5800, true, false));
         file.ProjectWrite_BeginFileHeader();
         file.ProjectWrite_BeginExtendedHeader();
@@ -155,6 +158,7 @@ TEST(Project, ProjectOpenReadsCreatorOnlySinceHeaderVersion1002)
 
 TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
 {
+    // The library can write the versions 5800, 6100 and 7000. The default is 6100.
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
     const struct {
@@ -179,10 +183,11 @@ TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
     }
 }
 
-TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
+TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
 {
     const TemporaryFolder folder;
-    // The extension can be omitted.
+    // `WriteNumber` saves a scene that contains only this number, and `ReadNumber` opens it. The extension
+    // can be omitted.
     WriteNumber(folder / "scene", 1);
     EXPECT_TRUE(folder.Has("scene.zem"));
     EXPECT_EQ(ReadNumber(folder / "scene"), 1);
@@ -219,6 +224,7 @@ TEST(Project, ProjectOpenPrefersDataFolderIfSavedLaterThanFile)
 
 TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
 {
+    // The oldest ASCII files, those of version 1, have no header.
     const TemporaryFolder folder;
     const std::string path = folder.Write("old.zem", "Number: 5\n");
     KZem file;
@@ -288,7 +294,8 @@ TEST(Project, ProjectCreateAndProjectOpenAcceptResultOfGetFullFilePath)
     WriteNumber(folder / "scene", 1);
     KZem file;
     ASSERT_TRUE(file.ProjectOpen((folder / "scene").c_str(), nullptr));
-    // `GetFullFilePath` returns a buffer of `file`, which each of these calls clears.
+    // `GetFullFilePath` returns a pointer to a buffer in `file`. Each of these calls clears the buffer, so it
+    // has to copy the path first.
     ASSERT_TRUE(file.ProjectCreate(file.GetFullFilePath("second"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectCreateDirect(file.GetFullFilePath("third"), nullptr, true, false));
     ASSERT_TRUE(file.ProjectOpen(file.GetFullFilePath("second"), nullptr));
@@ -305,6 +312,7 @@ TEST(Project, ReadingValueFromTruncatedFileReportsError)
         ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
         file.FieldWriteC("Large", large.c_str());
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+        // Large values aren't read when the file is opened, but only when they are requested.
         std::filesystem::resize_file(path, 1'000'000);
         int size = 0;
         // The result is null or an empty string, but not the default.
@@ -337,6 +345,7 @@ TEST(Project, ExtensionSectionsCanBeAddedReplacedAndRemoved)
     const std::string path = folder / "scene.zem";
     WriteNumber(path, 0);
     KZem file;
+    // Add two extension sections, with the numbers 1 and 2.
     for (const int number : {1, 2}) {
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
         EXPECT_EQ(file.ProjectGetCurrentSection(), -1);
@@ -388,6 +397,7 @@ TEST(Project, HeaderIsWrittenOnlyOnceAndOnlyToNewFiles)
     const std::string path = folder / "scene.zem";
     WriteNumber(path, 5);
     const std::string before = folder.Read("scene.zem");
+    // Both functions must fail if the file already has a header.
     for (const auto step : {&KZem::ProjectWrite_BeginFileHeader, &KZem::ProjectWrite_EndFileHeader}) {
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
@@ -407,9 +417,10 @@ TEST(Project, ExtensionSectionsCantBeAddedToUnsupportedFiles)
     const std::string own = WriteScene([](KZem&) {});
     std::string foreign = own;
     foreign.back() ^= 1;
+    // The header has 27 bytes. Its extension follows, and starts with the position of its end.
     uint32_t headerEnd = 0;
     std::memcpy(&headerEnd, own.data() + 27, sizeof(headerEnd));
-    const std::string empty(13, '\0');
+    const std::string empty(13, '\0');  // A main section without records.
     // A file with the footer of another program, two files without a footer, an encrypted file and an ASCII
     // file.
     for (const std::string& scene :
@@ -446,6 +457,7 @@ TEST(Project, ProjectCloseReturnsSizeOfSceneNotOfMemoryBlock)
         file.FieldWriteI("Number", 2);
         ASSERT_TRUE(file.ProjectClose(&block, &size));
         EXPECT_LT(size, 2000u);
+        // These bytes contain the whole scene, with its extension section.
         ASSERT_TRUE(file.ProjectOpen(block, size, nullptr, false, false));
         EXPECT_EQ(ReadSections(file), std::vector<int>{2});
         EXPECT_TRUE(file.ProjectClose());
@@ -466,6 +478,7 @@ TEST(Project, LibraryFreesMemoryOfSceneThatCallerDoesntRequest)
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, true));
+        // The destructor closes this scene.
     }
     SetMallocHandler(std::malloc);
     SetReallocHandler(std::realloc);
@@ -487,6 +500,7 @@ TEST(Project, ProjectCloseFailsIfBlockIsStillOpen)
 TEST(Project, ProjectCloseReportsFullDisk)
 {
     const TemporaryFolder folder;
+    // Random bytes, which can't be compressed.
     std::string noise(1000000, 'x');
     std::mt19937 random;
     for (char& byte : noise) byte = char(random());
@@ -496,7 +510,7 @@ TEST(Project, ProjectCloseReportsFullDisk)
 
     const struct {
         const char* what;
-        bool binary;
+        bool binary;  // Whether only binary files can contain the data.
         std::function<void(KZem&)> write;
     } cases[] = {
         {"nothing but the header", false, [](KZem&) {}},
@@ -550,7 +564,7 @@ TEST(Project, ExtensionSectionThatDoesntFitOnDiskIsRemoved)
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
         {
-            const DiskLimit disk(before.size() + 100);
+            const DiskLimit disk(before.size() + 100);  // Too small for any extension section.
             EXPECT_TRUE(file.ProjectCreateExtensionSection());
             for (int i = 0; i < count; ++i) file.FieldWriteI("Number", i);
             EXPECT_FALSE(file.ProjectCloseSection());
@@ -570,6 +584,7 @@ TEST(Project, NewFileKeepsSectionsWrittenBeforeDiskWasFull)
         const DiskLimit disk(5000);
         KZem file;
         ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, encrypted));
+        // The first extension section fits on the disk, but the second one doesn't.
         for (const int count : {1, 1000}) {
             ASSERT_TRUE(file.ProjectCloseSection());
             ASSERT_TRUE(file.ProjectCreateExtensionSection());
@@ -583,6 +598,8 @@ TEST(Project, NewFileKeepsSectionsWrittenBeforeDiskWasFull)
 
 TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
 {
+    // To save a scene safely, hosts write it to a temporary file first. `SwapFromTmpProject` then replaces
+    // the old file with the temporary one.
     const TemporaryFolder folder;
     const std::string path = folder / "scene";
     const std::string temporary = KZem::GetTmpProjectName(path.c_str());
@@ -646,6 +663,8 @@ TEST(Project, ProjectCreateKeepsExistingFileAfterEarlierError)
     WriteNumber(path, 7);
     KZem file;
     EXPECT_FALSE(file.ProjectOpen((folder / "missing.zem").c_str(), nullptr));
+    // This error hasn't been cleared, so `file` can't write. Creating a file would only delete the old
+    // content.
     EXPECT_FALSE(file.ProjectCreate(path.c_str(), nullptr, true, false));
     EXPECT_FALSE(file.ProjectCreateDirect(path.c_str(), nullptr, false, false));
     EXPECT_FALSE(file.ProjectCreateEmpty(path.c_str(), nullptr, 7000, true, false));
