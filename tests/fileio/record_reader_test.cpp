@@ -63,27 +63,27 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 }  // namespace
 
-TEST_P(RecordReader, RepeatedReadsByNameReturnSuccessiveRecords)
+TEST_P(RecordReader, EachReadByNameReturnsNextRecordWithThatName)
 {
-    // The file has three records called "Connect", with the values "a", "b" and "c".
+    // The file has three records called "Connect", with the values "a", "b" and "c". The second argument of
+    // the read functions is the default value, which they return if there is no further record.
     const auto file = Open();
     // Names of records aren't case-sensitive.
     EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
-    // After the last record, the result is the default "none".
     for (const char* expected : {"a", "b", "c", "none", "none"}) {
         EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
     }
-    // Starts again with the first record.
+    // After a reset, the first record is read again.
     (*file)->FieldReadResetPosition();
     EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
     EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
-    // The record "Empty" exists, but has no values. So the result is 0 instead of the default.
+    // The record "Empty" exists, but has no values. So the result is 0 instead of the default value 5.
     EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
 }
 
-TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
+TEST_P(RecordReader, FieldReadBeginOpensRecordWhoseValuesAreReadInOrder)
 {
-    // The record "Count" has the values 1, 2 and 3.
+    // The record "Count" has the values 1, 2 and 3. Each read function without a name returns the next value.
     const auto file = Open();
     for (int round = 0; round < 2; ++round) {
         // Without a call of `FieldReadEnd`, the same record is opened again.
@@ -91,9 +91,10 @@ TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
         EXPECT_EQ((*file)->FieldReadGetCount(), 3);
         EXPECT_EQ((*file)->FieldReadI(), 1);
         EXPECT_EQ((*file)->FieldReadGetRemain(), 2);
+        // The value 2 is true, like all numbers except 0.
         EXPECT_TRUE((*file)->FieldReadB());
         EXPECT_EQ((*file)->FieldReadULL(), 3u);
-        // There are no more values.
+        // After the last value, the result is 0.
         EXPECT_EQ((*file)->FieldReadI(), 0);
     }
     // If there is no record with the name, the open record stays open.
@@ -102,15 +103,16 @@ TEST_P(RecordReader, ValuesOfOpenRecordAreReadInOrder)
     EXPECT_EQ((*file)->FieldReadI("Absent", 100), 100);
     EXPECT_EQ((*file)->FieldReadShort(), 1);
     (*file)->FieldReadEnd();
-    // There is no second record called "Count".
+    // After `FieldReadEnd`, the next record called "Count" would be opened, but there is none.
     EXPECT_FALSE((*file)->FieldReadBegin("Count"));
     EXPECT_EQ((*file)->FieldReadGetCount(), 0);
 }
 
-TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
+TEST_P(RecordReader, FieldReadBeginOpensRecordWithGivenNameAndIndex)
 {
     const auto file = Open();
-    // The index among the three records called "Connect", and the value of the record.
+    // There are three records called "Connect". `instance` is the index of one of them, and `text` is its
+    // value. `text` is null if the index is invalid.
     const struct {
         int instance;
         const char* text;
@@ -119,17 +121,19 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordByIndex)
         ASSERT_EQ((*file)->FieldReadBegin("Connect", c.instance), c.text != nullptr);
         if (!c.text) continue;
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
-        // The first argument can also be the index of the name. "Connect" is the first in alphabetical order.
+        // The first argument can also be the index of the name in alphabetical order. "Connect" has index 0.
         ASSERT_TRUE((*file)->FieldReadBegin(0, c.instance));
         EXPECT_STREQ((*file)->FieldReadC(), c.text);
     }
+    // No record has this name, and no name has this index.
     EXPECT_FALSE((*file)->FieldReadBegin("Absent", 0));
     EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
 }
 
-TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
+TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecordsAndBlockEndReturnsToParent)
 {
-    // Each record called "Connect" contains a record "Inner".
+    // There are three records called "Connect", with the values "a", "b" and "c". The block of each one
+    // contains a nested record "Inner", with the value "in a", "in b" or "in c".
     const auto file = Open();
     for (const std::string name : {"a", "b", "c"}) {
         ASSERT_TRUE((*file)->FieldReadBegin("Connect"));
@@ -137,42 +141,48 @@ TEST_P(RecordReader, ReadsNestedRecordsAndReturnsToTheirParent)
         ASSERT_TRUE((*file)->FieldReadBlockBegin());
         EXPECT_EQ((*file)->FieldGetCount(), 1);
         EXPECT_EQ((*file)->FieldReadC("Inner", ""), "in " + name);
+        // After the end of the block, the value of the parent can be read.
         (*file)->FieldReadBlockEnd();
         EXPECT_EQ((*file)->FieldReadC(), name);
         (*file)->FieldReadEnd();
     }
-    // The record "Count" contains no other records.
+    // The record "Count" has no block.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBlockBegin());
-    // Has no effect, because no block is open. The top level has records with five different names.
+    // Ending a block that isn't open has no effect. `FieldGetCount` still returns the number of different
+    // names at the top level.
     (*file)->FieldReadBlockEnd();
     EXPECT_EQ((*file)->FieldGetCount(), 5);
     EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
 }
 
-TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaults)
+TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaultsIfRecordIsMissing)
 {
     const auto file = Open();
     double values[4] = {9, 9, 9, 9};
-    // Without default values, the array isn't changed.
+    // Without default values, a missing record leaves the array unchanged.
     (*file)->FieldRead3D("Absent", values);
     EXPECT_THAT(values, testing::ElementsAre(9, 9, 9, 9));
     const double defaults[] = {1, 2, 3};
     (*file)->FieldRead3D("Absent", values, defaults);
     EXPECT_THAT(values, testing::ElementsAre(1, 2, 3, 9));
-    // The record "Point" has four values. The last one can be read separately.
+    // The record "Point" has the values 0.5, 1.5, 2.5 and 3.5. The last one can be read separately.
     ASSERT_TRUE((*file)->FieldReadBegin("Point"));
     (*file)->FieldRead3D(values);
     EXPECT_THAT(values, testing::ElementsAre(0.5, 1.5, 2.5, 9));
     EXPECT_EQ((*file)->FieldReadF(), 3.5f);
-    // `FieldReadFn` reads any number of values, here up to five.
+    // `FieldReadFn` reads the given number of values. The record has only four, so the fifth result is 0.
     float floats[5] = {};
     (*file)->FieldReadFn("Point", floats, nullptr, 5);
     EXPECT_THAT(floats, testing::ElementsAre(0.5f, 1.5f, 2.5f, 3.5f, 0));
 }
 
-TEST(RecordReading, ReadsTimesStoredInTicksOrSeconds)
+TEST(RecordReading, FieldReadTSReadsTimesStoredInTicksOrSeconds)
 {
+    // A record with a time span contains its start and its stop. Each of them is a number of seconds or of
+    // ticks. In binary files, the type of each value determines its unit: `D` is a double with seconds, and
+    // `L` is an integer with ticks. In ASCII files, the version determines it: from 2001 on, times are in
+    // ticks.
     KTime second;
     second.SetSecondDouble(1.5);
     Records r;
@@ -185,7 +195,6 @@ TEST(RecordReading, ReadsTimesStoredInTicksOrSeconds)
         KTime start;
         KTime stop;
     } cases[] = {
-        // In binary files, the type of each value determines its unit. In ASCII files, the version does.
         {"binary", r.mBytes, true, 2000, second, KTime(12345)},
         {"ticks", "Span: 77,12345\n", false, 2001, KTime(77), KTime(12345)},
         {"seconds", "Span: 1.5,1.5\n", false, 2000, second, second},
@@ -195,16 +204,20 @@ TEST(RecordReading, ReadsTimesStoredInTicksOrSeconds)
         KTimeSpan span = file->FieldReadTS("Span");
         EXPECT_EQ(span.GetStart(), c.start) << c.what;
         EXPECT_EQ(span.GetStop(), c.stop) << c.what;
+        // If there is no record with the name, the time is 0.
         EXPECT_EQ(file->FieldReadT("Absent"), KTime(0));
     }
 }
 
-TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
+TEST(RecordReading, FieldReadArraySetsCountToZeroIfTypeIsWrongOrArrayIsDamaged)
 {
+    // If there is no array to read, `count` is 0, but the returned pointer still isn't null.
+    // `swap` selects the byte order of the file: little-endian or big-endian.
     for (const bool swap : {false, true}) {
         Records r(swap);
+        // Each record contains an array of floats, followed by the integer 5.
         r.Record("Numbers", [&] { r.Array('f', std::vector<float>{1, 2}).Value('I', 5); });
-        // 3 floats need more than 4 bytes.
+        // This array is damaged: 3 floats need more than 4 bytes.
         r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
         RecordSource file(r.Null().mBytes, true, swap);
         int count = -1;
@@ -212,7 +225,7 @@ TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
 
-        // The array contains floats. After a read with the wrong type, it can still be read.
+        // Reading the floats as doubles returns no items. Afterwards, they can still be read as floats.
         ASSERT_TRUE(file->FieldReadBegin("Numbers"));
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
@@ -231,9 +244,9 @@ TEST(RecordReading, ArrayReadReturnsNoItemsIfTypeIsWrongOrDataIsDamaged)
     }
 }
 
-TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanBeRead)
+TEST(RecordReading, FieldReadBlockBeginReportsDamagedBlockAndOtherRecordsCanBeRead)
 {
-    // The value in the nested record has an unknown type.
+    // The block of the record "Bad" is damaged: the value of "Inner" has the unknown type code `?`.
     Records r;
     r.Record("Good", [&] { r.Value('I', 1); });
     r.Record(

@@ -68,13 +68,16 @@ int64_t Walk(const std::string& content, int64_t position, int& records)
 
 }  // namespace
 
-TEST(RecordWriter, WritesRecordHeadersInBothByteOrders)
+TEST(RecordWriter, WritesRecordHeadersInLittleEndianAndBigEndianFiles)
 {
     RecordSink little;
+    // Writes the records "Empty", "Quoted" and "Last". "Quoted" has the values 7 and -1. Its block contains a
+    // record without a name, and a record "B" with an empty block.
     WriteTree(*little);
     // Each header contains the end position of the record in the file, the number of values, their size in
-    // bytes, and the length of the name. `#` marks little-endian numbers with 32 bits, and `>` big-endian
-    // ones. The value 7 is stored as 5a07, with a type code. A header of zeros ends each list of records.
+    // bytes, and the length of the name. A header of zeros ends each list of records.
+    // `#` marks little-endian numbers with 32 bits, and `>` big-endian ones. The other numbers are
+    // hexadecimal bytes. 5a is the type code of a byte, so the value 7 is stored as 5a07.
     EXPECT_EQ(little.Finish(), Bytes("#34 #0 #0 05 'Empty'"
                                      "#112 #2 #4 06 'Quoted' 5a07 5aff"
                                      "#72 #1 #2 00 5a01"
@@ -88,10 +91,12 @@ TEST(RecordWriter, WritesRecordHeadersInBothByteOrders)
     EXPECT_EQ(big.Finish(), Bytes(">35 >1 >2 04 'Last' 5a02 00000000 00000000 00000000 00"));
 }
 
-TEST(RecordWriter, FieldWriteObjectBeginWritesNameBeforeClass)
+TEST(RecordWriter, FieldWriteObjectBeginWritesNameClassAndSubtypeOfObject)
 {
     RecordSink sink;
-    // "A" is the class, and "B::C" is the name. The subtype "Mesh" is written as a nested record.
+    // The text before the first `::` is the class of the object. So the class is "A", and the name is "B::C".
+    // Binary files contain the name, the bytes 00 and 01, and then the class. The subtype "Mesh" is written
+    // as a nested record "Type".
     sink->FieldWriteObjectBegin("Model", "A::B::C", "Mesh");
     sink->FieldWriteObjectEnd();
     EXPECT_EQ(sink.Finish(), Bytes("#85 #1 #12 05 'Model' 53 #7 'B::C' 00 01 'A'"
@@ -99,20 +104,25 @@ TEST(RecordWriter, FieldWriteObjectBeginWritesNameBeforeClass)
                                    "00000000 00000000 00000000 00"));
 }
 
-TEST(RecordWriter, UpdatesHeadersOfRecordsThatWereAlreadyFlushed)
+TEST(RecordWriter, UpdatesRecordHeadersThatWereAlreadyWrittenToTheFile)
 {
+    // The header of a record contains the position of its end. This position is known only when the record is
+    // complete. By then, the header of a long record is no longer in the buffer, but in the file.
     constexpr int kLevels = kZemMaxRecordLevels - 1;
     RecordSink sink;
-    // Writes more than the buffer can contain before the first record is complete.
+    // Writes three records per level, and more bytes than the buffer can contain.
     WriteDeepTree(*sink, kLevels);
+    // The file starts with a header of 16 bytes, which `Finish` omits. Positions include it, so add 16
+    // spaces.
     const std::string content = std::string(16, ' ') + sink.Finish();
     ASSERT_GT(content.size(), 1000000u);
-    // `Walk` checks all record headers, and counts the records.
+    // `Walk` checks all record headers, counts the records, and returns the position after the last one.
     int records = 0;
     EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
     EXPECT_EQ(records, 3 * kLevels);
 
-    // Write the same to an encrypted file, where an update changes only a part of an encrypted block.
+    // Write the same records to an encrypted file, where an update changes only a part of an encrypted block.
+    // After decryption, the content has to be the same.
     const TemporaryFolder folder;
     KChainedFile base;
     ASSERT_TRUE(base.Open((folder / "file").c_str(), "w+b"));
@@ -132,8 +142,9 @@ TEST(RecordWriter, UpdatesHeadersOfRecordsThatWereAlreadyFlushed)
     EXPECT_TRUE(deciphered == content.substr(16));
 }
 
-TEST(RecordWriter, InvalidCallIsReportedAndStopsFurtherWriting)
+TEST(RecordWriter, InvalidCallSetsErrorAndLaterCallsWriteNothing)
 {
+    // Each case has the expected error message, and the calls that cause it.
     const std::string longName(256, 'n');
     const struct {
         const char* error;
@@ -179,7 +190,7 @@ TEST(RecordWriter, InvalidCallIsReportedAndStopsFurtherWriting)
     }
 }
 
-TEST(RecordWriter, ReportsErrorAndWritesNothingIfFileIsOpenForReading)
+TEST(RecordWriter, WritingFailsIfFileIsOpenForReadingAndIsIgnoredIfNoFileIsOpen)
 {
     char block[64] = "unchanged";
     KZem file;
@@ -188,39 +199,45 @@ TEST(RecordWriter, ReportsErrorAndWritesNothingIfFileIsOpenForReading)
     // While no file is open, calls have no effect, and there is no error.
     file.FieldWriteI("Closed", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    // Opens the block of memory as a file for reading. Writing then sets an error and doesn't change the
+    // block.
     state.mFile->Open(block, sizeof block, false);
     file.FieldWriteI("Read", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eInvalidData);
     EXPECT_STREQ(block, "unchanged");
 }
 
-TEST(RecordWriter, ReportsErrorIfFileExceeds2GiB)
+TEST(RecordWriter, WritingAndClosingFailIfFileExceeds2GiB)
 {
     const TemporaryFolder folder;
     KChainedFile base;
     ASSERT_TRUE(base.Open((folder / "file").c_str(), "w+b"));
+    // Start 20 bytes before the largest possible position.
     base.SetPosition(INT32_MAX - 20);
     KZem file;
     KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
     state.mBinary = true;
     state.mWindow.Attach(&base);
-    // This record has 20 bytes, so it still fits.
+    // This record has exactly 20 bytes, so it still fits. The next one doesn't.
     file.FieldWriteI("ab", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "the last byte that has a position";
     file.FieldWriteI("c", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
     EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
-    // Closing the file fails too, even if the error was cleared.
+    // The second record is missing in the file. So closing the file fails too, even if the error was cleared.
     file.GetError().ClearLastError();
     EXPECT_FALSE(file.ProjectClose()) << "the record stays lost";
 }
 
-TEST(RecordWriter, ReportsFullDiskWhileWritingOrClosing)
+TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
 {
     const TemporaryFolder folder;
+    // Writes a file with about `size` bytes, and ends the process. The exit code is 1 if the whole file was
+    // saved, 2 if a write function has reported the full disk, and 0 if only closing the file has failed.
     const auto write = [&](int size) {
+        // Limits the size of files to 100000 bytes, which has the same effect as a full disk. Without the
+        // first line, exceeding the limit would end the process.
         signal(SIGXFSZ, SIG_IGN);
-        // Limits the size of files, which has the same effect as a full disk.
         const rlimit limit{100000, 100000};
         setrlimit(RLIMIT_FSIZE, &limit);
 
@@ -243,9 +260,9 @@ TEST(RecordWriter, ReportsFullDiskWhileWritingOrClosing)
         const bool kept = state.mWindow.Detach() && base.Close();
         _exit(2 * reported + kept);
     };
-    // Each call runs in a child process, because the limit applies to all files of a process. The exit code
-    // is 1 if the whole file was saved, 2 if a write has reported the error, and 0 if only closing has.
+    // Each call runs in a child process, because the limit applies to all files of a process.
     EXPECT_EXIT(write(50000), testing::ExitedWithCode(1), "");
+    // The last bytes are still in the buffer when the file is closed.
     EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "") << "only closing tells";
     EXPECT_EXIT(write(2000000), testing::ExitedWithCode(2), "");
 }

@@ -73,6 +73,8 @@ TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)
 
 TEST(SafePath, LeadsThroughLinkFindsSymbolicLinksInFolderAndName)
 {
+    // `KZemLeadsThroughLink` returns whether the folder itself, or a part of the name inside the folder, is a
+    // symbolic link. Here, "media/maps/link" and "shortcut" are links.
     const TemporaryFolder folder;
     const std::string media = folder / "media";
     folder.Write("media/maps/skin.png");
@@ -88,6 +90,7 @@ TEST(SafePath, LeadsThroughLinkFindsSymbolicLinksInFolderAndName)
         {media, "maps\\link\\media", true},
         {media, "maps/../maps/link", true},
         {media, "../media/maps/skin.png", false},
+        // The folder "gone" doesn't exist.
         {media, "gone/link", false},
         {folder / "shortcut", "", true},
         {folder / "shortcut/", "maps/skin.png", true},
@@ -100,8 +103,8 @@ TEST(SafePath, LeadsThroughLinkFindsSymbolicLinksInFolderAndName)
 
 TEST(SafePath, MakeSafePathIsFastForNamesWithManyParts)
 {
-    // None of these folders exists, so only the first could be a symbolic link. Checking all of them would
-    // take minutes.
+    // The function checks for symbolic links only up to the first folder that doesn't exist. Checking all two
+    // million folders in this name would take minutes.
     const TemporaryFolder folder;
     std::string name;
     for (int i = 0; i < 2'000'000; ++i) name += "a/";

@@ -5,8 +5,10 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SceneFile, ReadsBackAllContentOfBinaryEncryptedAndAsciiFiles)
+TEST(SceneFile, AllWrittenContentIsReadBackFromBinaryEncryptedAndAsciiFiles)
 {
+    // `WriteEverything` writes values and records of every kind, and `ExpectEverything` reads and checks
+    // them.
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
     const std::string media = folder.Write("maps/skin.png", std::string(600000, 'x'));
@@ -59,10 +61,12 @@ TEST(SceneFile, ReadsBackAllContentOfBinaryEncryptedAndAsciiFiles)
     }
 }
 
-TEST(SceneFile, RecordsCanContainSeveralArraysAndAllCharacters)
+TEST(SceneFile, ReadsRecordsWithSeveralArraysAndWithAll256Characters)
 {
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
+    // The record "Arrays" contains an array, a single number and another array. The record "Characters"
+    // contains each possible value of a `char`.
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
         std::string scene = WriteScene(
             [](KZem& file) {
@@ -92,8 +96,12 @@ TEST(SceneFile, RecordsCanContainSeveralArraysAndAllCharacters)
 
 TEST(SceneFile, IndependentParserFindsAllRecordsInBinaryFiles)
 {
-    // The records that `WriteEverything` writes. The parser prints the type code of each value, and prints
-    // unsigned numbers as signed numbers. Arrays have an asterisk, and are "packed" if they are compressed.
+    // `WalkRecords` parses the file with a Python program that doesn't use the library. So this test also
+    // finds faults that the library's reader wouldn't notice.
+    //
+    // These are the records that `WriteEverything` writes, as the parser prints them. The letter before a
+    // value is its type code. Unsigned numbers are printed as signed numbers. `i*3` is an array with 3 items.
+    // Arrays are "packed" if they are compressed. The last line is the version of the section.
     const std::string records = R"(B: I 1
 Byte: Z -5
 UByte: Z -6
@@ -174,8 +182,9 @@ section 7000
                 WriteEverything(file);
             },
             encrypted ? eEncryptedScene : eBinaryScene, &info);
+        // The file has two sections with these records. Each section starts with some records that the
+        // library adds: the first is "FileId", and the last is "Creator".
         const std::string section = "\nCreator: S b'ZEM SDK/ZEM Plugins build '\n" + records;
-        // `WalkRecords` parses the file with a Python program that doesn't use the library.
         const std::string text = WalkRecords(scene, encrypted);
         EXPECT_THAT(text, testing::HasSubstr(section + "FileId: "));
         EXPECT_THAT(text, testing::EndsWith(section));
@@ -184,7 +193,11 @@ section 7000
 
 TEST(SceneFile, IndependentParserFindsAllRecordsInAsciiFiles)
 {
-    // Some of the records that `WriteEverything` writes. Long arrays are shortened to three items.
+    // `WalkRecords` parses the file with a Python program that doesn't use the library. So this test also
+    // finds faults that the library's reader wouldn't notice.
+    //
+    // These are some of the records that `WriteEverything` writes, as the parser prints them. `*1500` is an
+    // array with 1500 items, of which only the first two and the last are printed.
     const std::string values = R"(
 B: 1
 Byte: -5
@@ -226,7 +239,6 @@ ArrayB: *1500 1 0 ... 0
 )";
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
-    // `WalkRecords` parses the file with a Python program that doesn't use the library.
     const std::string text = WalkRecords(WriteScene(WriteEverything, eAsciiScene, &info));
     for (const std::string& part : {values, blocks, arrays}) EXPECT_THAT(text, testing::HasSubstr(part));
 }

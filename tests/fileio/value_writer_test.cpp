@@ -23,7 +23,7 @@ std::string WriteValues(ERecordForm form, const std::function<void(KZem&)>& writ
 
 }  // namespace
 
-TEST(ValueWriter, WritesEachTypeInBinaryAndAsciiForm)
+TEST(ValueWriter, WritesValuesOfEachTypeToBinaryAndAsciiFiles)
 {
     const struct {
         std::function<void(KZem&)> write;
@@ -31,8 +31,9 @@ TEST(ValueWriter, WritesEachTypeInBinaryAndAsciiForm)
         const char* big;
         const char* ascii;
     } cases[] = {
-        // The bytes in little-endian and big-endian files, and the text in ASCII files. Binary values start
-        // with the code of their type. `#` and `>` mark lengths, which have 32 bits.
+        // The bytes in little-endian and big-endian files, and the text in ASCII files. The bytes are
+        // hexadecimal, and start with the type code of the value. `#` and `>` mark lengths with 32 bits, and
+        // single quotes mark characters.
         {[](KZem& f) { f.FieldWriteB(true); }, "49 01000000", "49 00000001", "1"},
         {[](KZem& f) { f.FieldWriteByte(-2); }, "5a fe", "5a fe", "-2"},
         {[](KZem& f) { f.FieldWriteUByte(254); }, "5a fe", "5a fe", "254"},
@@ -80,7 +81,8 @@ TEST(ValueWriter, SeparatesAsciiValuesWithCommas)
         file.FieldWriteR("abc", 3);
         file.FieldWriteR("", 0);
     };
-    // There is a space before each string, and a line break before raw data, which is written in Base64.
+    // There is also a space before each string, and a line break before raw data. `FieldWriteR` writes raw
+    // data as Base64 text.
     EXPECT_EQ(WriteValues(eAscii, write), "1,2.5,3,&quot;, \"A\", \"B\",\n \"YWJj\",\n \"\"");
 }
 
@@ -93,9 +95,9 @@ TEST(ValueWriter, WritesTimesInSecondsUpToVersion2000)
     EXPECT_EQ(WriteValues(eAscii, write, 2001), "23093079000");
 }
 
-TEST(ValueWriter, ReportsErrorForValuesThatCantBeWritten)
+TEST(ValueWriter, WritingNullOrTooMuchDataOrWithoutOpenRecordSetsError)
 {
-    // One byte more than an ASCII record can contain in version 6.
+    // In version 6, raw data in ASCII files can have at most 762 bytes. This is one byte more.
     const std::string raw(763, 'x');
     const struct {
         std::function<void(KZem&)> write;
@@ -103,7 +105,7 @@ TEST(ValueWriter, ReportsErrorForValuesThatCantBeWritten)
     } cases[] = {
         {[](KZem& f) { f.FieldWriteC("Name", nullptr); }, "Write field error : NULL value"},
         {[](KZem& f) { f.FieldWriteR("Name", nullptr, 3); }, "Write field error : NULL value"},
-        // In binary files, a record can contain 763 bytes. So pass an invalid size there.
+        // In binary files, 763 bytes are allowed. So pass an invalid size there, which causes the same error.
         {[&](KZem& f) { f.FieldWriteR("Name", raw.data(), f.IsBinary() ? -1 : 763); },
          "Raw data size too large for current file mode"},
         // No record is open.
@@ -111,6 +113,7 @@ TEST(ValueWriter, ReportsErrorForValuesThatCantBeWritten)
     };
     for (const ERecordForm form : {eLittleEndian, eAscii}) {
         for (const auto& c : cases) {
+            // 6100 is the version of the file, so this is a file of version 6.
             RecordSink sink(form, 6100);
             c.write(*sink);
             EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData);

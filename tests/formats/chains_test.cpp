@@ -45,8 +45,9 @@ protected:
     }
 };
 
-TEST_F(Chains, SavingAsNativeFileKeepsContentOfImportedScenes)
+TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
 {
+    // `kOtherFiles` contains a file in each foreign format, and a native file of version 5.
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
         // The visible content of the scene, without and with animation. `Compare` lists the differences.
@@ -54,6 +55,7 @@ TEST_F(Chains, SavingAsNativeFileKeepsContentOfImportedScenes)
         EXPECT_FALSE(still.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
             SCOPED_TRACE(testing::Message() << name << " " << form);
+            // Save the scene, and continue with the scene that is imported from the new file.
             Export("saved.zem", form, scene);
             scene->Destroy();
             scene = Import("saved.zem");
@@ -64,7 +66,7 @@ TEST_F(Chains, SavingAsNativeFileKeepsContentOfImportedScenes)
     }
 }
 
-TEST_F(Chains, ImportFromStreamReadsSameGeometryAsFromFile)
+TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
 {
     Export("six.zem", eEncrypted6);
     std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
@@ -78,7 +80,8 @@ TEST_F(Chains, ImportFromStreamReadsSameGeometryAsFromFile)
         const std::string extension = name.substr(name.find('.') + 1);
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
-        // Compare only positions. Materials and images can be in other files, which a stream can't find.
+        // Compare only the corners of polygons. Materials and images can be in other files, which the
+        // importer can't find if it reads from a stream.
         const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
         EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
                   "");
@@ -87,8 +90,10 @@ TEST_F(Chains, ImportFromStreamReadsSameGeometryAsFromFile)
     }
 }
 
-TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfExistingMeshes)
+TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
 {
+    // Files in these formats are added to the scene. The scene already contains a mesh with a texture and a
+    // material, which must not change.
     for (const char* name : {"scene.obj", "scene.wxs", "scene.dae"}) {
         SCOPED_TRACE(name);
         KZemScene* scene = KZemScene::Create(testScene.mManager.get(), "");
@@ -109,25 +114,28 @@ TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfExistingMeshes)
     }
 }
 
-TEST_F(Chains, ImportedNativeFilesReplaceSceneAndOtherFilesAreAdded)
+TEST_F(Chains, ImportingNativeFileReplacesSceneAndOtherFormatsAddToIt)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
     std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
     names.insert(names.end(), {"six.zem", "seven.zem"});
+    // Imports two files into the same scene: each file, followed by the same file or by the next one in the
+    // list.
     for (size_t i = 0; i < names.size(); ++i) {
         for (const size_t next : {i, (i + 1) % names.size()}) {
             SCOPED_TRACE(names[i] + " and " + names[next]);
             KZemScene *scene = Import(names[i]), *other = Import(names[next]);
-            // Native files replace the content of the scene. Other files are added to it, and converted to
-            // its axes and unit if they have their own.
             const bool isAdded = names[next].find(".zem") == std::string::npos;
+            // These two formats have their own axes and unit. If such a file is added to a scene, its content
+            // is converted to those of the scene. So the expected content has to be converted too.
             if (names[next] == "scene.dae" || names[next] == "scene.wxs") {
                 scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
             const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
-            // The expected content of the scene after both imports.
+            // The expected content of the scene after both imports. If the second file is native, this is
+            // only the content of the second file.
             SceneSnapshot sum = second;
             for (const auto& [part, sights] : first.mParts) {
                 if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());

@@ -117,41 +117,44 @@ private:
     std::vector<std::pair<KZemObject*, std::string>> mNames;
 };
 
-TEST_F(EveryFormat, ExportKeepsSupportedContentAndDoesntChangeTheScene)
+TEST_F(EveryFormat, ExportedFileKeepsSupportedContentAndSceneIsUnchanged)
 {
-    // Exports the scene in each format, imports the file and compares what the format supports. Also checks
-    // that the export hasn't changed the scene.
+    // `TryAll` exports the scene in each format, imports the file and compares the content that the format
+    // supports. It also checks that the export hasn't changed the scene.
     TryAll([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 doesn't support the class of this surface, `KZemNurbsSurface`.
     testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
+    // The scene has changed, so store its new content for the comparison.
     Remember();
+    // `Try` does the same as `TryAll`, but for a single format.
     for (const bool isBinary : {false, true}) {
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
         Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
     }
 }
 
-TEST_F(EveryFormat, ExportAndImportRestoreLeftHandedScene)
+TEST_F(EveryFormat, LeftHandedSceneIsSameAfterExportAndImport)
 {
     using Axes = KZemAxisSystem;
     Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(testScene.mScene);
     // The conversion multiplies the scaling of nodes by -1. Give one node a positive scaling, like the nodes
     // of scenes that were built with these axes.
     testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
+    // The scene has changed, so store its new content for the comparison.
     Remember();
     for (const KFormat& format : kFormats) {
         // Native files store the values unchanged.
         if (format.mExtension == "zem") continue;
         SCOPED_TRACE(format.mExtension);
         const int writer = Formats().FindWriterIDByExtension(format.mExtension.c_str());
-        // Exports the scene, imports the file and compares them.
+        // `Try` exports the scene, imports the file and compares the two scenes.
         Try(format, [&](const std::string& name) { Export(name, writer); });
     }
 }
 
-TEST_F(EveryFormat, ExportedContentIsSameAfterConversionToLeftHandedAxes)
+TEST_F(EveryFormat, ForeignFilesHaveSameContentIfSceneIsConvertedToLeftHandedAxes)
 {
-    // Exports the scene, and returns what the file contains.
+    // Exports the scene, imports the file into a new scene, and returns the visible content of the new scene.
     const auto paint = [&](const KFormat& format) {
         const std::string name = "copy." + format.mExtension;
         Export(name, Formats().FindWriterIDByExtension(format.mExtension.c_str()));
@@ -163,8 +166,9 @@ TEST_F(EveryFormat, ExportedContentIsSameAfterConversionToLeftHandedAxes)
     Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded)
         .ConvertScene(testScene.mScene);
     for (size_t i = 0; i < expected.size(); ++i) {
-        // Native files store the scene in its own axes.
+        // Skip native files, since they store the scene in its own axes.
         if (kFormats[i].mExtension == "zem") continue;
+        // Compare the parts that the format supports, such as normals or lights.
         const SceneSnapshot shown = paint(kFormats[i]);
         for (const std::string& part : kFormats[i].mKeptParts)
             EXPECT_EQ(FindDifferences(expected[i], shown, part), "") << kFormats[i].mExtension;
@@ -173,14 +177,16 @@ TEST_F(EveryFormat, ExportedContentIsSameAfterConversionToLeftHandedAxes)
 
 TEST_F(EveryFormat, ExportIncludesUnloadedContent)
 {
+    // This peripheral stores unloaded content, such as the control points of meshes, in temporary files.
     KZemScene& scene = *testScene.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
-    // Exports the scene in each format, imports the file and compares them.
+    // `TryAll` runs this code for each format, imports the exported file and compares the two scenes.
     TryAll([&](const std::string& name, int format) {
         const int count = scene.UnloadContent();
         EXPECT_GT(count, 0);
         Export(name, format);
-        // After the export, the content is still unloaded.
+        // After the export, the content is still unloaded. So as many objects can be loaded now as were
+        // unloaded before.
         EXPECT_EQ(scene.LoadContent(), count);
     });
 }
@@ -195,7 +201,7 @@ TEST_F(EveryFormat, ExportFailsIfUnloadedContentIsLost)
         EXPECT_NE(testScene.Save(folder + "lost", EForm(format)), "") << format;
 }
 
-TEST_F(EveryFormat, NativeFilesCanEmbedImages)
+TEST_F(EveryFormat, ImportRestoresImagesThatAreEmbeddedInNativeFiles)
 {
     // ASCII files of version 6 can't contain images.
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
@@ -206,6 +212,7 @@ TEST_F(EveryFormat, NativeFilesCanEmbedImages)
     // Delete the original images.
     std::filesystem::remove_all(folder + "my maps");
     for (const EForm form : kForms) {
+        // The textures of the imported scene have to refer to images with the same content.
         KZemScene* copy = Import(name(form));
         EXPECT_EQ(FindDifferences(original, SceneSnapshot(*copy, Pose::eStill), "pictures"), "") << form;
         copy->Destroy();

@@ -96,12 +96,12 @@ std::vector<std::string> Describe(const KZemDocument& document)
 
 }  // namespace
 
-TEST_F(NoMemory, FailedCreateLeavesNoIncompleteNode)
+TEST_F(NoMemory, CreatingNodeWithoutMemoryLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
-    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
-    // fails.
+    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+    // When `number` is set to 0, no further allocation fails.
     RefuseEach(1, [&] {
         KZemNode* node = nullptr;
         try {
@@ -112,25 +112,29 @@ TEST_F(NoMemory, FailedCreateLeavesNoIncompleteNode)
         if (node) node->Destroy();
         EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr)), before);
     });
+    // Afterwards, a new node has its properties again.
     KZemNode* node = KZemNode::Create(scene, "node");
     ASSERT_TRUE(node);
     EXPECT_TRUE(node->mLclTranslation.IsValid());
 }
 
-TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
+TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
 {
     constexpr int kRoot = 0, kNone = -1;
+    // The page "type" defines a data type with the child properties "a" and "b".
     KZemPropertyPage* type = KZemPropertyPage::Create("type", eZemNone);
     for (const char* part : {"a", "b"}) type->Add(kRoot, part, eZemDouble);
     KZemPropertyPage* page = KZemPropertyPage::Create("page", eZemNone);
+    // Returns the number of properties that the page stores.
     const auto count = [page] {
         int held = 0;
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
-    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
-    // fails.
+    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+    // When `number` is set to 0, no further allocation fails.
     RefuseEach(1, [&] {
+        // `block` is the index of the allocation that has to fail. Before `Add`, no allocation fails.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
         RefusedBlock::number = block;
@@ -140,7 +144,7 @@ TEST_F(NoMemory, PropertyIsAddedWithAllChildrenOrNotAtAll)
         } catch (const std::bad_alloc&) {
         }
         RefusedBlock::number = 0;
-        // The property and its children "a" and "b".
+        // There are three new properties, the property "whole" and its children "a" and "b", or none.
         EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
     });
     page->Destroy();
@@ -153,10 +157,11 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
     // Create a second SDK manager, and then the only one of the process.
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
-        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
-        // none fails.
+        // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+        // When `number` is set to 0, no further allocation fails.
         RefuseEach(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
+            // `asked` counts the allocations, and `number` is the index of the one that fails.
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
             RefusedBlock::number = 0;
             EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
@@ -170,11 +175,12 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
     EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
-TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
+TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialToOtherSceneEvenWithoutMemory)
 {
-    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
-    // fails.
+    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+    // When `number` is set to 0, no further allocation fails.
     RefuseEach(1, [&] {
+        // `block` is the index of the allocation that has to fail. Before `Destroy`, no allocation fails.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
@@ -187,6 +193,7 @@ TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
         RefusedBlock::number = block;
         from->Destroy();
         RefusedBlock::number = 0;
+        // The moved node still uses the material and its texture, so they belong to its scene now.
         for (const KZemObject* object : std::vector<KZemObject*>{material, texture})
             EXPECT_EQ(object->GetDocument(), to) << "without block " << block;
         to->Destroy();
@@ -195,6 +202,7 @@ TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialsToOtherScene)
 
 TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
 {
+    // `RefuseEach` lets every 37th memory allocation fail, a different one in each call.
     constexpr int64_t kStep = 37;
     const TemporaryFolder folder;
     KZemScene *scene = KZemScene::Create(manager, ""), *other = KZemScene::Create(manager, "");
@@ -227,9 +235,10 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         exporter->SetFileFormat(format);
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
+        // `Describe` lists the objects of a scene with their properties.
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
-        // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0,
-        // none fails.
+        // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+        // When `number` is set to 0, no further allocation fails.
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
@@ -248,7 +257,7 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         ASSERT_TRUE(read());
         const int whole = countMeshes();
         EXPECT_GT(whole, 0);
-        // Either the import reports that it has failed, or it has read all meshes.
+        // If an allocation fails, either the import reports a failure, or it has read all meshes.
         RefuseEach(kStep, [&] {
             const int64_t block = std::exchange(RefusedBlock::number, 0);
             copy->Clear();
@@ -258,6 +267,7 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
             RefusedBlock::number = 0;
             EXPECT_TRUE(!isRead || countMeshes() == whole);
         });
+        // With enough memory, the file can still be imported.
         copy->Clear();
         EXPECT_TRUE(read());
         EXPECT_EQ(countMeshes(), whole);
@@ -277,17 +287,18 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(file);
-    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
-    // fails.
+    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+    // When `number` is set to 0, no further allocation fails.
     RefuseEach(1, [&] {
         EXPECT_NO_THROW(write());
         RefusedBlock::number = 0;
-        // If the export succeeds, it writes the same content again.
+        // If the export fails, the previous file is kept. Otherwise, the new file has the same content, and
+        // so the same size.
         EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
     });
 }
 
-TEST_F(NoMemory, ColladaImportWithUnboundMaterialFailsOrReadsMesh)
+TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailureOrReadsMesh)
 {
     const TemporaryFolder folder;
     // The triangles have the material symbol "s", but `bind_material` doesn't bind it to a material.
@@ -305,9 +316,10 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialFailsOrReadsMesh)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
-    // Runs this repeatedly, and lets a different memory allocation fail each time. While `number` is 0, none
-    // fails.
+    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
+    // When `number` is set to 0, no further allocation fails.
     RefuseEach(7, [&] {
+        // `block` is the index of the allocation that has to fail. Before the import, no allocation fails.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
         RefusedBlock::number = block;

@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
+TEST(StrangeFiles, ImportReportsUnreadableFilesAndStillReadsValidFilesAfterwards)
 {
     const TemporaryFolder folder;
     TestScene testScene;
@@ -22,6 +22,7 @@ TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
     const KZemIOPluginRegistry& formats = *testScene.mManager->GetIOPluginRegistry();
     // The extensions and contents of files. No format can read the first two.
     std::vector<std::pair<std::string, std::string>> contents = {{"", ""}, {"txt", "Dear Ada,\n"}};
+    // The extensions of all formats. `zem` belongs to several formats, but is listed only once.
     std::vector<std::string> extensions;
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string extension = formats.GetWriterFormatExtension(format);
@@ -30,6 +31,7 @@ TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
         if (!formats.WriterIsZEM(format) || format == eBinary) extensions.push_back(extension);
     }
 
+    // Returns whether the file was imported. `reason` receives the error message.
     const auto import = [&](const std::string& path, std::string& reason) {
         KZemScene* scene = KZemScene::Create(testScene.mManager.get(), "");
         const bool isRead = ImportFile(scene, path, testScene.mManager.get(), [&](KZemImporter& importer) {
@@ -46,14 +48,17 @@ TEST(StrangeFiles, ImportReportsUnreadableFilesAndLaterImportsStillWork)
             ASSERT_EQ(mkfifo((folder / "pipe.zem").c_str(), 0600), 0);
             EXPECT_FALSE(import(folder / "pipe.zem", reason));
         }
+        // The import also fails for a folder and for a missing file.
         for (const char* name : {"folder.", "nothing."}) {
             EXPECT_FALSE(import(folder / name + extension, reason)) << name << extension;
             EXPECT_NE(reason, "") << name << extension;
         }
+        // Saves each content with this extension. `own` is the extension that belongs to the content.
         for (const auto& [own, bytes] : contents) {
             SCOPED_TRACE(own + " as " + extension);
             const bool isRead = import(folder.Write("scene." + extension, bytes), reason);
-            // Files with their own extension have to be read, even after failed imports.
+            // Files with the extension of their content have to be read, even after failed imports. For other
+            // files, the import can also fail with an error message.
             EXPECT_TRUE(isRead || (own != extension && !reason.empty()));
         }
     }

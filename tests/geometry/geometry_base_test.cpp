@@ -18,11 +18,12 @@ const KZemVector4 kUp(0, 1, 0);
 
 TEST_F(GeometryBase, NewControlPointsAreZeroAndExistingPointsAreKept)
 {
-    // Negative indices are ignored.
+    // `SetControlPointAt` sets the control point with this index. If there are fewer control points, it adds
+    // new ones up to this index. Negative indices are ignored.
     geometry->SetControlPointAt(kUp, -1);
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
     geometry->SetControlPointAt(kUp, 1);
-    // The argument is an element of the array that has to be reallocated.
+    // The first argument refers to an existing control point, which is moved in memory when the array grows.
     geometry->SetControlPointAt(geometry->GetControlPoints()[1], 5000);
     EXPECT_EQ(geometry->GetControlPoints()[5000], kUp);
     geometry->SetControlPointAt(kUp, 3);
@@ -39,9 +40,10 @@ TEST_F(GeometryBase, NewControlPointsAreZeroAndExistingPointsAreKept)
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
 }
 
-TEST_F(GeometryBase, NormalsCanBeSetWithAndWithoutIndexArray)
+TEST_F(GeometryBase, SetsNormalsOfControlPointsWithAndWithoutIndexArray)
 {
-    // Has no effect, because layer 0 has no normals yet.
+    // Sets the position and the normal of control point 2. This has no effect, because layer 0 has no normals
+    // yet.
     geometry->SetControlPointAt(kUp, kUp, 2);
     EXPECT_EQ(geometry->GetControlPointsCount(), 0);
 
@@ -54,10 +56,11 @@ TEST_F(GeometryBase, NormalsCanBeSetWithAndWithoutIndexArray)
     EXPECT_FALSE(geometry->GetNormalsIndices(&indices));
     EXPECT_EQ(indices, nullptr);
 
+    // In this mode, each control point has an index, which refers to one of the normals.
     normals->SetReferenceMode(Element::eIndexToDirect);
-    // Reuses the existing normal with index 2.
+    // With `true`, control point 2 uses an existing normal with this value, which has the index 2.
     geometry->SetControlPointNormalAt(kUp, 2, true);
-    // Adds a normal with index 3.
+    // With `false`, control point 0 gets a new normal, which has the index 3.
     geometry->SetControlPointNormalAt(kUp, 0, false);
     // Negative indices are ignored.
     geometry->SetControlPointNormalAt(kUp, -1, false);
@@ -66,11 +69,13 @@ TEST_F(GeometryBase, NormalsCanBeSetWithAndWithoutIndexArray)
     EXPECT_EQ(normals->GetDirectArray().GetCount(), 4);
 }
 
-TEST_F(GeometryBase, InitTangentsChoosesMappingModeByCount)
+TEST_F(GeometryBase, InitTangentsMapsByCornerIfCountDiffersFromControlPointCount)
 {
     geometry->InitControlPoints(8);
     geometry->InitTangents();
     KZemLayerElementTangent* tangents = geometry->GetLayer(0)->GetTangents();
+    // The argument of `InitTangents`, and the number and the mapping mode of the resulting tangents. If the
+    // argument is negative, there is a tangent for each of the 8 control points.
     const struct {
         int asked;
         size_t count;
@@ -79,6 +84,7 @@ TEST_F(GeometryBase, InitTangentsChoosesMappingModeByCount)
                  {8, 8, Element::eByControlPoint},
                  {-1, 8, Element::eByControlPoint}};
     for (const auto& c : cases) {
+        // Add an index and change a tangent. `InitTangents` has to reset both.
         tangents->SetReferenceMode(Element::eIndexToDirect);
         tangents->GetIndexArray().Add(1);
         tangents->GetDirectArray().SetAt(0, kUp);
@@ -97,28 +103,32 @@ TEST_F(GeometryBase, InitTangentsChoosesMappingModeByCount)
     EXPECT_TRUE(*other->GetLayer(0)->GetTangents() == *tangents);
 }
 
-TEST_F(GeometryBase, BoundingBoxEnclosesControlPoints)
+TEST_F(GeometryBase, ComputeBBoxFindsSmallestAndLargestCoordinates)
 {
     const auto corners = [&] {
         geometry->ComputeBBox();
         return std::vector<KZemVector4>{geometry->BBoxMin.Get(), geometry->BBoxMax.Get()};
     };
+    // The fourth component of a control point, 99, has no effect.
     geometry->SetControlPointAt({1, -2, 3, 99}, 0);
     geometry->SetControlPointAt({4, -5, 3}, 1);
     EXPECT_THAT(corners(), ElementsAre(KZemVector4(1, -5, 3), KZemVector4(4, -2, 3)));
+    // Without control points, the bounding box is at the origin.
     geometry->InitControlPoints(0);
     EXPECT_THAT(corners(), ElementsAre(kZero, kZero));
 }
 
-TEST_F(GeometryBase, CopiesHaveSameControlPointsAndLayers)
+TEST_F(GeometryBase, ClonesAndAssignedGeometriesHaveSameControlPointsAndLayers)
 {
     // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
+    // `Describe` returns a text with all of these values.
     const std::string tags = Describe(*geometry);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemGeometry* clone = geometry->TypedClone(nullptr, type);
         EXPECT_EQ(Describe(*clone), tags);
         *clone = *geometry;
+        // Copying the layers of a geometry to itself changes nothing.
         clone->CopyLayers(clone);
         EXPECT_EQ(Describe(*clone), tags);
         clone->Destroy();
@@ -132,11 +142,14 @@ TEST_F(GeometryBase, UnloadedContentCanBeClonedAndReloaded)
     Tagger{*geometry};
     // These are too many control points to be read in one piece.
     geometry->SetControlPointAt(kUp, 70'000);
+    // `Describe` returns a text with all of these values.
     const std::string tags = Describe(*geometry);
+    // This peripheral stores the unloaded content in a temporary file.
     auto* document = KZemDocument::Create(manager, "");
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     geometry->SetDocument(document);
     ASSERT_EQ(geometry->ContentUnload(), 1);
+    // The clones have the content in memory, but the original is still unloaded.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemGeometry* clone = geometry->TypedClone(nullptr, type);
         EXPECT_TRUE(clone->ContentIsLoaded() && Describe(*clone) == tags) << type;
@@ -147,14 +160,14 @@ TEST_F(GeometryBase, UnloadedContentCanBeClonedAndReloaded)
     EXPECT_TRUE(Describe(*geometry) == tags);
     EXPECT_TRUE(geometry->ContentIsLoaded());
 
-    // After an assignment, the old content isn't loaded anymore.
+    // Assign an empty geometry while the content is unloaded. Loading must not bring back the old content.
     ASSERT_EQ(geometry->ContentUnload(), 1);
     *geometry = *KZemGeometry::Create(manager, "");
     geometry->ContentLoad();
     EXPECT_EQ(Describe(*geometry), "");
 }
 
-TEST_F(GeometryBase, CloneIsNotLoadedIfOriginalHasLostItsContent)
+TEST_F(GeometryBase, CloneHasNoContentIfUnloadedContentOfOriginalIsLost)
 {
     auto* document = KZemDocument::Create(manager, "");
     // This peripheral discards all content that is unloaded.
@@ -164,20 +177,20 @@ TEST_F(GeometryBase, CloneIsNotLoadedIfOriginalHasLostItsContent)
     EXPECT_FALSE(geometry->TypedClone(nullptr, KZemObject::eDeepClone)->ContentIsLoaded());
 }
 
-TEST_F(GeometryBase, ContentReadFromAcceptsShortReads)
+TEST_F(GeometryBase, ContentReadFromAcceptsStreamThatReturnsFewerBytesThanRequested)
 {
     // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
     ByteStream stream;
     ASSERT_TRUE(geometry->ContentWriteTo(stream));
-    // Return at most 5 bytes for each read.
+    // Now the stream returns at most 5 bytes for each read.
     stream.most = 5;
     auto* target = KZemGeometryBase::Create(manager, "");
     ASSERT_TRUE(target->ContentReadFrom(stream));
     EXPECT_EQ(Describe(*target), Describe(*geometry));
 }
 
-TEST_F(GeometryBase, WritingAndReadingContentFailsIfStreamIsTruncated)
+TEST_F(GeometryBase, ContentWriteToAndContentReadFromFailIfStreamIsTooShort)
 {
     // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};
@@ -185,6 +198,7 @@ TEST_F(GeometryBase, WritingAndReadingContentFailsIfStreamIsTruncated)
     ASSERT_TRUE(geometry->ContentWriteTo(whole));
     auto* target = KZemGeometryBase::Create(manager, "");
     for (size_t size = 0; size < whole.bytes.size(); size += 3) {
+        // This stream can store only the first `size` bytes.
         ByteStream cut;
         cut.room = size;
         ASSERT_FALSE(geometry->ContentWriteTo(cut)) << size;

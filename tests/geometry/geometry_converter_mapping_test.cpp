@@ -40,28 +40,35 @@ protected:
     KZemWeightedMapping mapping{0, 0};
 };
 
-TEST_F(Mapping, PointsGetWeightsFromTriangleAlongTheirNormalOrFromNeighbors)
+TEST_F(Mapping, PointsGetWeightsFromTriangleTheyHitOrElseFromNeighbors)
 {
+    // The mapping defines how much each control point of the source influences each point of the mesh. For
+    // this, it projects the point onto the triangles of the source, along the normal of the point. If the
+    // point hits no triangle, it gets the weights of its neighbors in the mesh.
     KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
     KZemMesh* mesh =
         MeshOf({{1, 2, -7}, {0, 0, 0}, {4, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 4, 0}, {0, 4, 0}, {9, 9, 9}},
                {{1, 2, 3}, {4, 5, 6}});
-    // These normals are parallel to the source, so they don't hit it.
+    // The normals of the points 3 and 6 are parallel to the source, so these points don't hit it.
     for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
     ASSERT_TRUE(Map(source, mesh));
-    // The control points of the source that influence point 0, with their weights.
+    // `RelationsOf(0)` returns the control points of the source that influence point 0, with their weights.
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
+    // This point is at the same position as control point 1 of the source.
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
-    // The neighbors 1 and 2 are at the distances 1 and 3, and get weights in this ratio.
+    // The neighbors 1 and 2 are at the distances 1 and 3, and their weights are used in this ratio.
     EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
-    // The neighbors 4 and 5 are at the same position.
+    // The neighbors 4 and 5 are at the same position as this point, so both count equally.
     EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
     // This point misses the source and has no neighbors.
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
-TEST_F(Mapping, PointsAreProjectedAlongNormalsOfTheirCorners)
+TEST_F(Mapping, PointsAreProjectedEvenIfNormalsArentMappedByControlPoint)
 {
+    // Each control point is projected onto the source along its normal. Here, the normals belong to the
+    // corners or the polygons of the mesh. Point 0 has the corners 2 and 3. It hits the source along the
+    // normal `out`, but not along `aside`.
     const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
     const struct {
         Element::EMappingMode mapping;
@@ -82,28 +89,31 @@ TEST_F(Mapping, PointsAreProjectedAlongNormalsOfTheirCorners)
         mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
         SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
         ASSERT_TRUE(Map(source, mesh));
-        // The control points of the source that influence point 0, with their weights.
+        // These control points of the source influence point 0, with these weights.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << c.mapping;
     }
 }
 
-TEST_F(Mapping, WorksForVeryLargeAndVerySmallMeshes)
+TEST_F(Mapping, WeightsDontDependOnSizeOfMeshes)
 {
     for (const double unit : {1e6, 1e-3, 1e-9}) {
         Points triangle = {corners[0], corners[1], corners[2]}, probe = {{1, 2, -7}};
         for (KZemVector4& point : triangle) point *= unit;
         probe[0] *= unit;
         ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
-        // The weights of the triangle's corners don't depend on its size.
+        // The point hits the triangle. These are the weights of the triangle's corners.
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
     }
 }
 
-TEST_F(Mapping, FailureAddsNoWeightsSkinsOrShapes)
+TEST_F(Mapping, FailedMappingAddsNoWeightsSkinsOrShapes)
 {
+    // The points of a mesh are mapped to the triangles of a source. `inFirst` contains a point that hits the
+    // first triangle. `inBoth` also contains a point that misses it.
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
     // The point hits the first triangle, so the second polygon doesn't have to be a triangle.
     EXPECT_TRUE(Map(MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}}), MeshOf(inFirst)));
+    // The source and the destination of mappings that fail.
     const std::pair<KZemGeometry*, KZemMesh*> cases[] = {
         // The second point misses the first triangle, and the next polygon isn't a triangle.
         {MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}, {1, 3, 2}}), MeshOf(inBoth)},
@@ -119,6 +129,7 @@ TEST_F(Mapping, FailureAddsNoWeightsSkinsOrShapes)
         // Cardinal patches aren't supported.
         {MakePatch(KZemPatch::eCardinal), converter.TriangulateNurb(MakeNurbs())},
     };
+    // `Deform` adds a skin and a shape to the source. A successful mapping would copy them to the mesh.
     for (const auto& [source, mesh] : cases) {
         EXPECT_FALSE(Map(Deform(source), mesh));
         EXPECT_EQ(RelationsOf(0), Weights{});
@@ -130,9 +141,10 @@ TEST_F(Mapping, FailureAddsNoWeightsSkinsOrShapes)
                                                                          MeshOf(inFirst), &mapping));
 }
 
-TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
+TEST_F(Mapping, PointsHitNearestTriangleOrFirstOneIfDistancesAreEqual)
 {
-    // With integer coordinates, many hits are exactly on the edges of triangles and of their bounding boxes.
+    // Maps 200 random points to 200 random triangles. All coordinates are integers, so many hits are exactly
+    // on the edges of triangles and of their bounding boxes.
     std::mt19937 random(7);
     const auto near = [&](int reach) {
         const auto draw = [&] { return int(random() % (2 * reach + 1)) - reach; };
@@ -149,7 +161,8 @@ TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
     KZemMesh* mesh = MeshOf(probes);
     for (int i = 0; i < int(probes.size()); ++i) mesh->SetControlPointNormalAt(near(1), i);
 
-    // Find the expected triangles by mapping the points to each triangle separately.
+    // Find the expected triangle of each point by mapping the points to each triangle separately. -1 means
+    // that the point hits no triangle.
     Ints expected(probes.size(), -1);
     std::vector<double> distances(probes.size(), HUGE_VAL);
     for (int t = 0; t < int(triangles.size()); ++t) {
@@ -164,6 +177,7 @@ TEST_F(Mapping, UsesNearestTriangleAndFirstIfDistancesAreEqual)
             expected[i] = t;
         }
     }
+    // Now map the points to all triangles at once. They have to hit the same triangles.
     ASSERT_TRUE(Map(MeshOf(points, triangles), mesh));
     // The control points of triangle `t` have the indices 3t to 3t + 2.
     for (size_t i = 0; i < probes.size(); ++i)
@@ -179,7 +193,8 @@ TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
     KZemMesh* mesh = converter.TriangulatePatch(sheet);
     const int count = mesh->GetControlPointsCount();
     for (int i = 0; i < count; ++i) mesh->SetControlPointNormalAt({0, 0, 1}, i);
-    // The source is a small triangle in a corner of the mesh.
+    // The source is a small triangle in a corner of the mesh. Most points of the mesh don't hit it, and get
+    // the weights of their neighbors. `Deform` adds a skin with two clusters to the source.
     ASSERT_TRUE(Map(Deform(MeshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), mesh));
     const Weights first = WeightsOf(ClusterOf(*mesh, 0)), second = WeightsOf(ClusterOf(*mesh, 1));
     // At each point, the weights of the two clusters add up to 1.
@@ -187,8 +202,9 @@ TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
     for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
 }
 
-TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
+TEST_F(Mapping, MapsSkinAndShapesOfSurfaceToItsTriangulatedMeshByUVs)
 {
+    // The numbers are the control points in U. `true` closes the patch in U.
     KZemGeometry* const surfaces[] = {
         MakePatch(KZemPatch::eBezier, 7),       MakePatch(KZemPatch::eBSpline, 5, true),
         MakePatch(KZemPatch::eLinear, 4, true), MakeNurbs(),
@@ -207,6 +223,8 @@ TEST_F(Mapping, TriangulatedSurfacesGetSkinAndShapesThroughTheirUVs)
         const int living = CountLiving<KZemObject>();
         ASSERT_TRUE(Map(surface, mesh, true));
         EXPECT_EQ(CountLiving<KZemObject>(), living);
+        // Each point of the mesh has the same skin weights and the same position in the shape as the surface
+        // has there.
         ExpectSkinFollows(*mesh);
         ExpectShapeFollows(*mesh);
     }
@@ -225,13 +243,15 @@ TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
     for (const auto& c : cases) {
         for (const auto mode : {Element::eByPolygonVertex, Element::eByControlPoint}) {
             KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+            // Only the first control point has a valid UV index, 0. The indices of the others, 1 and -1,
+            // refer to no UV.
             SetElement(AddElement<KZemLayerElementUV>(*mesh, Element::eDiffuseTextures, true), mode, {c.uv},
                        {0, 1, -1});
             mapping.Reset(20, 3);
             ASSERT_TRUE(converter.ComputeNurbToMeshControlPointsWeightedMapping(
                 MakeNurbs<KZemNurbsSurface>(), mesh, &mapping, false, c.swapUV));
             EXPECT_EQ(RelationsOf(0), (Weights{{c.source, 1}}));
-            // The UV indices of the other points are invalid.
+            // No control point of the surface influences the points without a UV.
             EXPECT_TRUE(RelationsOf(1).empty() && RelationsOf(2).empty());
         }
     }
@@ -258,7 +278,8 @@ TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
         AddSkin(*mesh, {{1, 1}});
         mesh->AddDeformer(source->GetDeformer(0));
         mapping.Reset(4, 4);
-        // At point 2 of the new mesh, point 0 of the source has a share of 1 / (1 + 3).
+        // Point 2 of the mesh gets weights from the points 0 and 1 of the source, in the ratio 1 to 3. Signs
+        // are ignored. Only point 0 belongs to the cluster, so its weight is multiplied by 1/4.
         mapping.Add(0, 2, 1);
         mapping.Add(1, 2, -3);
 
@@ -274,17 +295,20 @@ TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
     }
 }
 
-TEST_F(Mapping, AddAlternateGeometryRequiresAttachedSourceAndCopiesShapes)
+TEST_F(Mapping, AddAlternateGeometryCopiesShapesOfGeometryAttachedToSameNode)
 {
+    // The arguments of `AddAlternateGeometry` are a node, a source that is attached to this node, a geometry
+    // to attach too, the mapping between both geometries, and whether to copy the skin and the shapes.
     KZemMesh *source = Deform(MeshOf(corners)), *mesh = MeshOf(corners), *plain = MeshOf(corners);
     KZemNode* node = NodeWith(source);
     source->SetDefaultShape(0, 40);
-    // The source isn't attached to the node.
+    // Fails, because `plain` isn't attached to the node yet, so it can't be the source.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, plain, mesh, &mapping, true));
     EXPECT_TRUE(converter.AddAlternateGeometry(node, source, plain, nullptr, true));
-    // The new geometry is already attached.
+    // Fails, because `plain` is already attached now.
     EXPECT_FALSE(converter.AddAlternateGeometry(node, source, plain, &mapping, true));
-    // `plain` was attached without a mapping.
+    // `ConvertGeometryAnimation` copies the skin and the shapes later. It fails here, because `plain` was
+    // attached without a mapping.
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, source, plain));
     EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
 
@@ -297,11 +321,12 @@ TEST_F(Mapping, AddAlternateGeometryRequiresAttachedSourceAndCopiesShapes)
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
 }
 
-TEST_F(Mapping, ConvertShapesTransfersNormalsOfShapes)
+TEST_F(Mapping, ConvertShapesCopiesNormalsOfShapesInMappingModeOfNewMesh)
 {
+    // `isByCorner` is whether the normals of the new mesh are mapped by polygon vertex or by control point.
     for (const bool isByCorner : {false, true}) {
         KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
-        // Only the shape "turned" has normals.
+        // The source has two shapes. Only the shape "turned" has normals, which point along X.
         for (const char* name : {"turned", "plain"}) {
             KZemShape* shape = KZemShape::Create(manager, "");
             shape->InitControlPoints(4);
@@ -314,6 +339,7 @@ TEST_F(Mapping, ConvertShapesTransfersNormalsOfShapes)
             mesh->InitNormals(3);
             for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0, 0, 1});
         }
+        // The points 0, 1 and 2 of the source influence the points with the same indices.
         mapping.Reset(4, 4);
         for (int i = 0; i < 3; ++i) mapping.Add(i, i, 1);
         converter.ConvertShapes(source, mesh, &mapping);

@@ -40,7 +40,8 @@ TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
 {
     // The triangles of a grid with 2 × 2 control points, and the UVs of the last two triangles. In a closed
     // direction, more triangles connect the last control points with the first. `reverse` reverses the
-    // winding.
+    // winding. `lastUVIndices` contains an index for each of the six corners, and `lastUVs` the last four
+    // UVs.
     const struct {
         bool isUClosed, isVClosed, reverse;
         Polygons triangles;
@@ -74,8 +75,10 @@ TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
     }
 }
 
-TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
+TEST_F(Sampling, TriangulateNurbCreatesRoundTubeWhoseNormalsMatchItsWinding)
 {
+    // The tube has two rings of control points. They are at the corners and the edge centers of a square. The
+    // corners have a lower weight, which makes the tube exactly round.
     for (const KZemNurb::ENurbType form : {KZemNurb::eOpen, KZemNurb::eClosed}) {
         const int count = form == KZemNurb::eOpen ? 9 : 8;
         KZemNurb* tube = KZemNurb::Create(manager, "");
@@ -110,6 +113,7 @@ TEST_F(Sampling, TriangulateNurbMakesRoundTubeWithMatchingNormals)
 
 TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
 {
+    // Each of these functions makes a valid surface invalid.
     const std::function<void(KZemNurbsSurface&)> spoilers[] = {
         // The orders have to be from 1 to 6, and can't exceed the number of control points.
         [](auto& s) { s.SetOrder(7, 3); },
@@ -118,7 +122,9 @@ TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
         // The mesh would have too many control points.
         [](auto& s) { s.SetStep(5000, 5000); },
         [](auto& s) { s.SetStep(INT_MAX, INT_MAX); },
+        // The knots aren't numbers.
         [](auto& s) { std::fill_n(s.GetUKnotVector(), s.GetUKnotCount(), NAN); },
+        // There are no control points.
         [](auto& s) { s.InitControlPoints(0, s.eOpen, 0, s.eOpen); },
     };
     // These surfaces have too few control points.
@@ -168,11 +174,12 @@ TEST_F(Sampling, TriangulateNurbIsFastWithManyEmptyKnotSpans)
     Spread(*nurb);
     const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
     ASSERT_EQ(mesh.GetControlPointsCount(), 2 * (kRows + 1));
+    // The mesh has two columns. The control point with the index `kRows` is the first one in the middle row.
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].x, kColumns - 2, 1e-6);
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
 }
 
-TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
+TEST_F(Sampling, TriangulateInPlaceKeepsSkinShapesAndAnimationOfEachGeometry)
 {
     KZemGeometry* const geometries[] = {
         MakeMesh(manager, 8, kCube),
@@ -191,6 +198,7 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
         KZemNode* const nodes[] = {NodeWith(Deform(geometry)), NodeWith(geometry)};
         KZemNull* other = KZemNull::Create(manager, "");
         nodes[0]->AddNodeAttribute(other);
+        // Animates the weight of the shape.
         Animate(*geometry);
         const int living = CountLiving<KZemGeometry>();
         for (KZemNode* node : nodes) {
@@ -200,6 +208,7 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
             EXPECT_STREQ(mesh.GetName(), "shell");
             EXPECT_TRUE(mesh.GetPolygonCount() > 0 && mesh.IsTriangleMesh());
             EXPECT_EQ(ClusterOf(mesh, 0).GetDocument(), scene);
+            // These functions check the skin weights, the positions in the shape and the animation.
             ExpectSkinFollows(mesh);
             ExpectShapeFollows(mesh);
             ExpectAnimated(mesh);
@@ -210,8 +219,10 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndShapesOfEachGeometryType)
     }
 }
 
-TEST_F(Sampling, TriangulateInPlaceKeepsSameLayerValuesAsTriangulateMesh)
+TEST_F(Sampling, TriangulateInPlaceCreatesSameLayerValuesAsTriangulateMesh)
 {
+    // `MakeTagged` creates a cube whose layers contain values of all types, such as normals and UVs.
+    // `ReadTags` returns these values.
     KZemNode* node = NodeWith(MakeTagged(manager, 8, kCube));
     const Tags expected = ReadTags(*converter.TriangulateMesh(node->GetMesh()));
     ASSERT_TRUE(converter.TriangulateInPlace(node));
@@ -220,6 +231,8 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSameLayerValuesAsTriangulateMesh)
 
 TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
 {
+    // The surface, and the number of control points in U and V of the mesh that is made from it. With the
+    // step 2, each knot span or patch of the surface is divided into 4 parts in U, and into 6 parts in V.
     const struct {
         KZemGeometry* surface;
         int pointCount;
@@ -232,6 +245,7 @@ TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
     for (const auto& c : cases) {
         KZemNode* node = NodeWith(Deform(c.surface));
         Animate(*c.surface);
+        // The node keeps the surface, and gets the mesh as an additional geometry.
         ASSERT_TRUE(converter.AddTriangulatedMeshGeometry(node, 2));
         EXPECT_EQ(node->GetGeometry(), c.surface);
         KZemMesh& mesh = *KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1));
@@ -244,6 +258,7 @@ TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
         ExpectShapeFollows(mesh);
         ExpectAnimated(mesh);
 
+        // Destroys the skin of the surface.
         c.surface->GetDeformer(0)->Destroy();
         const int maps = CountLiving<KZemGeometryWeightedMap>();
         // The map is destroyed with its mesh.
@@ -255,23 +270,25 @@ TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
     }
 }
 
-TEST_F(Sampling, TriangulateNurbAcceptsShortShapesAndInvalidClusterIndices)
+TEST_F(Sampling, TriangulateNurbAcceptsIncompleteShapeAndInvalidClusterIndices)
 {
     KZemNurb* nurb = Deform(MakeNurbs());
     // The missing control points of the shape get the positions of the surface.
     nurb->GetShape(0)->SetControlPointCount(1);
-    // The surface has only 20 control points.
+    // The surface has only 20 control points, so the cluster refers to two that don't exist.
     ClusterOf(*nurb, 0).AddControlPointIndex(20, 1);
     ClusterOf(*nurb, 0).AddControlPointIndex(INT_MAX, 1);
     const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
     ExpectSkinFollows(mesh);
+    // The shape moves the first control point of the mesh, but not the last one.
     const int last = mesh.GetControlPointsCount() - 1;
     EXPECT_EQ(mesh.GetShape(0)->GetControlPoints()[0], Moved(mesh.GetControlPoints()[0]));
     EXPECT_EQ(mesh.GetShape(0)->GetControlPoints()[last], mesh.GetControlPoints()[last]);
 }
 
-TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurface)
+TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurfaces)
 {
+    // The orders, knots and cluster indices of these surfaces are random, and often invalid.
     std::mt19937 random(18);
     const auto below = [&](int limit) { return int(random() % limit); };
     int made = 0;
@@ -294,10 +311,12 @@ TEST_F(Sampling, TriangulateNurbReturnsValidMeshOrNullForRandomSurface)
             // Make some UV indices invalid. The mapping below has to ignore them.
             mesh->GetLayer(0)->GetUVs()->GetIndexArray().SetAt(i, below(4 * count) - count);
         }
+        // The surface can be mapped to the mesh if it has at least one knot span in U.
         KZemWeightedMapping mapping(nurb->GetControlPointsCount(), count);
         EXPECT_EQ(converter.ComputeGeometryControlPointsWeightedMapping(nurb, mesh, &mapping, round % 2),
                   nurb->GetUSpanCount() > 0);
     }
+    // More than 50 of the 300 surfaces are valid.
     EXPECT_GT(made, 50);
 }
 
