@@ -82,8 +82,9 @@ protected:
     bool status = true;
 };
 
-TEST_F(Triangulation, KeepsEdgesAndAppendsDiagonals)
+TEST_F(Triangulation, TriangulateMeshKeepsEdgesAndAppendsDiagonals)
 {
+    // The list of edges starts with the edges of the original mesh. The new diagonals follow.
     const struct {
         Polygons polygons, triangles;
         Ints edges;  // The index of the corner at which each edge starts.
@@ -92,7 +93,8 @@ TEST_F(Triangulation, KeepsEdgesAndAppendsDiagonals)
         {{{0, 1, 2, 3}}, {{0, 1, 2}, {2, 3, 0}}, {0, 1, 3, 4, 2}},
         {{{0, 1, 2, 3, 4}}, {{0, 1, 2}, {2, 3, 0}, {0, 3, 4}}, {0, 1, 3, 7, 8, 2, 4}},
         {{{0, 1, 2, 3, 4, 5}}, {{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}, {0, 1, 3, 9, 10, 8, 2, 4, 7}},
-        // Polygons with two corners are omitted. Edge 1-2 is kept, since the triangle has this edge too.
+        // Polygons with fewer than three corners are omitted. Edge 1-2 is kept, since the triangle has this
+        // edge too.
         {{{1, 2}, {4, 5}, {}, {0, 1, 2}}, {{0, 1, 2}}, {1, 0, 2}},
     };
     for (const auto& c : cases) {
@@ -107,6 +109,9 @@ TEST_F(Triangulation, KeepsEdgesAndAppendsDiagonals)
 
 TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
 {
+    // The triangles of a concave polygon must have the same total area as the polygon. Triangles outside the
+    // outline would increase the area.
+    //
     // A wall with two windows. A bridge connects each window to the outline. The lower sides of the windows
     // are on a common line, and the second window touches the upper side of the wall.
     const Outline wall = {{0, 0}, {9, 0}, {9, 3}, {0, 3}, {0, 0}, {2, 1}, {2, 2}, {4, 2},
@@ -141,6 +146,7 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
         double scale, offset;
     } places[] = {{1, 0}, {1e-9, 0}, {1e9, 0}, {1, 1e7}};
     for (const auto& c : cases) {
+        // Start the outline at different corners, and try very small, very large and distant polygons.
         for (size_t first = 0; first < c.outline.size(); first += c.outline.size() / 4) {
             for (const auto& place : places) {
                 Outline outline = c.outline;
@@ -151,6 +157,7 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
                     const KZemVector4 p = mesh->GetControlPoints()[i] * place.scale;
                     mesh->SetControlPointAt({p.x + place.offset, 0.6 * p.y, 0.8 * p.y - place.offset}, i);
                 }
+                // `Cut` triangulates the mesh.
                 const KZemMesh* triangles = Cut(mesh, false);
                 EXPECT_EQ(triangles->GetPolygonCount(), int(outline.size()) - 2);
                 double area = 0;
@@ -176,6 +183,7 @@ TEST_F(Triangulation, LongThinPolygonsKeepTheirArea)
     for (const auto& c : cases) {
         Outline outline = {{0, -2 * c.height}, {double(c.length), -2 * c.height}};
         for (int x = c.length; x >= 0; --x) outline.push_back({double(x), c.height * std::sin(0.5 * x * x)});
+        // Add up the area of the cross section, meter by meter.
         double wanted = 0;
         for (int x = 0; x < c.length; ++x) {
             const size_t place = outline.size() - 1 - x;
@@ -207,6 +215,8 @@ TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
 
 TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
 {
+    // The fixed pattern depends only on the number of corners. Ear clipping replaces it for concave polygons,
+    // but not for these.
     const double infinite = std::numeric_limits<double>::infinity();
     const Outline cases[] = {
         // The second corner is on a side, except for a rounding error.
@@ -241,7 +251,8 @@ TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
     const Outline pentagon = {{0, 0}, {1, 1}, {2, 0}, {2, 3}, {0, 3}};
     const Outline floor = {{2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}};
     // All three outlines are concave, so ear clipping replaces the fixed pattern. But quads and pentagons
-    // have to be almost planar for ear clipping.
+    // have to be almost planar for ear clipping. `height` is the distance of the last corner from the plane
+    // of the others, and `hasPattern` is true if the fixed pattern is expected.
     const struct {
         Outline outline;
         double height;
@@ -274,9 +285,12 @@ TEST_F(Triangulation, EdgeListOfConcaveQuadIncludesDiagonal)
     EXPECT_EQ(EdgesOf(*triangles), (Ints{1, 4, 5, 0, 2}));
 }
 
-TEST_F(Triangulation, EarClippingOfConvexPolygonsNeedsMatchingNormal)
+TEST_F(Triangulation, ConvexPolygonWithoutFittingNormalIsDividedInFixedPattern)
 {
-    // Here, `Cut` calls `TriangulateMesh2`. Without ear clipping, the result is this pattern.
+    // `TriangulateMesh2` divides convex polygons by ear clipping only if they have a normal that fits their
+    // winding. Otherwise, the result is this fixed pattern.
+    //
+    // `Cut` calls `TriangulateMesh2`. The last argument of `MakeFlat` is the z of the normal.
     const Polygons pattern = {{0, 1, 2}, {2, 3, 0}};
     EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
     // The normal points to the wrong side.
@@ -289,6 +303,7 @@ TEST_F(Triangulation, EarClippingOfConvexPolygonsNeedsMatchingNormal)
     KZemMesh* stray = MakeFlat({kSquare}, 1);
     stray->SetControlPointCount(3);
     EXPECT_EQ(PolygonsOf(*Cut(stray, true)), pattern);
+    // `TriangulateMesh2` has reported no failure.
     EXPECT_TRUE(status);
 
     // `TriangulatePolygon` also divides a polygon by ear clipping. It returns the number of triangles.
@@ -302,7 +317,7 @@ TEST_F(Triangulation, EarClippingOfConvexPolygonsNeedsMatchingNormal)
     EXPECT_EQ(PolygonsOf(*target), (Polygons{{3, 0, 1}, {3, 1, 2}}));
 }
 
-TEST_F(Triangulation, LayerValuesStayCorrectIfTrianglesAreMissing)
+TEST_F(Triangulation, CornersKeepLayerValuesIfTrianglesAreMissing)
 {
     // After the first triangle, only a line remains, which can't be divided.
     const Outline spike = {{0, 0}, {1, -1}, {2, 0}, {3, 0}, {4, 0}, {5, 0}};
@@ -318,13 +333,15 @@ TEST_F(Triangulation, LayerValuesStayCorrectIfTrianglesAreMissing)
     EXPECT_FALSE(status);
     // One triangle of the spike, and two of the square.
     EXPECT_EQ(triangles->GetPolygonCount(), 3);
+    // The polygon group of each corner is still the index of its control point.
     const int* points = triangles->GetPolygonVertices();
     EXPECT_EQ(ItemsOf(triangles->GetLayer(0)->GetPolygonGroups()->GetDirectArray()),
               Ints(points, points + triangles->GetPolygonVertexCount()));
 }
 
-TEST_F(Triangulation, KeepsValuesOfAllLayerElements)
+TEST_F(Triangulation, TrianglesHaveLayerValuesOfTheirPolygon)
 {
+    // Each triangle has the values of the polygon that it comes from, in layer elements of all types.
     const Polygons polygons = {{0, 1, 2, 3}, {8, 9}, {3, 2, 4}, {4, 2, 5, 6, 7, 8}, {1, 0, 9, 10, 11}};
     const auto join = [](const Ints& polygon) {
         std::string name = "polygon";
@@ -332,11 +349,13 @@ TEST_F(Triangulation, KeepsValuesOfAllLayerElements)
         return name;
     };
     for (const bool byEars : {false, true}) {
-        // `MakeTagged` adds layer elements of all types, and `ReadTags` returns their values by name.
+        // `MakeTagged` adds layer elements of all types, and `ReadTags` returns their values by name. `Cut`
+        // calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
         KZemMesh* mesh = MakeTagged(manager, 12, polygons);
         const Tags before = ReadTags(*mesh);
         KZemMesh* triangles = Cut(mesh, byEars);
         ASSERT_EQ(triangles->GetPolygonCount(), 10);
+        // The original mesh is unchanged.
         EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
 
         // Find the polygon that each triangle comes from.
@@ -379,8 +398,9 @@ TEST_F(Triangulation, UVElementWithoutValuesStaysEmpty)
     EXPECT_EQ(converter.TriangulateMesh(mesh)->GetTextureUVCount(), 0);
 }
 
-TEST_F(Triangulation, CopiesSkinsAndShapes)
+TEST_F(Triangulation, TriangulateMeshCopiesSkinsAndShapes)
 {
+    // The quad has a skin with a weight for control point 2, and a shape with a UV index for each corner.
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}});
     AddSkin(*mesh, {{2, 0.5}});
     SetElement(AddElement<KZemLayerElementUV>(*AddShape(*mesh, 4), Element::eUV), Element::eByPolygonVertex,
@@ -389,6 +409,7 @@ TEST_F(Triangulation, CopiesSkinsAndShapes)
     EXPECT_EQ(WeightsOf(*KZemCheckedCast<KZemSkin>(triangles->GetDeformer(0))->GetCluster(0)),
               (Weights{{2, 0.5}}));
     EXPECT_EQ(XsOf(*triangles->GetShape(0)), (Ints{100, 101, 102, 103}));
+    // The quad becomes the triangles {0, 1, 2} and {2, 3, 0}, whose corners keep their UV indices.
     EXPECT_EQ(ItemsOf(triangles->GetShape(0)->GetLayer(0)->GetUVs()->GetIndexArray()),
               (Ints{10, 11, 12, 12, 13, 10}));
 }
@@ -409,13 +430,16 @@ TEST_F(Triangulation, ShapesGetMissingNormalsFromMesh)
     EXPECT_EQ(ItemsOf(shape.GetLayer(0)->GetNormals()->GetDirectArray()), expected);
 }
 
-TEST_F(Triangulation, UpdatePolygonCopiesSameValuesAsTriangulateMesh)
+TEST_F(Triangulation, UpdatePolygonCopiesSameLayerValuesAsTriangulateMesh)
 {
+    // `UpdatePolygon` copies the layer values of one old polygon to the triangles that replace it. Called for
+    // each polygon, it must have the same result as `TriangulateMesh`.
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     KZemMesh* whole = converter.TriangulateMesh(mesh);
     const Tags expected = ReadTags(*whole);
     for (const bool byPoints : {false, true}) {
-        // Remove the values, and copy them again polygon by polygon.
+        // Remove the values, and make space for those of 36 corners and 12 triangles. Then copy the values
+        // again, polygon by polygon.
         converter.ResizePolygon(whole, 36, 12, true);
         EXPECT_NE(FirstDifference(ReadTags(*whole), expected), "");
         int corners = 0, polygons = 0, numbers[] = {0, 1, 2, 2, 3, 0};
@@ -434,8 +458,10 @@ TEST_F(Triangulation, UpdatePolygonCopiesSameValuesAsTriangulateMesh)
     }
 }
 
-TEST_F(Triangulation, MaterialReferenceModeCanBeConvertedAndReverted)
+TEST_F(Triangulation, RevertMaterialReferenceModeConversionRemovesOnlyAddedIndices)
 {
+    // The materials in layer 0 have indices, and those in layer 1 don't. `ConvertMaterialReferenceMode` adds
+    // the missing indices.
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}, {0, 1, 2}});
     auto& indexed = AddElement<KZemLayerElementMaterial>(*mesh, Element::eMaterial);
     SetElement(indexed, Element::eByPolygon, {}, {0, 1});
@@ -444,7 +470,7 @@ TEST_F(Triangulation, MaterialReferenceModeCanBeConvertedAndReverted)
         ->SetMappingMode(Element::eByPolygon);
     const KZemLayerElementMaterial& direct = *mesh->GetLayer(1)->GetMaterials();
 
-    // `TriangulateMesh` converts the materials of the new mesh, but not those of the original.
+    // `TriangulateMesh` adds the indices only to the new mesh, and not to the original.
     EXPECT_EQ(ItemsOf(converter.TriangulateMesh(mesh)->GetLayer(1)->GetMaterials()->GetIndexArray()),
               (Ints{0, 0, 1}));
     EXPECT_TRUE(converter.ConvertMaterialReferenceMode(mesh));
@@ -460,6 +486,8 @@ TEST_F(Triangulation, MaterialReferenceModeCanBeConvertedAndReverted)
 
 TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
 {
+    // The triangles must have the volume and the surface area of the prism, without holes or reversed
+    // triangles. `Cut` calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
     const Outline octagon = {{1, 0}, {2, 0}, {3, 1}, {3, 2}, {2, 3}, {1, 3}, {0, 2}, {0, 1}};
     const struct {
         const Outline& outline;
@@ -472,6 +500,7 @@ TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
     for (const auto& c : cases) {
         const KZemMesh* mesh = Cut(MakePrism(c.outline), c.byEars);
         EXPECT_TRUE(status);
+        // Write the triangles to an STL file.
         const TemporaryFolder folder;
         const std::string name = folder / "prism.stl";
         std::ofstream file(name);

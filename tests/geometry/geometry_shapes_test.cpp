@@ -75,6 +75,7 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
     auto* other = KZemShape::Create(manager, "");
     ASSERT_EQ(geometry->AddShape(smile, "Smile"), 0);
     const char* firstName = geometry->GetShapeName(0);
+    // The shape is null or already added, or the name is empty, null or already used.
     const struct {
         KZemShape* shape;
         const char* name;
@@ -102,12 +103,15 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
     EXPECT_EQ(geometry->AddShape(smile, "Smile"), 0);
 }
 
-TEST_F(GeometryShapes, ShapeWeightsNeedNodeAndAreKeptByClearShape)
+TEST_F(GeometryShapes, ShapeHasAnimatableWeightAsSoonAsGeometryHasNode)
 {
+    // The weight of a shape is a property of the geometry, which is created as soon as the geometry has a
+    // node.
     Add("Smile");
     // The geometry has no node yet, so no curve is created.
     EXPECT_EQ(geometry->GetShapeChannel("Smile", true, "Walk"), nullptr);
     EXPECT_STREQ(geometry->GetLastErrorString(), "No shape curve found.");
+    // Attach the geometry to a node with the take "Walk".
     Attach();
     EXPECT_TRUE(geometry->FindProperty("Smile").GetFlag(ZemPropertyFlags::eFlagAnimatable));
     // The second argument determines whether a missing curve is created.
@@ -121,6 +125,7 @@ TEST_F(GeometryShapes, ShapeWeightsNeedNodeAndAreKeptByClearShape)
     EXPECT_TRUE(geometry->RemoveShapeChannel("Walk", 0));
     EXPECT_EQ(curve->KeyGetCount(), 0);
 
+    // Removing the shapes keeps the properties with their weights.
     geometry->SetDefaultShape(0, 25);
     geometry->ClearShape();
     EXPECT_EQ(geometry->GetDefaultShape("Smile"), 25);
@@ -156,11 +161,15 @@ TEST_F(GeometryShapes, CreateShapeChannelNameAppendsSuffixOnce)
 
 TEST_F(GeometryShapes, RevertShapeNamesToV6FormatRestoresOriginalNames)
 {
+    // In files of version 5, shapes and the channels of their weights have other names.
+    // `ConvertShapeNamesToV5Format` sets these names before a scene is written.
+    //
     // This shape has no channels, since it is added before the geometry has a node. So its name isn't
     // changed.
     Add("Still");
     Attach();
     Add("Smile");
+    // In each take, add a channel "Smile" to the weight of the shape "Smile", with a key of the value 1 or 2.
     AddChild("Smile", "Walk", "Smile", 1);
     AddChild("Smile", "Run", "Smile", 2);
 
@@ -181,9 +190,13 @@ TEST_F(GeometryShapes, RevertShapeNamesToV6FormatRestoresOriginalNames)
 
 TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
 {
+    // In files of version 5, the shapes of meshes keep their names, and those of other geometries are
+    // renamed.
     BecomeMesh();
     Attach();
     Add("Smile");
+    // Add a channel "Smile" to the weight of the shape, with a key of the value 1. `Children` lists such
+    // channels.
     AddChild("Smile", "Walk", "Smile", 1);
     geometry->ConvertShapeNamesToV5Format("Walk");
     EXPECT_STREQ(geometry->GetShapeName(0), "Smile");
@@ -192,6 +205,7 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
     geometry->RevertShapeNamesToV6Format("Walk");
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=1"));
 
+    // Add channels with both kinds of names from old files, and keys with the values 2 and 3.
     AddChild("Smile", "Walk", "Smile (Shape)", 2);
     AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
     // `CleanShapeChannels` ignores meshes, but `CleanShapeChannel` doesn't.
@@ -204,9 +218,12 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
 
 TEST_F(GeometryShapes, CleanShapeChannelsPrefersOldChannelWithShapeName)
 {
+    // `CleanShapeChannels` moves the animation from a channel with an old name, as in files of version 5, to
+    // the channel with the name of the shape.
     Attach();
     Add("Smile");
-    // Two channels with old names, one of which contains the name of the shape.
+    // Add two channels with old names, one of which contains the name of the shape. Their keys have the
+    // values 3 and 2.
     AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
     AddChild("Smile", "Walk", "Smile (Shape)", 2);
     // Nothing changes until there is a channel with the name of the shape.

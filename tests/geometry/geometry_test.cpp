@@ -91,7 +91,7 @@ TEST_F(Geometry, ClonesGetTheirOwnSkinsShapesAndPivot)
     }
 }
 
-TEST_F(Geometry, AssignmentWorksIfGeometriesShareSkinsAndShapes)
+TEST_F(Geometry, AssignmentCopiesSkinsAndShapesThatBothGeometriesUse)
 {
     auto* other = KZemGeometry::Create(manager, "");
     auto* shape = KZemShape::Create(manager, "");
@@ -115,6 +115,7 @@ TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
     longer->InitControlPoints(6);
     geometry->AddShape(shorter, "Shorter");
     geometry->AddShape(longer, "Longer");
+    // Scale by 2, rotate by 90 degrees about Z, and move by (1, 2, 3).
     geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
     // `ApplyPivot` also works while the content is unloaded from memory.
     auto* document = KZemDocument::Create(manager, "");
@@ -138,6 +139,7 @@ TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
 
 TEST_F(Geometry, ApplyPivotKeepsNormalsAndTangentsAlignedWithSurface)
 {
+    // The second pivot has a negative scaling, so it mirrors the geometry.
     const KZemXMatrix pivots[] = {{{1, 2, 3}, {30, 200, 10}, {1, 1, 1}}, {{0, 0, 0}, {5, 6, 70}, {1, 4, -2}}};
     for (const KZemXMatrix& pivot : pivots) {
         KZemGeometry* body = KZemGeometry::Create(manager, "");
@@ -184,6 +186,7 @@ TEST_F(Geometry, ApplyPivotKeepsNormalsAndTangentsAlignedWithSurface)
 
 TEST_F(Geometry, OnlyMirroringMatricesReverseWinding)
 {
+    // `mirror` has a negative scaling, and `flat` scales Z by 0.
     const KZemXMatrix mirror({}, {}, {1, -2, 1}), flat({}, {}, {1, 1, 0});
     for (int angle = 0; angle < 360; angle += 7) {
         const KZemXMatrix turn({}, KZemVector4(angle, 2 * angle, 3 * angle), {1, 1, 1});
@@ -196,6 +199,7 @@ TEST_F(Geometry, OnlyMirroringMatricesReverseWinding)
 
 TEST_F(Geometry, GeometryAndItsPartsCanBeDestroyedInAnyOrder)
 {
+    // Try every order in which a geometry, its node, a shape and a material can be destroyed.
     int order[] = {0, 1, 2, 3};
     do {
         auto* body = KZemGeometry::Create(manager, "");

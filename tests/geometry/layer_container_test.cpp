@@ -11,8 +11,9 @@ using namespace layered_geometry;
 using testing::ElementsAre;
 using LayerContainer = GeometryFixture;
 
-TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
+TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithElementOfType)
 {
+    // The typed index of a layer is its index among the layers that have an element of a given type.
     EXPECT_EQ(geometry->GetLayer(0), nullptr);
     EXPECT_EQ(geometry->GetLayerTypedIndex(0, Element::eNormal), -1);
     NewLayer()->CreateLayerElementOfType(Element::eNormal);
@@ -38,10 +39,14 @@ TEST_F(LayerContainer, TypedIndexCountsOnlyLayersWithThatType)
 
 TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
 {
+    // `ConvertDirectToIndexToDirect` adds the indices 0, 1, 2 and so on to materials without indices.
+    //
     // Add three materials to layer 1.
     for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
+    // The wrong number of indices, which the materials don't use yet.
     materials->GetIndexArray().SetCount(5);
+    // These layers have no materials.
     for (const int layer : {-1, 0, 2}) EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(layer));
     EXPECT_TRUE(geometry->ConvertDirectToIndexToDirect(1));
     EXPECT_THAT(ItemsOf(materials->GetIndexArray()), ElementsAre(0, 1, 2));
@@ -50,8 +55,10 @@ TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
     EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(1));
 }
 
-TEST_F(LayerContainer, DestroyingContainerResetsOwnerOfSurvivingElements)
+TEST_F(LayerContainer, DestroyingContainerSetsOwnerOfSurvivingElementsToNull)
 {
+    // All of these elements belong to the container `geometry`: one is in a layer, and one isn't. The third
+    // element gets another owner.
     auto* inLayer = NewLayer()->CreateLayerElementOfType(Element::eNormal);
     auto* loose = KZemLayerElementUV::Create(geometry, "");
     auto* moved = KZemLayerElementMaterial::Create(geometry, "");
@@ -74,7 +81,8 @@ TEST_F(LayerContainer, DestroyingContainerResetsOwnerOfSurvivingElements)
 TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
 {
     // `AM` stands for "add material", `GM` for "get material", `GMC` for "get material count" and `GMI` for
-    // "get material index".
+    // "get material index". If the last argument of `AM` is true, it adds the material to the layer,
+    // otherwise to the node.
     auto* red = KZemSurfaceMaterial::Create(manager, "Red");
     // The geometry has no node yet.
     EXPECT_EQ(geometry->AM(red), -1);
@@ -96,7 +104,7 @@ TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
     EXPECT_EQ(geometry->GM(0, 0, other), blue);
 }
 
-TEST_F(LayerContainer, GetsTexturesFromLayerOrNodeDependingOnReferenceMode)
+TEST_F(LayerContainer, TexturesAreThoseOfNodeIfReferenceModeIsIndex)
 {
     // `AT` stands for "add texture", `GT` for "get texture", `GTC` for "get texture count" and `GTI` for "get
     // texture index". Type 13 is the diffuse channel, and type 6 isn't a texture channel.
@@ -104,8 +112,10 @@ TEST_F(LayerContainer, GetsTexturesFromLayerOrNodeDependingOnReferenceMode)
     auto* moss = KZemTexture::Create(manager, "Moss");
     EXPECT_EQ(geometry->AT(wood, 0, 6), -1);
     EXPECT_EQ(geometry->GetLayerCount(), 0);
+    // By default, the layer has its own textures.
     EXPECT_EQ(geometry->AT(wood, 0, 13), 0);
     EXPECT_EQ(geometry->AT(moss, 0, 13), 1);
+    // The layer already has this texture, so it isn't added again.
     EXPECT_EQ(geometry->AT(wood, 0, 13), 0);
     EXPECT_EQ(geometry->GTC(0, 13), 2);
     EXPECT_EQ(geometry->GT(1, 0, 13), moss);
@@ -130,7 +140,7 @@ TEST_F(LayerContainer, GetsTexturesFromLayerOrNodeDependingOnReferenceMode)
     EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
 }
 
-TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessShared)
+TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessOtherGeometryUsesThem)
 {
     auto* first = KZemDocument::Create(manager, "");
     auto* second = KZemDocument::Create(manager, "");

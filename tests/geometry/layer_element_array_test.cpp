@@ -71,13 +71,16 @@ struct Model {
 
 }  // namespace
 
-TEST(LayerElementArray, RandomOperationsMatchReferenceModel)
+TEST(LayerElementArray, RandomOperationsHaveSameResultsAsSimpleModel)
 {
-    // `Model` is a simple implementation of the items, the locks and the status of an array.
+    // `Model` is a simple implementation of the items, the locks and the status of an array. Each step
+    // performs a random operation on an array and on the model, and compares the results. The numbers in
+    // `status` are values of `ELockAccessStatus`.
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
         Ints array;
         Model model;
+        // Items that `GetLocked` has converted to double, and that haven't been released yet.
         std::vector<double*> copies;
         std::vector<size_t> copyCounts;
         for (int step = 0; step < 80; ++step) {
@@ -195,6 +198,10 @@ TEST(LayerElementArray, RandomOperationsMatchReferenceModel)
 
 TEST(LayerElementArray, ReleaseConvertsItemsBackToTypeOfArray)
 {
+    // Lock an array of doubles, and get its items as floats. Set item 1 to 9. `Release` then converts the
+    // floats back, unless the lock was only for reading. `eWriteLock` sets all items to 0 first.
+    //
+    // `after` contains the items after the release.
     const struct {
         Array::ELockMode mode;
         EZemType releasedAs;
@@ -256,8 +263,9 @@ TEST(LayerElementArray, AddRejectsItemsOfWrongType)
     EXPECT_EQ(ItemsOf(array), std::vector<int>{4});
 }
 
-TEST(LayerElementArray, FindAfterAndFindBeforeExcludeTheGivenIndex)
+TEST(LayerElementArray, FindAfterAndFindBeforeSkipItemAtGivenIndex)
 {
+    // Search for the value 7. The first argument is the index to start from.
     Ints array;
     Fill(array, {7, 1, 7, 7});
     EXPECT_EQ(array.FindAfter(0, 7), 2);
@@ -274,9 +282,10 @@ TEST(LayerElementArray, FindAfterAndFindBeforeExcludeTheGivenIndex)
 
 TEST(LayerElementArray, IsEqualReturnsFalseForNewArrays)
 {
+    // An array that has never had items isn't equal to any array, not even to another empty one.
     Ints a, b;
     EXPECT_FALSE(a.IsEqual(b));
-    // `Resize` allocates memory even for 0 items, and such arrays are equal.
+    // But after `Resize`, even empty arrays can be equal.
     a.Resize(0);
     b.Resize(0);
     EXPECT_TRUE(a.IsEqual(b));
@@ -292,10 +301,12 @@ TEST(LayerElementArray, AssignmentKeepsItemsIfEitherArrayIsLocked)
     // Assigning an array to itself changes nothing.
     const Ints& same = array;
     array = same;
+    // An array that is locked for writing can't be copied.
     source.WriteLock();
     array = source;
     EXPECT_EQ(array.GetStatus(), Status::eNoReadAccess);
     source.WriteUnlock();
+    // An array that is locked for reading can't be changed.
     array.ReadLock();
     array = source;
     EXPECT_EQ(array.GetStatus(), Status::eNoWriteAccess);
@@ -309,6 +320,7 @@ TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
     array.SetCount(4);
     array.SetLast(KZemVector4(1, 2, 3, 4));
 
+    // Let all allocations fail, and store the size of the last one.
     SetReallocHandler([](void*, size_t size) -> void* { return asked = size, nullptr; });
     EXPECT_EQ(array.Add(KZemVector4()), -1);
     array.AddMultiple(INT_MAX);

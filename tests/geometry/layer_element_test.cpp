@@ -111,6 +111,7 @@ TEST_F(LayerElement, CopiesAndComparesOnlyArraysUsedByReferenceMode)
 
 TEST_F(LayerElement, DestroyKeepsElementWithTwoReferences)
 {
+    // `Destroy` removes one reference, and deletes the element only if no other reference is left.
     const auto element = Hold(KZemLayerElementUV::Create(nullptr, nullptr));
     EXPECT_EQ(element->DecRefCount(), 0);
     element->IncRefCount();
@@ -120,8 +121,10 @@ TEST_F(LayerElement, DestroyKeepsElementWithTwoReferences)
     EXPECT_EQ(element->DecRefCount(), 0);
 }
 
-TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
+TEST_F(LayerElement, ContentReadFromRestoresElementUnlessStreamIsTruncated)
 {
+    // `ContentWriteTo` stores an element in a stream, and `ContentReadFrom` restores it. Test this with
+    // normals, textures and user data.
     const auto normals = Hold(KZemLayerElementNormal::Create(nullptr, "n"));
     Fill(normals->GetDirectArray(), {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}});
     const auto textures = Hold(KZemLayerElementTexture::Create(nullptr, "t"));
@@ -142,7 +145,7 @@ TEST_F(LayerElement, ContentIsRestoredUnlessStreamIsTruncated)
         // The normals take 117 bytes: 3 vectors with 32 bytes each, 2 counts, 2 modes, and a name with its
         // length.
         EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
-        // Try all streams that are too short for the content.
+        // Both functions fail if the stream has space for only a part of the content.
         for (size_t size = 0; size < whole.bytes.size(); ++size) {
             ByteStream cut;
             cut.room = size;
@@ -177,7 +180,7 @@ TEST_F(LayerElement, ContentReadFromRestoresLongContentAndRejectsInvalidCounts)
     }
 }
 
-TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
+TEST_F(LayerElement, RemapIndexToRepeatsIndexOfPolygonForEachCorner)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     for (int size : {3, 4}) {
@@ -185,8 +188,13 @@ TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
         for (int i = 0; i < size; ++i) mesh->AddPolygon(i);
         mesh->EndPolygon();
     }
-    // `reference` is the reference mode. `from` and `to` are mapping modes. The only supported change is that
-    // from `eByPolygon` (3) to `eByPolygonVertex` (2).
+    // `RemapIndexTo` changes the mapping mode from `from` to `to`. It supports only the change from
+    // `eByPolygon` (3) to `eByPolygonVertex` (2), which repeats the index of a polygon for each of its
+    // corners.
+    //
+    // `reference` is the reference mode: `eDirect` (0), `eIndex` (1) or `eIndexToDirect` (2). `result` is 1
+    // for success, 0 if the owner isn't a mesh, and -1 if the element has no indices or the change isn't
+    // supported.
     const struct {
         KZemMesh* owner;
         int reference, from, to, result;
@@ -214,6 +222,9 @@ TEST_F(LayerElement, RemapIndexToConvertsPolygonIndicesToCorners)
 TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
 {
     const auto data = Hold(MakeUserData());
+    // `GetDirectArrayVoid` returns null both for a missing field and for a field without an array. Its second
+    // argument tells them apart.
+    //
     // The fields are "weight", "label" and "flag". "label" has no array, since its type is a string. There is
     // no field "Weight", since names are case-sensitive.
     bool valid = false;
@@ -224,10 +235,11 @@ TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
     EXPECT_EQ(data->GetArrayCount(1), -1);
     EXPECT_EQ(data->GetDataType(5), DTNone);
     EXPECT_EQ(data->GetDataName(-1), nullptr);
-    // The pointers to three arrays, an index and the id.
+    // The size in bytes of the pointers to three arrays, an index and the id.
     EXPECT_EQ(data->MemorySize(), 32);
 
-    // The field "weight" had the values 1.5, 2.5 and 3.5, and "flag" had only one value.
+    // These functions change the values of all fields. The field "weight" had the values 1.5, 2.5 and 3.5,
+    // and "flag" had only one value.
     data->RemoveFromAllDirectArrays(1);
     data->ResizeAllDirectArrays(3);
     EXPECT_EQ(ItemsOf(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
@@ -247,11 +259,13 @@ TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
     EXPECT_TRUE(data->Clear());
     EXPECT_EQ(data->GetDirectArrayCount(), 0);
 
+    // Assigning the copy to itself changes nothing.
     *copy = *copy.get();
     // `Clear` fails while the array is locked.
     copy->GetDirectArray().ReadLock();
     EXPECT_FALSE(copy->Clear());
     copy->GetDirectArray().ReadUnlock();
+    // The copy still has all fields and values of the original.
     ExpectFields(*copy);
 }
 
@@ -265,6 +279,7 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
         KZemTexture* doomed = KZemTexture::Create(manager, "");
         Fill(array, {doomed, kept});
         EXPECT_EQ(array.GetFirst(), doomed);
+        // Store the array, and restore it after the texture was destroyed.
         ByteStream unloaded;
         ASSERT_TRUE(element->ContentWriteTo(unloaded));
         doomed->Destroy();
@@ -276,12 +291,14 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
     }
 }
 
-TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
+TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileArrayIsLocked)
 {
-    // `array` contains the materials of the geometry, and `a` and `b` are the materials of its node.
+    // `array` contains the materials of a geometry, and `Of` returns those of its node. When the array is
+    // released, the node gets the materials of the array.
     for (int i = 0; i < 20; ++i) {
         Fill(array, {a, b, NewMaterial()});
         KZemSurfaceMaterial** items = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
+        // Replace material `a`, and destroy the third material without replacing it.
         items[0]->Destroy();
         items[0] = a = NewMaterial();
         items[2]->Destroy();
@@ -293,7 +310,7 @@ TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileLocked)
 
 TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
 {
-    // The node has the materials `a` and `b`.
+    // While the array is empty, each access first fills it with the materials of the node, `a` and `b`.
     EXPECT_EQ(array.GetCount(), 2);
     array.Clear();
     EXPECT_EQ(array.GetLast(), b);
@@ -314,6 +331,8 @@ TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
 
 TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
 {
+    // After the array was written, the node has the materials of the array in the same order, followed by its
+    // other materials.
     const Materials all = {a, b, c, NewMaterial(), NewMaterial(), nullptr};
     std::mt19937 random(3);
     for (int step = 0; step < 500; ++step) {
@@ -322,6 +341,7 @@ TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
         array.SetCount(static_cast<int>(items.size()));
         KZemSurfaceMaterial** data = array.GetLocked(KZemLayerElementArray::eWriteLock);
         std::copy(items.begin(), items.end(), data);
+        // Before the array is released, also change the materials of the node.
         node->DisconnectSrcObject(all[random() % 5]);
         node->ConnectSrcObject(all[random() % 5]);
 
@@ -339,8 +359,8 @@ TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
 
 TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
 {
-    // If the host hasn't written the array, it is a copy of the node's materials, and always has the same
-    // length.
+    // Replace material `b` of the node with `c`. If the host has written the array, only the items with `b`
+    // change. Otherwise, the array is a copy of the node's materials, and always has the same length.
     for (const bool isWritten : {false, true}) {
         array.Clear();
         node->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
@@ -358,6 +378,7 @@ TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
 
 TEST_F(MaterialElement, ContentReadFromDoesntAddRemovedMaterialsToNode)
 {
+    // The node has the materials `a` and `b`.
     ByteStream unloaded;
     ASSERT_TRUE(element->ContentWriteTo(unloaded));
     // Material `a` is removed while the content is unloaded.

@@ -10,6 +10,8 @@ using Layer = GeometryFixture;
 
 TEST_F(Layer, EachTextureChannelHasItsOwnSlotsAndDataType)
 {
+    // Each row of the table has the type of a texture channel, the name of the channel in the functions of
+    // `KZemLayer`, and the data type of its textures.
     // clang-format off
 #define CHANNEL(type, Name, dataType) \
     {type, &KZemLayer::Set##Name##Textures, &KZemLayer::Get##Name##Textures, &KZemLayer::Get##Name##UV, dataType}
@@ -67,8 +69,10 @@ TEST_F(Layer, SetUVsUsesDiffuseChannelByDefault)
     for (const int type : {-1, 0, 6, 29}) layer->SetUVs(uv, Type(type));
     EXPECT_EQ(layer->GetUVSetCount(), 0);
     layer->SetUVs(uv);
-    // Type 0 also means the diffuse channel, but `eUV` isn't a channel.
+    // In `GetUVs`, type 0 also means the diffuse channel.
     EXPECT_EQ(layer->GetUVs(Type(0)), uv);
+    // `GetLayerElementOfType` returns the UVs of the diffuse channel for `eUV`. But `eUV` isn't a texture
+    // channel, so `GetUVs` and `GetTextures` return null for it.
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, false), uv);
     EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, true), uv);
     EXPECT_EQ(layer->GetUVs(Element::eUV), nullptr);
@@ -98,6 +102,7 @@ TEST_F(Layer, DeletedElementIsRemovedFromAllSlots)
     // `Clear` deletes the element, with or without an owner.
     for (KZemGeometry* owner : {geometry, static_cast<KZemGeometry*>(nullptr)}) {
         auto* uv = KZemLayerElementUV::Create(owner, "");
+        // Put the element into two slots of the first layer and one of the second.
         first->SetUVs(uv);
         first->SetUVs(uv, Element::eBumpTextures);
         second->SetUVs(uv);
@@ -129,6 +134,7 @@ TEST_F(Layer, DestroyingReplacedElementKeepsNewElement)
 {
     KZemLayer* layer = NewLayer();
     Element* former = layer->CreateLayerElementOfType(Element::eNormal);
+    // Setting the same element again must not destroy it.
     layer->SetNormals(layer->GetNormals());
     const Element* present = layer->CreateLayerElementOfType(Element::eNormal);
     former->Destroy();
@@ -147,6 +153,7 @@ TEST_F(Layer, CloneThrowsAndChangesNothingIfMemoryRunsOut)
     KZemLayer* target = NewLayer();
     const Element* kept = target->CreateLayerElementOfType(Element::eUV);
 
+    // Let all allocations of more than 10,000 bytes fail.
     SetReallocHandler(
         [](void* block, size_t size) { return size > 10'000 ? nullptr : std::realloc(block, size); });
     EXPECT_THROW(target->Clone(*withNormals), std::bad_alloc);
@@ -185,6 +192,7 @@ TEST_F(Layer, CloneCopiesOnlyArraysUsedByReferenceMode)
     target->SetPolygonGroups(groups);
     target->CreateLayerElementOfType(Element::eNormal);
     target->Clone(*source);
+    // The source has no normals, so the target loses its own.
     EXPECT_EQ(target->GetNormals(), nullptr);
     EXPECT_STREQ(target->GetPolygonGroups()->GetName(), "Groups");
     EXPECT_THAT(ItemsOf(target->GetPolygonGroups()->GetDirectArray()), testing::ElementsAre(4));
@@ -199,7 +207,8 @@ TEST_F(Layer, ContentStreamHasRecordForEachType)
     ByteStream stream;
     ASSERT_TRUE(layer->ContentWriteTo(stream));
     // There is a record of 5 bytes for each of the 12 types, and two for each of the 16 texture channels.
-    // Only the normals have content.
+    // Only the normals have content: the sizes of two empty arrays, the mapping mode, the reference mode and
+    // the length of the name.
     constexpr int kEmptyElement = 4 + 4 + 12;
     EXPECT_EQ(stream.bytes.size(), 44u * 5 + kEmptyElement);
     // The first record has the type 1 (normals), and a flag for its content.

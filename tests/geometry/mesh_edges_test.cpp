@@ -53,6 +53,7 @@ TEST_F(MeshEdges, BuildMeshEdgeArrayFindsAllEdgesOfClosedSurfaces)
             torus.push_back(
                 {u * 4 + v, u * 4 + (v + 1) % 4, (u + 1) % 5 * 4 + (v + 1) % 4, (u + 1) % 5 * 4 + v});
     }
+    // A cube, a tetrahedron and a torus.
     const struct {
         int points;
         Polygons polygons;
@@ -61,13 +62,14 @@ TEST_F(MeshEdges, BuildMeshEdgeArrayFindsAllEdgesOfClosedSurfaces)
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeMesh(manager, c.points, c.polygons);
         mesh->BuildMeshEdgeArray();
-        // Euler's formula: 2 for surfaces without a hole, such as a cube, and 0 for a torus.
+        // Euler's formula: the result is 2 for surfaces without a hole, such as a cube, and 0 for a torus.
         EXPECT_EQ(c.points - mesh->GetMeshEdgeCount() + mesh->GetPolygonCount(), c.euler);
     }
 }
 
 TEST_F(MeshEdges, BuildMeshEdgeArrayListsEachEdgeOnce)
 {
+    // Try random polygons. Half of the meshes can refer to missing control points.
     for (int round = 0; round < 400; ++round) {
         const Polygons polygons =
             RandomPolygons(round % 2 ? Ints{0, 1, 2, 3, 4} : Ints{0, 1, -1, INT_MAX, INT_MIN});
@@ -100,6 +102,8 @@ TEST_F(MeshEdges, BuildMeshEdgeArrayListsEachEdgeOnce)
 
 TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
 {
+    // Change the list of edges in random ways. After each change, `GetMeshEdgeIndex` must find the same edges
+    // as a comparison with all edges, with or without `BeginAddMeshEdgeIndex`.
     for (int round = 0; round < 200; ++round) {
         const Polygons polygons = RandomPolygons({0, 1, 2, 3, 4, 9});
         const std::vector<Pair> sides = SidesOf(polygons);
@@ -156,7 +160,7 @@ TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
     }
 }
 
-TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBegin)
+TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBeginAddMeshEdgeIndex)
 {
     // Two sides of the first polygon join the control points 0 and 1. They start at the corners 0 and 1.
     // After `BeginAddMeshEdgeIndex`, the side that leads to the first argument is preferred.
@@ -165,29 +169,33 @@ TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBegin)
     mesh->BeginAddMeshEdgeIndex();
     mesh->AddMeshEdgeIndex(0, 1, false);
     mesh->AddMeshEdgeIndex(1, 0, false);
+    // The corner at which each of the three added edges starts.
     EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 0}));
 }
 
 TEST_F(MeshEdges, ControlPointsCanBeAddedAfterBeginAddMeshEdgeIndex)
 {
+    // `quads` is a mesh with two quads. It has no control points while `BeginAddMeshEdgeIndex` is called.
     quads->InitControlPoints(0);
     quads->BeginAddMeshEdgeIndex();
     quads->InitControlPoints(6);
-    // The edge can still be found.
+    // The edge that starts at corner 2 of polygon 1 can still be found.
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 2), 5);
 }
 
-TEST_F(MeshEdges, EdgesCanBeFoundAndSetByPolygonAndCorner)
+TEST_F(MeshEdges, EdgesCanBeFoundReplacedAndAddedByPolygonAndCorner)
 {
-    // The two quads share an edge, which starts at corner 0. So corner 4 isn't in the list.
+    // `EdgesOf` returns the corner at which each edge starts. The two quads share an edge, which starts at
+    // corner 0. So corner 4 isn't in the list.
     EXPECT_EQ(EdgesOf(*quads), (Ints{0, 1, 2, 3, 5, 6, 7}));
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 0), 0);
+    // Polygon 1 has only the corners 0 to 3.
     EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 4), -1);
     // There is no polygon 2, and the shared edge is already in the list.
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(2, 0), -1);
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(1, 0), -1);
     EXPECT_FALSE(quads->SetMeshEdgeIndex(0, 0, 0));
-    // Replace edge 1, and add another edge.
+    // Replace edge 1 with the one at corner 3 of polygon 1. Then add the edge at corner 3 of polygon 0.
     quads->SetMeshEdgeCount(2);
     EXPECT_TRUE(quads->SetMeshEdgeIndex(1, 1, 3));
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(0, 3), 2);
@@ -198,6 +206,7 @@ TEST_F(MeshEdges, InvalidEdgesHaveNoControlPointsAndNoPolygon)
 {
     quads->BeginGetMeshEdgeVertices();
     quads->BeginAddMeshEdgeIndex();
+    // Set the start of edge 0 to an invalid corner, and remove the second of the two polygons.
     quads->SetMeshEdge(0, -5);
     quads->ReservePolygonCount(1);
     // Edge 0 starts at an invalid corner, edge 4 belongs to a removed polygon, and the others don't exist.
@@ -211,7 +220,7 @@ TEST_F(MeshEdges, InvalidEdgesHaveNoControlPointsAndNoPolygon)
     EXPECT_EQ(quads->AddMeshEdgeIndex(4, 5, true), -1);
 }
 
-TEST_F(MeshEdges, SetEdgeAndVertexCreaseInfoChangeOnlyExistingValues)
+TEST_F(MeshEdges, CreaseValuesCanBeChangedButNotAdded)
 {
     // The mesh has no creases yet.
     EXPECT_FALSE(quads->SetEdgeCreaseInfo(0, 1));

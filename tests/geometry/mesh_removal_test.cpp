@@ -41,20 +41,23 @@ TEST_F(MeshRemoval, RemovePolygonKeepsEdgesOfOtherPolygons)
 
 TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
 {
+    // `MakeTagged` adds layer elements of all types. `ReadTags` returns the values of all control points,
+    // corners, polygons and edges.
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     const Tags before = ReadTags(*mesh);
     // Each entry: the polygon to remove, and the number of edges that are left.
     for (const auto& [polygon, edges] : {std::pair(2, 12), {0, 11}, {3, 9}, {1, 7}, {0, 4}, {0, 0}}) {
         mesh->RemovePolygon(polygon);
         EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
-        // All remaining values are unchanged.
+        // The remaining control points, corners, polygons and edges have the same values as before.
         EXPECT_EQ(FirstStranger(ReadTags(*mesh), before), "");
     }
 }
 
-TEST_F(MeshRemoval, RemovesOnlyUVIndicesOfPolygonIfArrayHasWrongLength)
+TEST_F(MeshRemoval, RemovePolygonKeepsOtherUVIndicesIfArrayHasWrongLength)
 {
-    // The indices of polygon 1 are the items 3 to 5 of a complete array.
+    // The array should have six UV indices, and those of polygon 1 are the last three. But here, the array is
+    // too short or too long. Removing polygon 1 must remove only its own indices, as far as they exist.
     const struct {
         Ints before, after;
     } cases[] = {{{0, 1}, {0, 1}}, {{0, 1, 2, 3}, {0, 1, 2}}, {{0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 6, 7}}};
@@ -65,6 +68,7 @@ TEST_F(MeshRemoval, RemovesOnlyUVIndicesOfPolygonIfArrayHasWrongLength)
             SetElement(uvs, Element::eByPolygonVertex, {}, c.before);
             // The element is in two slots, but must lose the indices only once.
             mesh->GetLayer(0)->SetUVs(&uvs, Element::eBumpTextures);
+            // Remove the whole polygon, or only its UV indices.
             isWhole ? void(mesh->RemovePolygon(1)) : mesh->RemoveUVIndex(&uvs, 1, 3);
             EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
         }
@@ -73,6 +77,8 @@ TEST_F(MeshRemoval, RemovesOnlyUVIndicesOfPolygonIfArrayHasWrongLength)
 
 TEST_F(MeshRemoval, ReverseWindingKeepsLayerValuesAndEdges)
 {
+    // Each reversed polygon starts at the same corner as before, and has the other corners in reverse order.
+    // Corners, polygons and edges keep their layer values.
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
     KZemShape* shape = AddShape(*mesh, 8);
     SetElement(AddElement<KZemLayerElementNormal>(*shape, Element::eNormal), Element::eByPolygonVertex,
@@ -117,7 +123,7 @@ TEST_F(MeshRemoval, ReverseWindingKeepsLayerValuesAndEdges)
     EXPECT_EQ(EdgesOf(*mesh), edges);
 }
 
-TEST_F(MeshRemoval, RemovePolygonWorksIfHostHasReorderedPolygons)
+TEST_F(MeshRemoval, RemovePolygonKeepsOtherPolygonsIfHostHasReorderedThem)
 {
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}, {4, 3, 5}});
     mesh->BuildMeshEdgeArray();
@@ -153,6 +159,7 @@ TEST_F(MeshRemoval, EdgesOfPolygonRemovedByHostAreNotFound)
         EXPECT_EQ((Ints{start, end}), (Ints{2, 0})) << isListed;
     }
     bool isReversed = false;
+    // Only the removed polygon had an edge from control point 3 to 4.
     EXPECT_EQ(mesh->GetMeshEdgeIndex(3, 4, isReversed), -1);
     // The edges of the other polygons are still found.
     mesh->BeginAddMeshEdgeIndex();
@@ -175,7 +182,8 @@ TEST_F(MeshRemoval, CheckSamePointTwiceFindsRepeatedControlPoints)
 
 TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
 {
-    // The polygons 1 and 3 are bad: they use a control point twice.
+    // Remove the bad polygons of one mesh at once, and those of its copy one by one. The polygons 1 and 3 are
+    // bad: they use a control point twice.
     const Polygons polygons = {{0, 1, 2}, {2, 3, 4, 3}, {4, 5, 6}, {3, 4, 5, 5}, {4, 3, 7}};
     KZemMesh *atOnce = MakeTagged(manager, 8, polygons), *oneByOne = MakeMesh(manager, 8, {});
     *oneByOne = *atOnce;
@@ -189,6 +197,7 @@ TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
 
 TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesParentsFirst)
 {
+    // A polygon is bad if it uses a control point twice.
     KZemScene* scene = KZemScene::Create(manager, "");
     const auto add = [&](KZemNode* parent, const Ints& polygon) {
         KZemNode* node = KZemNode::Create(scene, "");

@@ -22,6 +22,7 @@ protected:
 
 TEST_F(Mesh, PolygonGettersReturnMinusOneForInvalidIndices)
 {
+    // The mesh has a triangle and a quad. Add an empty polygon with the polygon group 9.
     mesh->BeginPolygon(-1, -1, 9);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}, {2, 1, 3, 4}, {}}));
     EXPECT_EQ(mesh->GetPolygonVertexCount(), 7);
@@ -49,10 +50,11 @@ TEST_F(Mesh, PolygonGettersReturnMinusOneForInvalidIndices)
 
 TEST_F(Mesh, ReservePolygonCountRemovesSurplusPolygonsAndCorners)
 {
-    // These two calls remove nothing.
+    // The mesh has two polygons with 7 corners. These two calls remove nothing.
     mesh->ReservePolygonCount(0);
     mesh->ReservePolygonVertexCount(1);
     EXPECT_EQ(mesh->mPolygonVertices.GetCount(), 7);
+    // Remove the second polygon, and add another one.
     mesh->ReservePolygonCount(1);
     mesh->BeginPolygon();
     mesh->AddPolygon(5);
@@ -60,8 +62,10 @@ TEST_F(Mesh, ReservePolygonCountRemovesSurplusPolygonsAndCorners)
     EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
 }
 
-TEST_F(Mesh, BeginPolygonCreatesElementsOnlyForFirstPolygon)
+TEST_F(Mesh, BeginPolygonCreatesMaterialAndTextureElementsOnlyForFirstPolygon)
 {
+    // The first two arguments of `BeginPolygon` are the indices of the material and the texture.
+    //
     // The mesh already has polygons.
     mesh->BeginPolygon(5, 5);
     EXPECT_EQ(mesh->GetLayer(0)->GetMaterials(), nullptr);
@@ -83,8 +87,13 @@ TEST_F(Mesh, BeginPolygonCreatesElementsOnlyForFirstPolygon)
     EXPECT_EQ(ItemsOf(*indices), (Ints{0, 0, 9}));
 }
 
-TEST_F(Mesh, MaterialAndUVIndicesAreStoredWithoutInitCalls)
+TEST_F(Mesh, MeshStoresMaterialAndUVIndicesByDefault)
 {
+    // Build two triangles with the materials 5 and 6, and with a UV index for each corner. By default, the
+    // mesh stores these indices.
+    //
+    // `materials` and `uvs` are the expected indices. With `isFirstBare`, the mesh starts with a triangle
+    // without a material and UVs.
     const auto addUVs = [&] { mesh->InitTextureUV(6); };
     const struct {
         bool isFirstBare;
@@ -135,6 +144,8 @@ TEST_F(Mesh, MaterialAndUVIndicesAreStoredWithoutInitCalls)
 
 TEST_F(Mesh, UVsCanBeAddedBeforeOrAfterCorners)
 {
+    // Each case builds a triangle whose corners have the UVs 0, 1 and 2. The arguments of `AddPolygon` are
+    // the indices of a corner's control point and UV.
     const auto make = [](int corner) { return KZemVector2(corner, -corner); };
     const struct {
         const char* way;
@@ -191,7 +202,7 @@ TEST_F(Mesh, UVsHaveNoMappingModeUntilCornerUsesThem)
 {
     mesh->InitTextureUV(3);
     mesh->SetTextureUVIndex(0, 1, -1);
-    // The index -1 means that the corner has no UV.
+    // The index -1 means that the corner has no UV. So the UVs are still unused.
     EXPECT_EQ(mesh->GetLayer(0)->GetUVs()->GetMappingMode(), Element::eNone);
 }
 
@@ -199,12 +210,14 @@ TEST_F(Mesh, BeginPolygonExtStoresTextureIndexForEachChannel)
 {
     mesh->Reset();
     Ints table(Element::eTypeCount);
-    // Only the bump channel has no texture.
+    // The texture index for each type of layer element. The types 13 to 28 are texture channels. Only the
+    // bump channel has no texture.
     for (int i = 0; i < Element::eTypeCount; ++i) table[i] = i == Element::eBumpTextures ? -1 : 100 + i;
     mesh->BeginPolygonExt(-1, table.data());
     EXPECT_EQ(mesh->GetLayer(0)->GetBumpTextures(), nullptr);
     for (int channel = 13; channel <= 28; ++channel) {
         EXPECT_EQ(mesh->GetTextureIndices(&indices, Type(channel)), channel != Element::eBumpTextures);
+        // Map the textures by polygon, so that the next polygon adds its indices.
         mesh->InitTextureIndices(Element::eByPolygon, Type(channel));
     }
     mesh->BeginPolygonExt(-1, table.data());
@@ -214,8 +227,9 @@ TEST_F(Mesh, BeginPolygonExtStoresTextureIndexForEachChannel)
     }
 }
 
-TEST_F(Mesh, InitFunctionsSetMappingModeAndIndexCount)
+TEST_F(Mesh, InitIndicesFunctionsSetMappingModeAndNumberOfIndices)
 {
+    // Call `InitMaterialIndices`, `InitTextureIndices` and `InitTextureUVIndices` with each mapping mode.
     // Expected for materials and textures: the mapping mode and the number of indices. Expected for UVs: the
     // mapping mode and the reference mode.
     //
@@ -262,6 +276,7 @@ TEST_F(Mesh, GetTextureUVIndexSupportsDirectAndIndexedUVs)
     mesh->SetTextureUVIndex(0, 1, 4);
     // The first polygon has only three corners, so this call does nothing.
     mesh->SetTextureUVIndex(0, 3, 9);
+    // Add two corners. The UV index -1 is stored as 0, and -2 stays unchanged.
     mesh->AddPolygon(5, -1);
     mesh->AddPolygon(0, -2);
     EXPECT_EQ(ItemsOf(mesh->GetLayer(0)->GetUVs()->GetIndexArray()), (Ints{0, 4, 0, 0, 0, 0, 0, 0, -2}));
@@ -275,8 +290,9 @@ TEST_F(Mesh, GetTextureUVIndexSupportsDirectAndIndexedUVs)
     EXPECT_EQ(mesh->GetTextureUVIndex(1, 2), -1);
 }
 
-TEST_F(Mesh, CopiesKeepAllLayerValues)
+TEST_F(Mesh, CopiedAndReloadedMeshesKeepAllLayerValues)
 {
+    // `Tag` adds layer elements of all types, and `ReadTags` returns their values by name.
     KZemMesh* cube = MakeMesh(manager, 8, kCube);
     Tag(*cube);
     cube->SetMeshSmoothness(KZemMesh::MeshSmoothness(3));
@@ -285,6 +301,8 @@ TEST_F(Mesh, CopiesKeepAllLayerValues)
     // edges.
     ASSERT_EQ(tags.size(), 43u * 2 * (8 + 24 + 6 + 12));
 
+    // Clone the mesh, assign it to another mesh and to itself, copy its layers, and restore its content from
+    // a stream.
     const std::function<KZemMesh*()> ways[] = {
         [&] { return cube->TypedClone(nullptr, KZemObject::eDeepClone); },
         [&] { return cube->TypedClone(nullptr, KZemObject::eReferenceClone); },
@@ -338,7 +356,8 @@ TEST_F(Mesh, MeshAndCloneCanBeDestroyedInAnyOrder)
                       (std::vector<KZemSurfaceMaterial*>{nullptr, blue}));
         }
 
-        // Destroying the node also destroys its mesh, and the mesh destroys its skin.
+        // Destroy these objects in a random order. Destroying the node also destroys its mesh, and the mesh
+        // destroys its skin.
         std::vector<KZemObject*> parts = {node, clone, blue, shape, clone->GetShape(0)};
         std::shuffle(parts.begin(), parts.end(), random);
         for (KZemObject* part : parts) part->Destroy();

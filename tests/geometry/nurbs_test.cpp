@@ -32,10 +32,12 @@ TYPED_TEST(NurbsGrid, KnotAndSpanCountsDependOnNurbType)
     EXPECT_EQ(s.GetUKnotVector(), nullptr);
     EXPECT_EQ(s.GetUSpanCount(), -1);
     s.SetOrder(4, 2);
+    // For each type in U: the expected numbers of knots and spans for 6 control points and order 4.
     const int cases[][3] = {
         {TypeParam::ePeriodic, 13, 6}, {TypeParam::eClosed, 11, 4}, {TypeParam::eOpen, 10, 3}};
     for (const auto& [form, knots, spans] : cases) {
         s.InitControlPoints(6, typename TypeParam::ENurbType(form), 3, TypeParam::eOpen);
+        // V is always open, and has 3 control points and order 2.
         EXPECT_THAT((std::vector{s.GetUKnotCount(), s.GetUSpanCount(), s.GetVKnotCount(), s.GetVSpanCount()}),
                     ElementsAre(knots, spans, 5, 2));
         // `InitControlPoints` sets all knots to 0.
@@ -66,13 +68,14 @@ TYPED_TEST(NurbsGrid, ClonesKeepSettingsAndHaveTheirOwnKnots)
     s.InitControlPoints(2, TypeParam::eOpen, 3, TypeParam::ePeriodic);
     s.GetControlPoints()[5].Set(1, 2, 3, 4);
     std::fill_n(s.GetUKnotVector(), 3, 8);
-    // With this order, there are two more knots, which are 0.
+    // The higher order needs two more knots, which are 0.
     s.SetOrder(3, 2);
     EXPECT_EQ(s.TypedClone(nullptr, KZemObject::eNoClone), nullptr);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const TypeParam* clone = s.TypedClone(nullptr, type);
         double* knots = clone->GetUKnotVector();
         EXPECT_THAT(std::vector(knots, knots + clone->GetUKnotCount()), ElementsAre(8, 8, 8, 0, 0));
+        // This must not change the knots of the original, from which the next clone is made.
         knots[0] = 1;
         EXPECT_EQ(clone->GetNurbVType(), TypeParam::ePeriodic);
         EXPECT_EQ(clone->GetVStep(), 6);
@@ -89,12 +92,13 @@ TEST_F(Nurbs, MultiplicitiesAreOneByDefaultAndCopiedByClone)
     nurb->InitControlPoints(3, KZemNurb::eOpen, 2, KZemNurb::ePeriodic);
     nurb->GetUMultiplicityVector()[1] = 4;
     const int* copied = nurb->TypedClone(nullptr, KZemObject::eDeepClone)->GetUMultiplicityVector();
+    // Reset the multiplicities of the original. The clone keeps its own.
     nurb->InitControlPoints(3, KZemNurb::eOpen, 2, KZemNurb::ePeriodic);
     EXPECT_THAT(std::vector(copied, copied + 3), ElementsAre(1, 4, 1));
     EXPECT_EQ(nurb->GetUMultiplicityVector()[1], 1);
 }
 
-TEST_F(Nurbs, AssignmentCopiesCurvesOnSurface)
+TEST_F(Nurbs, AssignmentReplacesCurvesOnSurfaceWithCopies)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "");
@@ -109,6 +113,7 @@ TEST_F(Nurbs, AssignmentCopiesCurvesOnSurface)
 
     KZemNurbsSurface* copy = KZemNurbsSurface::Create(manager, "");
     copy->AddCurveOnSurface(KZemNode::Create(manager, "Old"));
+    // The assignment replaces the old curve.
     *copy = *surface;
     ASSERT_EQ(copy->GetCurveOnSurfaceCount(), 1);
     // The copy has its own node instead of the original one.
@@ -127,6 +132,8 @@ TEST_F(Nurbs, AssignmentCopiesCurvesOnSurface)
 
 TEST_F(Nurbs, SurfaceThatIsItsOwnCurveCanBeCloned)
 {
+    // The node of the curve has the surface itself as its attribute. Cloning the surface also copies this
+    // node, which must not lead to an endless recursion.
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(manager, "");
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(surface);
@@ -136,13 +143,17 @@ TEST_F(Nurbs, SurfaceThatIsItsOwnCurveCanBeCloned)
     }
 }
 
-TEST_F(Nurbs, IsBezierAndIsRationalCheckKnotsAndWeights)
+TEST_F(Nurbs, IsBezierChecksKnotsAndIsRationalChecksWeights)
 {
     KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "")->TypedClone(nullptr, KZemObject::eDeepClone);
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
     // A curve without control points.
     EXPECT_FALSE(curve->IsBezier() || curve->FullMultiplicity() || curve->IsRational());
-    // `isFull` is the expected result of `FullMultiplicity`.
+    // A curve consists of Bezier segments if the knots between the first and the last one form groups of
+    // equal values, and the size of each group is the order minus 1.
+    //
+    // `isFull` is the expected result of `FullMultiplicity`: whether the first k knots are equal, and also
+    // the last k - 1 knots, where k is the order.
     const struct {
         int order;
         std::vector<double> knots;
@@ -192,6 +203,7 @@ TEST_F(Nurbs, PatchContentIsRestoredExceptClosedFlags)
 
     KZemPatch* loaded = KZemPatch::Create(manager, "");
     ASSERT_TRUE(loaded->ContentReadFrom(stream));
+    // The flags that `SetClosed` sets aren't part of the content.
     EXPECT_FALSE(loaded->GetUClosed());
     ByteStream again;
     ASSERT_TRUE(loaded->ContentWriteTo(again));
@@ -210,8 +222,9 @@ TEST_F(Nurbs, PatchContentIsRestoredExceptClosedFlags)
     EXPECT_EQ(loaded->GetUCount(), 0);
 }
 
-TEST_F(Nurbs, NodeFindsSurfacesAndCurvesAmongItsAttributes)
+TEST_F(Nurbs, NodeGettersFindSurfacesAndCurvesAmongItsAttributes)
 {
+    // Each getter, such as `GetPatch`, returns the attribute of its class.
     KZemNode* node = KZemNode::Create(manager, "");
     EXPECT_EQ(node->GetPatch(), nullptr);
     const std::vector<KZemNodeAttribute*> kinds = {

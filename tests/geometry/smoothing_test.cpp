@@ -77,7 +77,10 @@ protected:
 
 TEST_F(Smoothing, ComputeVertexNormalsReversesNormalsIfClockwise)
 {
+    // The mesh has a triangle that is counter-clockwise if seen from above. So its normals point up, unless
+    // `clockwise` is set.
     KZemMesh* mesh = MakeTriangle();
+    // The mesh has no normals yet.
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
     for (const bool clockwise : {false, true}) {
         mesh->ComputeVertexNormals(clockwise);
@@ -106,8 +109,10 @@ TEST_F(Smoothing, ComputeVertexNormalsReversesNormalsIfClockwise)
     }
 }
 
-TEST_F(Smoothing, ComputeVertexNormalsIncludesAllAdjacentFaces)
+TEST_F(Smoothing, ComputeVertexNormalsAveragesNormalsOfAllAdjacentFaces)
 {
+    // The normal of a control point is an average of the normals of all faces that use it.
+    //
     // An L-shaped prism. Two corners are in the middle of a straight side, and two have the same position.
     const KZemVector4 outline[] = {{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {4, 1, 0}, {1, 1, 0},
                                    {1, 1, 0}, {1, 3, 0}, {0, 3, 0}, {0, 1, 0}};
@@ -133,6 +138,8 @@ TEST_F(Smoothing, ComputeVertexNormalsIncludesAllAdjacentFaces)
 
 TEST_F(Smoothing, ConvertMeshNormalsGivesLargerTrianglesMoreWeight)
 {
+    // `ConvertMeshNormals` replaces normals that are mapped by corner with computed normals, mapped by
+    // control point.
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {0, 3, 1}});
     const KZemVector4 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 0, 3}};
     std::copy_n(points, 4, mesh->GetControlPoints());
@@ -154,6 +161,8 @@ TEST_F(Smoothing, ConvertMeshNormalsGivesLargerTrianglesMoreWeight)
 
 TEST_F(Smoothing, ConvertMeshNormalsConvertsAllMeshesOfNode)
 {
+    // `ConvertMeshNormals` replaces normals that are mapped by corner with computed normals, mapped by
+    // control point.
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* node = KZemNode::Create(scene, "");
     for (int i = 0; i < 2; ++i) {
@@ -168,10 +177,11 @@ TEST_F(Smoothing, ConvertMeshNormalsConvertsAllMeshesOfNode)
     }
 }
 
-TEST_F(Smoothing, GetPolygonVertexNormalDependsOnMappingMode)
+TEST_F(Smoothing, GetPolygonVertexNormalFindsNormalForEachMappingMode)
 {
     constexpr int kNone = -1;
-    // The x of each normal is its index. `expected` is the x of the corner's normal.
+    // The x of each normal is its index. `expected` is the x of the corner's normal, or `kNone` if the corner
+    // has no normal. If `indices` is empty, the normals have the reference mode `eDirect`.
     const struct {
         Element::EMappingMode mapping;
         Ints indices;
@@ -196,6 +206,7 @@ TEST_F(Smoothing, GetPolygonVertexNormalDependsOnMappingMode)
 
 TEST_F(Smoothing, ComputeComponentMapsFindsAdjacentEdgesAndPolygons)
 {
+    // Try random polygons and edges. Some of them are invalid.
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {
         Polygons polygons(1 + random() % 8);
@@ -234,10 +245,11 @@ TEST_F(Smoothing, ComputeComponentMapsFindsAdjacentEdgesAndPolygons)
     }
 }
 
-TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormals)
+TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormalsAtItsEnds)
 {
     const Polygons pair = {{0, 1, 2}, {1, 0, 3}}, three = {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}};
     const KZemVector4 tilted(1, 0, 0);
+    // `expected` is 1 if the edge that the polygons share becomes soft, and 0 if it becomes hard.
     const struct {
         Polygons polygons;
         std::vector<KZemVector4> normals;
@@ -287,6 +299,7 @@ TEST_F(Smoothing, EdgeIsSoftIfPolygonsShareSmoothingGroup)
                                            {{4}, {0, 1, 1, 0, 0}}};
     for (const auto& [masks, expected] : cases) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
+        // Layer 0 has an empty element for smoothing by edge, and layer 2 has the smoothing groups.
         SetSmoothing(*mesh, Element::eByEdge, {});
         SetSmoothing(*mesh, Element::eByPolygon, masks, 2);
         // The index counts only layers with smoothing. The first of these has no groups.
@@ -298,6 +311,7 @@ TEST_F(Smoothing, EdgeIsSoftIfPolygonsShareSmoothingGroup)
 
 TEST_F(Smoothing, SmoothingGroupsPreserveHardAndSoftEdgesOfCube)
 {
+    // Convert smoothing by edge to smoothing groups of polygons, and back.
     KZemMesh* mesh = MakeMesh(manager, 8, kCube);
     SetSmoothing(*mesh, Element::eByEdge, Ints(12));
     // Try all combinations of hard (0) and soft (1) edges.
@@ -315,8 +329,12 @@ TEST_F(Smoothing, SmoothingGroupsPreserveHardAndSoftEdgesOfCube)
 
 TEST_F(Smoothing, PolygonsGetLowestPossibleSmoothingGroups)
 {
+    // Polygons that meet at a soft edge share a smoothing group, and polygons that meet at a hard edge have
+    // no common group.
+    //
     // Three triangles share control point 0. The fourth gets no group, since none of its edges is listed.
     KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {0, 3, 1}, {0, 2, 3}, {4, 5, 6}});
+    // The edges 0-1 and 0-3 are soft, and the edge 2-0 is hard.
     for (const int corner : {0, 3, 2}) mesh->mEdges.Add(corner);
     SetSmoothing(*mesh, Element::eByEdge, {1, 1, 0});
     EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
@@ -325,7 +343,7 @@ TEST_F(Smoothing, PolygonsGetLowestPossibleSmoothingGroups)
     EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), (Ints{1, 3, 2, 0}));
 }
 
-TEST_F(Smoothing, ConversionFailsIfMoreThan32SmoothingGroupsAreNeeded)
+TEST_F(Smoothing, ConvertingEdgeSmoothingFailsIfMoreThan32GroupsAreNeeded)
 {
     for (const int count : {32, 33}) {
         // All pages of a book meet at a hard edge, so no two pages can share a group. A soft edge joins each
@@ -348,7 +366,7 @@ TEST_F(Smoothing, ConversionFailsIfMoreThan32SmoothingGroupsAreNeeded)
 TEST_F(Smoothing, ThousandsOfPolygonsAtSoftEdgeShareSmoothingGroup)
 {
     constexpr int kCount = 300'000;
-    // All sides of all polygons are the same edge.
+    // All sides of all polygons are the same edge. Comparing all pairs of polygons would take too long.
     KZemMesh* mesh = MakeMesh(manager, 1, Polygons(kCount, {0, 0, 0, 0}));
     SetSmoothing(*mesh, Element::eByEdge, {1});
     EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
@@ -357,9 +375,12 @@ TEST_F(Smoothing, ThousandsOfPolygonsAtSoftEdgeShareSmoothingGroup)
 
 TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsLayerValues)
 {
+    // `EmulateNormalsByPolygonVertex` gives each corner its own control point, so that the normals can be
+    // mapped by control point. All other layer elements keep their values. The function fails if the mesh or
+    // a shape doesn't have a normal for each corner.
     KZemMesh* mesh = MakeMesh(manager, 8, kCube);
     Tag(*mesh);
-    // The mesh doesn't have a normal for each corner.
+    // The mesh has a normal for each control point, but not for each corner.
     EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
     std::vector<KZemVector4> normals;
     for (int i = 0; i < 24; ++i) normals.emplace_back(i, 0, 0);
@@ -376,6 +397,7 @@ TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsLayerValues)
     EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
     mesh->mPolygonVertices[23] = last;
 
+    // Selects all layer elements except the normals that are converted.
     const auto others = [&](int, bool, const Element& element) { return &element != unwelded; };
     const Tags before = ReadTags(*mesh, others);
     ASSERT_TRUE(converter.EmulateNormalsByPolygonVertex(mesh));
@@ -395,6 +417,7 @@ TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsLayerValues)
 
 TEST_F(Smoothing, EmulateNormalsByPolygonVertexKeepsWeightsInAllSkins)
 {
+    // The function gives each corner its own control point, with the weights of the old control point.
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
     SetNormals(*mesh, Element::eByPolygonVertex, std::vector(6, kUp));
     KZemSkin* skins[] = {KZemSkin::Create(manager, ""), KZemSkin::Create(manager, "")};
