@@ -100,22 +100,25 @@ protected:
 
 TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
 {
+    // `FlipNurb` returns a copy of the surface. Its first flag swaps U and V, which changes the order of the
+    // control points. The second flag adapts the clusters, which refer to control points by index.
     KZemNurb* nurb = Make<KZemNurb>();
     nurb->GetVMultiplicityVector()[1] = 2;
     for (const bool swapUV : {false, true}) {
         for (const bool swapClusters : {false, true}) {
             const KZemNurb& copy = *converter.FlipNurb(nurb, swapUV, swapClusters);
             EXPECT_STREQ(copy.GetName(), "");
-            // `Column` returns the x coordinates of the control points, which are 0 to 5 in the original.
+            // `Column` returns the x coordinates of the control points: 0 to 5 in the original, and 0, 3, 1,
+            // 4, 2, 5 after the swap.
             EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
             EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
             EXPECT_EQ(copy.GetUStep(), swapUV ? 7 : 5);
             EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
-            // Swapping U and V moves control point 4 to index 3.
+            // The only cluster contains control point 4, whose index is 3 after the swap.
             EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
-            // If either option is set, the shape is transposed too. It also gets control point 5, which it
-            // lacked.
+            // The shape lacks control point 5. If either flag is set, the shape gets this point, and the
+            // order of its control points changes too.
             const Numbers shape = swapUV         ? kTransposed
                                   : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
                                                  : Numbers{0, 1, 2, 3, 4};
@@ -130,8 +133,10 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
     EXPECT_EQ(converter.FlipNurb(KZemNurb::Create(manager, ""), true, true)->GetControlPointsCount(), 0);
 }
 
-TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurves)
+TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurvesButNotOf3DCurves)
 {
+    // The control points of 2D curves contain U and V of the surface, so they have to change when U and V are
+    // swapped. Those of 3D curves are positions in space, which stay the same.
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
     KZemNode::Create(manager, "")->SetNodeAttribute(surface);
     for (const auto dimension : {KZemNurbsCurve::e2D, KZemNurbsCurve::e3D}) {
@@ -144,9 +149,10 @@ TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurves)
     }
     KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
     EXPECT_EQ(copy->GetNode(), surface->GetNode());
-    // `Column` returns the x coordinate. The control point of both curves is at (1, 2).
+    // `Column` returns the x coordinates. Both curves have a single control point, which was at (1, 2).
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
+    // The curves of the original are unchanged.
     EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
 }
 
@@ -154,10 +160,13 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
-    // U and V are swapped, because the normals of the two classes point in opposite directions.
+    // The normals of the two classes point in opposite directions. So the conversion swaps U and V, which
+    // changes the order of the control points.
     EXPECT_EQ(Column(*surface), kTransposed);
+    // The skin contains only control point 4, whose index is 3 after the swap.
     EXPECT_EQ(SkinnedPoint(*surface), 3);
 
+    // Converting the surface back restores the original order.
     const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
     EXPECT_STREQ(back.GetName(), "hull");
     EXPECT_EQ(Column(back), kStraight);
@@ -170,13 +179,15 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
     // Each of the three surfaces has its own shape.
     EXPECT_EQ(CountLiving<KZemShape>(), 3);
 
-    // With flipped normals, U and V aren't swapped back.
+    // If the normals of the surface are flipped, U and V aren't swapped back.
     surface->SetFlipNormals(true);
     EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
 }
 
-TEST_F(SurfaceConversion, PatchesConvertedToNurbsGetKnotsForTheirType)
+TEST_F(SurfaceConversion, PatchesBecomeNurbsWithKnotsForTheirTypeExceptCardinalPatches)
 {
+    // For the U direction: the type of the patch, its number of control points and whether it is closed. Then
+    // the form and the knots of the converted surface.
     const struct {
         KZemPatch::EPatchType type;
         int count;
@@ -200,11 +211,13 @@ TEST_F(SurfaceConversion, PatchesConvertedToNurbsGetKnotsForTheirType)
         EXPECT_EQ(UKnots(nurb), c.knots);
         EXPECT_EQ(UKnots(*converter.ConvertPatchToNurbsSurface(patch)), c.knots);
         EXPECT_EQ(Column(nurb), Column(*patch));
-        // All weights are 1.
+        // All weights are 1. There are two control points in the V direction, and the shape lacks the last
+        // one.
         EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
         EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
-    // Cardinal patches can't be converted, so the node keeps its patch.
+    // Cardinal patches can't be converted, and the second function expects a `KZemNurb`. So the node keeps
+    // its patch.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
     EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
@@ -212,14 +225,15 @@ TEST_F(SurfaceConversion, PatchesConvertedToNurbsGetKnotsForTheirType)
     EXPECT_NE(node->GetPatch(), nullptr);
 }
 
-TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
+TEST_F(SurfaceConversion, InPlaceConversionsKeepPropertiesAndAnimationOfGeometry)
 {
+    // The `...InPlace` functions replace the geometry of a node with the converted one.
     using Converter = KZemGeometryConverter;
     const struct {
         KZemGeometry* geometry;
         bool (Converter::*convert)(KZemNode*);
         KZemNodeAttribute::EAttributeType result;
-        // Whether shapes without animation in a take get a curve with their constant weight.
+        // Whether the weight of a shape gets a constant curve in takes where it isn't animated.
         bool fillsTakes;
     } cases[] = {
         {Make<KZemNurb>(), &Converter::ConvertNurbToNurbsSurfaceInPlace, KZemNurb::eNurbsSurface, true},
@@ -264,6 +278,7 @@ TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
             EXPECT_EQ(made.GetAttributeType(), c.result);
             EXPECT_EQ(node->GetNodeAttributeCount(), 2);
             EXPECT_EQ(node->GetNodeAttributeByIndex(1), other);
+            // The color and the two custom properties are kept.
             EXPECT_EQ(made.GetColor().green, 0);
             KZemProperty kept = made.FindProperty("price");
             ASSERT_TRUE(kept.IsValid());
@@ -271,6 +286,7 @@ TEST_F(SurfaceConversion, ConversionsInPlaceKeepPropertiesAndAnimation)
             const KFCurve* keptRise = kept.GetKFCurve(nullptr, "talk");
             EXPECT_EQ(keptRise && keptRise->KeyGetCount() == 1 ? keptRise->KeyGetValue(0) : 0, 9);
             EXPECT_EQ(made.FindProperty("owner").GetSrcObject(), nodes[0]);
+            // The weight of the shape is still 40, and still animated in the take "talk".
             EXPECT_EQ(made.GetDefaultShape(0), 40);
             EXPECT_STREQ(made.GetCurrentTakeNodeName(), "talk");
             KFCurve* talk = made.GetShapeChannel(0, false, "talk");
@@ -288,6 +304,7 @@ TEST_F(SurfaceConversion, TriangulateInPlaceKeepsShapeAnimationInDefaultTake)
     KZemPatch* patch = MakePatch(KZemPatch::eBezier, 4);
     node->SetNodeAttribute(patch);
     patch->CreateTakeNode("rest");
+    // Animate the weight of the shape, but only in the default take.
     KFCurve* curve = patch->GetShapeChannel(0, true, "Default");
     curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
 
@@ -322,9 +339,11 @@ TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
         }
         return values;
     };
+    // Convert the surfaces while they are loaded.
     std::vector<Numbers> expected;
     for (const auto& convert : conversions) expected.push_back(list(*convert()));
 
+    // Unload the surfaces and their shapes from memory.
     KZemDocument* document = KZemDocument::Create(manager, "");
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     for (KZemGeometry* geometry : {static_cast<KZemGeometry*>(nurb), static_cast<KZemGeometry*>(patch)}) {
@@ -332,12 +351,13 @@ TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
         ASSERT_EQ(geometry->ContentUnload(), 1);
         ASSERT_EQ(geometry->GetShape(0)->ContentUnload(), 1);
     }
-    // The results are the same as before unloading.
+    // The conversions load the surfaces, so the results are the same.
     for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(list(*conversions[i]()), expected[i]) << i;
+    // Afterwards, the surfaces are unloaded again.
     EXPECT_FALSE(nurb->ContentIsLoaded() || patch->GetShape(0)->ContentIsLoaded());
 }
 
-TEST_F(SurfaceConversion, SceneConvertsSharedNurbsSurfaceToNurbForEachNode)
+TEST_F(SurfaceConversion, SceneReplacesNurbsSurfaceSharedByTwoNodesWithNurb)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();

@@ -125,12 +125,15 @@ struct Surface {
     Doubles weights = {}, work = {};
 };
 
-TEST(NurbSurfaceEvaluator, AgreesWithScipyOnPointsAndNormals)
+TEST(NurbSurfaceEvaluator, PointsAndNormalsMatchThoseOfScipy)
 {
     for (unsigned order = 2; order <= 6; ++order) {
         SCOPED_TRACE(order);
+        // `Uneven` creates knots with uneven distances. Its arguments are the order, the number of control
+        // points, and 1 for a closed direction.
         Surface surface = {Uneven(order, 9, order % 2), Uneven(order == 6 ? 6 : 7 - order, 8, order == 4)};
         const Samples samples = surface.Sample();
+        // For each sample, scipy returns six numbers: the surface point and the normal.
         const Doubles expected = surface.AskScipy();
         ASSERT_EQ(expected.size(), samples.columns * samples.rows * 6);
         for (size_t i = 0; i < expected.size() / 6; ++i) {
@@ -138,19 +141,24 @@ TEST(NurbSurfaceEvaluator, AgreesWithScipyOnPointsAndNormals)
                 ASSERT_NEAR(samples.points[i * 4 + axis], expected[i * 6 + axis], 1e-12) << i;
                 ASSERT_NEAR(samples.normals[i * 4 + axis], expected[i * 6 + 3 + axis], 1e-10) << i;
             }
-            // The fourth value isn't written.
+            // Each point has a fourth value, which the evaluator doesn't write. It is still 7.
             ASSERT_EQ(samples.points[i * 4 + 3], 7);
             ASSERT_EQ(samples.normals[i * 4 + 3], 7);
         }
-        // The control points, weighted by the mapping, also lead to these surface points.
+        // The mapping contains the weights of the control points for each surface point. The weighted mean of
+        // the control points must be the surface point.
         samples.ExpectMappingGivesPoints(surface.grid);
     }
 }
 
-TEST(NurbSurfaceEvaluator, NineControlPointsFormExactCircleEvenWithLargeKnots)
+TEST(NurbSurfaceEvaluator, TubeIsExactlyRoundEvenIfKnotsAreLarge)
 {
+    // A NURBS surface can be exactly round: the control points of each circle lie on a square, and those at
+    // the corners have the weight sqrt(0.5).
     const double x[] = {1, 1, 0, -1, -1, -1, 0, 1, 1}, y[] = {0, 1, 1, 1, 0, -1, -1, -1, 0};
     for (const double offset : {0.0, 1e9}) {
+        // For U and V: the order, the number of control points, whether the direction is closed, the step and
+        // the knots. The offset of the knots must not change the result.
         Surface tube = {{3, 9, 0, 5, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4}}, {2, 2, 0, 1, {0, 0, 1, 1}}, {}};
         for (double& knot : tube.u.knots) knot += offset;
         for (int i = 0; i < 18; ++i) {
@@ -166,8 +174,10 @@ TEST(NurbSurfaceEvaluator, NineControlPointsFormExactCircleEvenWithLargeKnots)
     }
 }
 
-TEST(NurbSurfaceEvaluator, NextEvaluationUsesChangedSettingsWeightsAndKnots)
+TEST(NurbSurfaceEvaluator, SecondEvaluationUsesChangedSettingsWeightsAndKnots)
 {
+    // Each function changes one thing in the surface and in the evaluator. The evaluator uses the surface's
+    // arrays of weights and knots, so the last two functions needn't call it.
     using E = KZEMSurfaceEvaluator;
     void (*const changes[])(Surface&, E&) = {
         [](Surface& s, E& e) { e.SetUClosed(s.u.closed = 0); },
@@ -181,16 +191,17 @@ TEST(NurbSurfaceEvaluator, NextEvaluationUsesChangedSettingsWeightsAndKnots)
         Surface surface = {Uneven(4, 6, 1), Uneven(3, 5, 0)};
         const Evaluator evaluator(KZEMNURBSurfaceEvaluatorCreate(4, 3));
         surface.GiveTo(*evaluator);
+        // 30 is the number of control points.
         const Samples before(*evaluator, 30);
         change(surface, *evaluator);
         const Samples after(*evaluator, 30);
         EXPECT_NE(after.points, before.points) << &change - changes;
-        // `Sample` creates a new evaluator.
+        // `Sample` creates a new evaluator, which must return the same points.
         EXPECT_EQ(after.points, surface.Sample().points) << &change - changes;
     }
 }
 
-TEST(NurbSurfaceEvaluator, NoPointsAreWrittenWithoutValidKnotSpans)
+TEST(NurbSurfaceEvaluator, WritesNoPointsIfOrderOrKnotsAreInvalid)
 {
     // Order, number of control points, whether the direction is closed, step and knots. The knots are equal,
     // NaN or missing, or the order is 0 or greater than the number of control points.
@@ -205,8 +216,10 @@ TEST(NurbSurfaceEvaluator, NoPointsAreWrittenWithoutValidKnotSpans)
     }
 }
 
-TEST(NurbSurfaceEvaluator, NurbsBasisEvaluatesBasisFunctionsOfLowAndHighOrders)
+TEST(NurbSurfaceEvaluator, NurbsBasisReturnsValueOfBasisFunctionForLowAndHighOrders)
 {
+    // The arguments are the parameter, the index of the control point, the order and the knots.
+    //
     // The function of order 2 rises from 0 at the knot 1 to 1 at the knot 3, and falls to 0 at the knot 7.
     const double hat[] = {0, 1, 3, 7};
     EXPECT_EQ(Nurbs::NurbsBasis(2.5, 1, 2, hat), 0.75);
@@ -226,7 +239,8 @@ TEST(NurbSurfaceEvaluator, NurbsBasisEvaluatesBasisFunctionsOfLowAndHighOrders)
 TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 {
     // The types are 0 for Bezier, 1 for quadratic Bezier, 3 for B-spline and 4 for linear patches. `count` is
-    // the number of control points.
+    // the number of control points, `step` the number of samples from one control point to the next, and
+    // `vertices` the expected number of surface points. All values are for the V direction.
     const struct {
         int type;
         unsigned count, closed, step, vertices;
@@ -260,6 +274,8 @@ TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 
 TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
 {
+    // Each type of patch has the same shape as a NURBS surface with certain knots. `nurbs` contains the order
+    // of this surface, its number of control points, whether it is closed, its step and its knots.
     const struct {
         KZemPatch::EPatchType type;
         Direction nurbs;
@@ -273,6 +289,7 @@ TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
     for (const auto& u : cases) {
         for (const auto& v : cases) {
             Surface surface = {u.nurbs, v.nurbs};
+            // Patches have no weights, so set all weights of the NURBS surface to 1.
             for (size_t i = 3; i < surface.grid.size(); i += 4) surface.grid[i] = 1;
             const Samples expected = surface.Sample();
 
@@ -288,6 +305,8 @@ TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
                 ASSERT_NEAR(samples.points[i], expected.points[i], 1e-7) << u.type << v.type;
                 ASSERT_NEAR(samples.normals[i] * (i % 4 == 3 ? 1 : scale), expected.normals[i], 1e-5);
             }
+            // The mapping contains the weights of the control points for each surface point. The weighted
+            // mean of the control points must be the surface point.
             samples.ExpectMappingGivesPoints(surface.grid);
         }
     }
@@ -299,7 +318,7 @@ TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
     const Evaluator evaluator(ZEMCreateGeneralUniformSurface(KZemPatch::eCardinal, KZemPatch::eCardinal));
     evaluator->SetControlPoints(grid.data(), 4, 4);
     const Samples catmullRom(*evaluator, 16);
-    // Only one control point affects the first surface point.
+    // The first surface point is at a control point, so no other control point affects it.
     EXPECT_EQ(catmullRom.mapping.GetRelationCount(KZemWeightedMapping::eDestination, 0), 1);
     for (const double tension : {1.0, 0.25}) {
         evaluator->SetUCardinalBasis(tension);
@@ -307,16 +326,17 @@ TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
         const Samples samples(*evaluator, 16);
         // The default tension is 1.
         EXPECT_EQ(samples.points == catmullRom.points, tension == 1);
-        // The 5 × 5 surface points start at control point 5 and end at control point 10.
+        // The surface spans the inner four of the 4 × 4 control points. So its 5 × 5 surface points start at
+        // control point 5 and end at control point 10.
         EXPECT_EQ(samples.points[0], grid[5 * 4]);
         EXPECT_EQ(samples.points[24 * 4], grid[10 * 4]);
     }
 }
 
-TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
+TEST(SurfaceEvaluator, NormalIsTheSameAlongBorderThatShrinksToPoint)
 {
-    // For each border, the index of its first control point and the distance to the next one. Then the same
-    // for its samples. There are 4 × 4 control points and 13 × 13 samples.
+    // For each border of the surface, the index of its first control point and the distance to the next one.
+    // Then the same for its samples. There are 4 × 4 control points and 13 × 13 samples.
     const struct {
         int first, next, firstSample, nextSample;
     } borders[] = {{0, 4, 0, 13}, {3, 4, 12, 13}, {0, 1, 0, 1}, {12, 1, 156, 1}};
@@ -324,6 +344,7 @@ TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
     for (const auto& border : borders) {
         Doubles grid;
         for (int i = 0; i < 16; ++i) grid.insert(grid.end(), {double(i % 4), double(i / 4), 0, 1});
+        // Move all control points of this border to the same position.
         for (int i = 1; i < 4; ++i)
             std::copy_n(&grid[border.first * 4], 3, &grid[(border.first + i * border.next) * 4]);
         e->SetControlPoints(grid.data(), 4, 4);
@@ -334,7 +355,8 @@ TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
 
         const Samples samples(*e, 16);
         const double* z = &samples.normals[border.firstSample * 4 + 2];
-        // The cross product of the derivatives would be 0 here.
+        // Normals are the cross product of two derivatives. Here it would be 0, so the evaluator has to
+        // calculate the normal in another way.
         EXPECT_LT(z[0], -1e-4);
         for (int i = 1; i < 13; ++i) EXPECT_EQ(z[i * border.nextSample * 4], z[0]);
     }
@@ -342,8 +364,11 @@ TEST(SurfaceEvaluator, AllPointsOfCollapsedBorderHaveTheSameNormal)
 
 TEST(SurfaceEvaluator, BorderKeepsItsNormalsIfAdjacentRowShrinksToPoint)
 {
+    // If a border shrinks to a point, all of its surface points get the same normal. This must not happen if
+    // only the row next to the border shrinks.
+    //
     // Each width creates a row of four control points, which form a bend. With the width 0, they are a single
-    // point.
+    // point. The first row is the border that is tested.
     for (const Doubles& widths : {Doubles{1, 0}, Doubles{1, 0, 1}, Doubles{1, 0, 1, 1}}) {
         const int rows = int(widths.size());
         Doubles grid, knots = {0};
@@ -356,7 +381,7 @@ TEST(SurfaceEvaluator, BorderKeepsItsNormalsIfAdjacentRowShrinksToPoint)
         knots.push_back(rows - 1);
         Surface surface = {{2, 4, 0, 3, {0, 0, 1, 2, 3, 3}}, {2, unsigned(rows), 0, 3, knots}, grid};
         const Samples samples = surface.Sample();
-        // Due to the bend, the normals at the two ends of the border are different.
+        // The border has a bend, so the normals at its two ends must be different.
         EXPECT_GT(std::abs(samples.normals[0] - samples.normals[(samples.columns - 1) * 4]), 0.1) << rows;
     }
 }

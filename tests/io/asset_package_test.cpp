@@ -126,6 +126,8 @@ protected:
 
 TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
 {
+    // The folder "wood.zmf" contains the media of the library "wood.zem". Each file gets a modification time,
+    // which the package must contain too.
     const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
                                                      {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
                                                      {"lib/wood.zmf/w\u00f6od.png", 0}};
@@ -167,11 +169,13 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
         EXPECT_FALSE(writer.PackageReferenceLibrary(file.c_str(), package.c_str()));
         return writer.GetLastErrorID();
     };
+    // This library doesn't exist.
     EXPECT_EQ(pack(folder / "none.zem"), KZemAssetWriter::eFilesNotListed);
     EXPECT_STREQ(writer.GetLastErrorString(), "Unable to build file list to package");
     // The package would replace its own source.
     EXPECT_EQ(pack(package), KZemAssetWriter::ePackageNotCreated);
 
+    // The disk has enough space for the library, but not for this file.
     folder.Write("wood.zmf/large", std::string(100'000, 'l'));
     {
         const DiskLimit limit(50'000);
@@ -189,6 +193,8 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
 
 TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
 {
+    // `gZemSizeLimits` limits the packages that can be read. This package has three entries and more than
+    // 5000 bytes, so it is written only with the default limits.
     const std::string library = folder.Write("wood.zem", std::string(5000, 'w'));
     folder.Write("wood.zmf/a.png", std::string(5000, 'a'));
     folder.Write("wood.zmf/b.png", "b");
@@ -205,9 +211,12 @@ TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
     }
 }
 
-TEST_F(AssetPackage, WritingKeepsPathsInLibraryAndReaderFindsTextures)
+TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
 {
+    // Writing a package doesn't change the file names in the library. After the package has been read, the
+    // textures refer to the images that were in it.
     fs::create_directory(folder / "tmp");
+    // The writer creates its temporary files in this folder.
     setenv("TMPDIR", (folder / "tmp").c_str(), true);
     for (const bool useZem6 : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
@@ -262,6 +271,8 @@ TEST_F(AssetPackage, WritingKeepsPathsInLibraryAndReaderFindsTextures)
 
 TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
 {
+    // Test system libraries too: their images are only embedded in the library's file, and not copied to a
+    // media folder.
     for (const bool isSystems : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         library->SystemLibrary(isSystems);
@@ -297,10 +308,11 @@ TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
     }
 }
 
-TEST_F(AssetPackage, KeepsImagesWithSameFileNameApart)
+TEST_F(AssetPackage, ContainsBothImagesIfTheyHaveTheSameFileName)
 {
     for (const bool isOldFormat : {false, true}) {
-        // In the package, the second "wood.png" is called "wood1.png". Another file already has this name.
+        // Both textures have an image called "wood.png", but in different folders. In the package, the second
+        // image is called "wood1.png". It must not be confused with this other file.
         folder.Write("wood1.png", "another");
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         for (const std::string place : {"a", "b"})
@@ -320,7 +332,7 @@ TEST_F(AssetPackage, KeepsImagesWithSameFileNameApart)
     }
 }
 
-TEST_F(AssetPackage, SystemLibraryIsPackedWithoutSeparateMedia)
+TEST_F(AssetPackage, PackageOfSystemLibraryContainsOnlyLibraryFile)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     library->SystemLibrary(true);
@@ -331,13 +343,17 @@ TEST_F(AssetPackage, SystemLibraryIsPackedWithoutSeparateMedia)
     ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
     // The image is embedded in the file of the library.
     EXPECT_EQ(ListPackage("l.zpk").size(), 1u);
+    // Writing the package hasn't changed the file name in the library.
     EXPECT_EQ(std::string(video->GetFileName()), "oak.png");
 }
 
 TEST_F(AssetPackage, ReferenceClonesStillInheritPathsAfterWriting)
 {
+    // The writer changes paths temporarily. Afterwards, a reference clone must still inherit the path of its
+    // original, and must not have a path of its own.
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     const KString file = folder.Write("far/oak.map", "oak").c_str();
+    // The original is in the packed library itself, and then in another library.
     for (KZemLibrary* home : {library, KZemLibrary::Create(manager, "")}) {
         KZemSurfacePhong* original = KZemSurfacePhong::Create(home, "");
         KZemProperty::Create(original, "Map", DTXRefUri).Set(&file, eZemString);
@@ -348,8 +364,9 @@ TEST_F(AssetPackage, ReferenceClonesStillInheritPathsAfterWriting)
     }
 }
 
-TEST_F(AssetPackage, StandaloneLibraryRefersToCopiesOnlyIfWritingSucceeds)
+TEST_F(AssetPackage, TexturesReferToCopiedImagesOnlyIfWriteStandaloneLibrarySucceeds)
 {
+    // `WriteStandaloneLibrary` copies the images to the media folder of the new file.
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from.zem").c_str()));
     folder.Write("from.zmf/wood.png", "wood");
@@ -358,11 +375,13 @@ TEST_F(AssetPackage, StandaloneLibraryRefersToCopiesOnlyIfWritingSucceeds)
     // Writing fails because "x.zem" is a folder.
     folder.Write("to/x.zem/file");
     EXPECT_FALSE(writer.WriteStandaloneLibrary(library, (folder / "to/x.zem").c_str()));
+    // The texture still refers to the original image.
     const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
     KString path;
     EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
     EXPECT_EQ(std::string(path.Buffer()), folder / "from.zmf/wood.png");
 
+    // Writing succeeds, so the texture refers to the copy.
     ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/y.zem").c_str()));
     EXPECT_EQ(std::string(texture->GetFileName().Buffer()), folder / "to/y.zmf/wood.png");
 }
@@ -376,6 +395,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
     folder.Write("from/maps/oak.png", "oak");
     folder.Write("far/ash.png", "ash");
+    // The names of properties, and the files to which they refer. The last four files don't exist.
     const std::pair<const char*, std::string> files[] = {
         {"Path", "maps/oak.png"}, {"far", folder / "far/ash.png"}, {"none", "none.png"},
         {"swatch", "none.png"},   {"DescRelativeURL", "none.mi"},  {"DescAbsoluteURL", "/none.txt"}};
@@ -390,6 +410,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     const KZemProperty options = settings.GetProperty("Export|AdvOptGrp|Zem");
     const KString mine = "mine";
     KZemProperty::Create(options.Find("Embedded_Skipped_Properties"), "#1", DTString).Set(&mine, eZemString);
+    // Returns the values of all options for native exports.
     const auto describe = [&] {
         std::map<std::string, std::string> values;
         for (KZemProperty p = options.GetFirstDescendent(); p.IsValid(); p = options.GetNextDescendent(p))
@@ -411,6 +432,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
                                              "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
 
+    // With this setting, missing files aren't reported.
     writer.ReportMissingAssets(false);
     writer.UseZem6Format(false);
     EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
@@ -422,7 +444,8 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
 TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
 {
     WriteLibrary("plain.zem");
-    // The last three entries aren't in the media folder "plain.zmf", so they are ignored.
+    // ".." in the name of an entry is ignored, so that no file is created outside the media folder. The last
+    // three entries aren't in the media folder "plain.zmf", so they are ignored.
     const std::string package =
         MakePackage({"plain.zem", "PLAIN.ZMF\\tex\\deep\\a.png", "plain.zmf/../../up", "plain.zmf//root/b",
                      "plain.zmfx/c", "plain.zmf", "elsewhere/d"});
@@ -479,6 +502,8 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
 
     // One character longer than the reader accepts.
     const std::string longName = "plain.zmf/" + std::string(1014, 'n');
+    // The names of the entries in the package, and the expected error. Only the first two names decide
+    // whether an archive counts as a package.
     const struct {
         Lines names;
         KZemAssetReader::EError error;
@@ -518,6 +543,7 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
     EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
               KZemAssetReader::ePackageNotOpened);
     {
+        // The disk is full.
         const DiskLimit limit(100);
         EXPECT_EQ(read(package), KZemAssetReader::eFileNotWritten);
     }

@@ -79,8 +79,10 @@ Options ListDocumentedOptions()
     return options;
 }
 
-TEST(DocumentedOptions, MatchRegisteredOptionsAndTheirDefaults)
+TEST(DocumentedOptions, AreTheRegisteredOptionsWithTheSameDefaults)
 {
+    // docs/formats.md must list all import and export options of the formats with their default values. An
+    // entry is a string such as "Import|AdvOptGrp|Hrl|WeldVertices: on".
     const Options documented = ListDocumentedOptions(), registered = ListRegisteredOptions();
     for (const std::string& option : documented) EXPECT_TRUE(registered.count(option)) << option;
     for (const std::string& option : registered) EXPECT_TRUE(documented.count(option)) << option;

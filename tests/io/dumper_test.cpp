@@ -35,7 +35,8 @@ protected:
 
 TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
 {
-    // "pot" and "lid" are connected to each other.
+    // "pot" and "lid" are connected to each other. The dump contains the content of each object only once.
+    // Where an object occurs again, only its name is written.
     KZemObject* lid = KZemObject::Create(KZemDocument::Create(manager, "shelf"), "lid");
     pot->ConnectSrcObject(lid);
     lid->ConnectSrcObject(pot);
@@ -63,12 +64,14 @@ TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
     options.mChildLimit = 0;
     EXPECT_EQ(Dump(cups), "\n        Cups [Integer] { 2 }");
 
-    // Only the two objects are written in detail. Each property of "pot" becomes a line with a 0.
+    // With `mVisitBudget`, only the two objects are written in detail. Each property of "pot" becomes a line
+    // with a 0.
     options = KZemDumperOptions();
     options.mVisitBudget = 2;
     options.mIndentWidth = 1;
     options.mShowDocument = false;
     const std::string potId = std::to_string(pot->GetUniqueID());
+    // Each object's line starts with its id, in a column of eight characters.
     const auto column = [](std::string id) { return "\n" + id.append(8 - id.size(), ' '); };
     EXPECT_EQ(Dump(pot), column(potId) + "pot [KZemObject]  {" + column(std::to_string(lid->GetUniqueID())) +
                              ".connect-to -> lid [KZemObject]  {\n        . connect-to -> " + potId +
@@ -88,6 +91,7 @@ TEST_F(Dumper, WritesOriginalsImplementationsAndBindingsUnlessDisabled)
     KZemObject* clone = original->Clone(nullptr, KZemObject::eReferenceClone);
     original->AddImplementation(shader);
 
+    // Leave out the properties, which aren't tested here.
     options.mChildLimit = 0;
     const std::string all = Dump(clone);
     EXPECT_THAT(all, HasSubstr("\n. . . . . reference-to -> original ["));
@@ -101,7 +105,7 @@ TEST_F(Dumper, WritesOriginalsImplementationsAndBindingsUnlessDisabled)
     EXPECT_THAT(Dump(table), Not(HasSubstr("<=>")));
 }
 
-TEST_F(Dumper, WritesChainOf100000Objects)
+TEST_F(Dumper, WritesChainOf100000ObjectsWithLimitedIndentation)
 {
     KZemObject* last = pot;
     for (int i = 0; i < 100'000; ++i) {
@@ -113,7 +117,8 @@ TEST_F(Dumper, WritesChainOf100000Objects)
     const std::string text = Dump(pot);
     const size_t name = text.find("connect-to -> last [");
     ASSERT_NE(name, text.npos);
-    // The line break, the column for ids and the widest indentation.
+    // The indentation is limited to 134 characters. Before it, there are a line break and eight characters
+    // for the id.
     EXPECT_EQ(name - text.rfind('\n', name), 1u + 8 + 134);
 }
 

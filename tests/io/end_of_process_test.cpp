@@ -59,16 +59,19 @@ struct Host {
 
 }  // namespace
 
-TEST(EndOfProcess, DestructorsOfGlobalObjectsCanUseLibrary)
+TEST(EndOfProcess, DestructorsOfGlobalObjectsCanExportAndImport)
 {
     const TemporaryFolder folder;
     std::fflush(nullptr);
+    // Use a child process, because global objects are destroyed when the process ends.
     const pid_t child = fork();
     if (child == 0) {
         sHost.folder = folder.Path();
         sHost.manager = KZemSdkManager::Create();
+        // Exports a scene to all formats, and imports the native files again.
         sHost.count = Work(*sHost.manager, sHost.folder);
-        // The destructor of `sHost` repeats the work. It sets the exit code to 1 if the result is different.
+        // The destructor of the global object `sHost` does the same again. It sets the exit code to 1 if the
+        // result is different.
         std::exit(sHost.count > 0 ? 0 : 1);
     }
     int status = -1;

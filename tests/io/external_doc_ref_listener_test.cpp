@@ -80,6 +80,8 @@ protected:
 
 TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
 {
+    // `Save` creates the file "shelf.zem" with the node "chair". `Refer` notifies the listener that a file
+    // refers to "shelf.zem", so the listener loads it. `Document(0)` is the loaded document.
     Save("shelf");
     Refer("", "shelf", "shelf.zem", "Document");
     ASSERT_TRUE(Document(0));
@@ -90,6 +92,7 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
     Export(room, "room.zem");
     room->Destroy();
     listener.UnloadExternalDocuments();
+    // No document is loaded now. Importing "room.zem" must load "shelf.zem" again.
     ASSERT_EQ(Paths(), Texts());
 
     room = KZemScene::Create(manager, "");
@@ -112,12 +115,15 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
 
 TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
 {
+    // A nested document is loaded as soon as its parent exists, even if the listener was notified of it
+    // before.
     for (const char* name : {"store", "shelf", "box"}) Save(name);
-    // The arguments are the path of the parent, the name of the document and its file.
+    // Notify the listener of references. The arguments are the path of the parent, the name of the document
+    // and its file.
     Refer("store::top", "box", "box.zem");
     Refer("store::top", "box", "box.zem");
     Refer("store", "top", "shelf.zem");
-    // The parent "store" isn't loaded yet.
+    // Nothing is loaded yet, because the parent "store" doesn't exist.
     EXPECT_EQ(Paths(), Texts());
     Refer("", "store", "store.zem");
     Refer("store", "top", "shelf.zem");
@@ -132,7 +138,7 @@ TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
         EXPECT_FALSE(manager->GetXRefManager().HasXRefProject(name)) << name;
 }
 
-TEST_F(ExternalDocuments, EachReferenceWithoutParentLoadsDocumentOfGivenType)
+TEST_F(ExternalDocuments, TypeOfReferenceSelectsClassOfLoadedDocument)
 {
     Save("shelf");
     const struct {
@@ -141,6 +147,7 @@ TEST_F(ExternalDocuments, EachReferenceWithoutParentLoadsDocumentOfGivenType)
     } cases[] = {{"Library", "KZemLibrary"}, {"Scene", "KZemScene"}, {"Other", "KZemDocument"}};
     int index = 0;
     for (const auto& c : cases) {
+        // The reference has no parent document, so it loads the file each time, into a new document.
         Refer("", "shelf", "shelf.zem", c.type);
         ASSERT_TRUE(Document(index)) << c.type;
         EXPECT_EQ(Document(index++)->GetRuntimeClassId(), manager->FindClass(c.className));
@@ -174,6 +181,7 @@ private:
 
 TEST_F(ExternalDocuments, PluginsAreNotifiedOfSystemLibrariesAndMayDestroyThem)
 {
+    // Export two libraries. Only the one in "system.zem" is a system library.
     for (const char* name : {"mine", "system"}) {
         KZemLibrary* library = KZemLibrary::Create(manager, name);
         library->SystemLibrary(name == std::string("system"));
@@ -182,6 +190,7 @@ TEST_F(ExternalDocuments, PluginsAreNotifiedOfSystemLibrariesAndMayDestroyThem)
         library->Destroy();
     }
     Plugin plugin(*manager);
+    // Notify the listener of references to both files, with both types.
     for (const char* type : {"Library", "Document"}) {
         for (const char* file : {"mine.zem", "system.zem"}) Refer("", "", file, type);
     }
@@ -189,11 +198,12 @@ TEST_F(ExternalDocuments, PluginsAreNotifiedOfSystemLibrariesAndMayDestroyThem)
     EXPECT_EQ(plugin.mLibraries, Texts({"system"}));
 
     const Texts before = Paths();
+    // Now the plug-in destroys the library as soon as it is notified.
     plugin.mDestroysThem = true;
     KZemDocument::Create(manager, "store");
     Refer("store", "shelf", "system.zem");
     EXPECT_EQ(plugin.mLibraries.size(), 2u);
-    // Only "store" is new.
+    // Only the document "store" is new, because the library was destroyed.
     EXPECT_EQ(Paths().size(), before.size() + 1);
 }
 
@@ -204,9 +214,11 @@ TEST_F(ExternalDocuments, DocumentsBecomeInvalidIfTheirFileChanges)
     Refer("store", "shelf", "shelf.zem");
     Refer("store", "shelf", "shelf.zem");
     EXPECT_TRUE(listener.AreAllExternalDocumentsStillValid() && listener.WereAllExternalDocumentsValid());
+    // A file counts as changed if its modification time is different.
     ASSERT_TRUE(platform::SetFileTime(folder / "shelf.zem", 1'000'000));
     EXPECT_FALSE(listener.AreAllExternalDocumentsStillValid());
-    // This function only reports changes that were found when a reference was followed.
+    // `WereAllExternalDocumentsValid` doesn't check the files itself. It reports the change only after the
+    // listener has been notified of another reference to the changed file.
     EXPECT_TRUE(listener.WereAllExternalDocumentsValid());
     Refer("store", "shelf", "shelf.zem");
     EXPECT_FALSE(listener.WereAllExternalDocumentsValid());
@@ -221,7 +233,8 @@ TEST_F(ExternalDocuments, FailedLoadIsLoggedAndLeavesNoObjects)
     for (const std::string file : {"missing.zem", "damaged.zem", "unknown.kind"}) {
         Refer("store", "shelf", file.c_str());
         Refer("", "shelf", file.c_str());
-        // Only the reference with a parent is logged.
+        // The parent of the first reference is "store". The second reference has no parent, so its failure
+        // isn't logged.
         EXPECT_EQ(log.Take(), Texts({"DEBUG: Cannot load asset library shelf " + file}));
     }
     listener.HandleEvent(nullptr);
@@ -293,7 +306,9 @@ protected:
 
 TEST_F(BorrowingFiles, OriginalsAreFoundByFileIfDocumentsHaveTheSameName)
 {
-    // All three libraries are called "lib".
+    // All three libraries are called "lib" and contain a node "chair". The number in `MakeLibrary` is the
+    // position of this node, so it identifies the original that a clone has found. `Borrow` adds a reference
+    // clone of the node to the scene.
     for (const int format : {kBinary6, kBinary7}) {
         KZemScene* room = KZemScene::Create(manager, "room");
         Borrow(MakeLibrary("a.zem", 1, format), "chair", room, "from a");
@@ -312,6 +327,8 @@ TEST_F(BorrowingFiles, OriginalsAreFoundByFileIfDocumentsHaveTheSameName)
 
 TEST_F(BorrowingFiles, ReferencesSurviveSavingWhileReferencedFileIsMissing)
 {
+    // The scene "room" contains reference clones of nodes in "lib.zem". The position of an original
+    // identifies it: "chair" is at 1, and "spoon" at 2.
     for (const int format : {kBinary6, kBinary7}) {
         KZemDocument* library = MakeLibrary("lib.zem", 1, format);
         KZemNode::Create(KZemDocument::Create(library, "drawer"), "spoon")->SetDefaultT({2, 0, 0});
@@ -336,6 +353,7 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingWhileReferencedFileIsMissing)
             Export(room, "room.zem", format);
             CloseAll();
         }
+        // When the library is back, the clones have their originals again, and keep their own values.
         ASSERT_TRUE(platform::RenameFile(folder / "away", folder / "lib.zem"));
         room = Open("room.zem");
         EXPECT_EQ(message, "");
@@ -349,6 +367,8 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingWhileReferencedFileIsMissing)
 
 TEST_F(BorrowingFiles, ClonesStillInheritValuesAfterSavingWithoutReferencedFile)
 {
+    // `before` is the format in which the scene and the library are saved first. `meanwhile` is the format in
+    // which the scene is saved again while "lib.zem" is missing.
     for (const int before : {kBinary6, kBinary7}) {
         for (const int meanwhile : {kBinary6, kBinary7}) {
             KZemScene* room = KZemScene::Create(manager, "room");
@@ -367,8 +387,10 @@ TEST_F(BorrowingFiles, ClonesStillInheritValuesAfterSavingWithoutReferencedFile)
     }
 }
 
-TEST_F(BorrowingFiles, ReferencesAreFollowedThroughSeveralFilesEvenInCycles)
+TEST_F(BorrowingFiles, OriginalsAreFoundThroughSeveralFilesThatReferToEachOther)
 {
+    // `Borrow` adds a reference clone of a node to another document. All clones lead to the node "chair" in
+    // "wood.zem", which is at the position 7.
     KZemDocument* wood = MakeLibrary("wood.zem", 7, kBinary7);
     KZemDocument* shelf = KZemDocument::Create(manager, "shelf");
     Borrow(wood, "chair", shelf, "plank");
@@ -398,9 +420,13 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingAfterReferencedDocumentIsDestroyed
 {
     for (const int format : {kBinary6, kBinary7}) {
         for (const bool isCleared : {false, true}) {
+            // The scene "room" contains a reference clone of the node "chair" in "lib.zem", which is at the
+            // position 1.
             KZemDocument* library = MakeLibrary("lib.zem", 1, format);
             KZemScene* room = KZemScene::Create(manager, "room");
             Borrow(library, "chair", room, "seat");
+            // Destroy the document in memory, but keep its file. The clone keeps the position of its
+            // original.
             if (isCleared) library->Clear();
             library->Destroy(true);
             EXPECT_EQ(Find(room, "seat")->GetLocalTFromDefaultTake().x, 1);
@@ -426,6 +452,7 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingAfterReferencedDocumentIsDestroyed
 
 TEST_F(BorrowingFiles, ClonesFindTheirOriginalAmongNodesWithTheSameName)
 {
+    // The library contains three nodes called "chair", at the positions 1, 2 and 3.
     for (const int format : {kBinary6, kBinary7}) {
         KZemDocument* library = KZemDocument::Create(manager, "lib");
         KZemScene* room = KZemScene::Create(manager, "room");
@@ -457,12 +484,12 @@ TEST_F(BorrowingFiles, ClonesFindTheirOriginalAmongNodesWithTheSameName)
     }
 }
 
-TEST_F(BorrowingFiles, OriginalsAreFoundEvenIfNamesContainDuplicateMarkers)
+TEST_F(BorrowingFiles, OriginalsAreFoundEvenIfTheirNamesLookLikeRenamedDuplicates)
 {
     for (const int format : {kBinary6, kBinary7}) {
         KZemScene* library = KZemScene::Create(manager, "lib");
         KZemScene* room = KZemScene::Create(manager, "room");
-        // Native files mark duplicate names with endings such as "_ncl1_1", but these nodes really have such
+        // Native files add a suffix such as "_ncl1_1" to duplicate names, but these nodes really have such
         // names. There is no "lamp_ncl1_1". The name of each clone is the position of its original.
         const std::pair<const char*, const char*> clones[] = {
             {"1", "chair"}, {"2", "chair_ncl1_1"}, {"3", "lamp"}, {"4", "lamp_ncl1_2"}, {"5", "lamp_ncl1_3"}};
@@ -480,8 +507,9 @@ TEST_F(BorrowingFiles, OriginalsAreFoundEvenIfNamesContainDuplicateMarkers)
     }
 }
 
-TEST_F(BorrowingFiles, ReferencedFilesAreFoundIfSceneIsOpenedByRelativeName)
+TEST_F(BorrowingFiles, ReferencedFilesAreFoundIfSceneIsOpenedByRelativePath)
 {
+    // The scene "room.zem" contains a reference clone of a node in "lib.zem", which is at the position 1.
     KZemScene* room = KZemScene::Create(manager, "room");
     Borrow(MakeLibrary("lib.zem", 1, kBinary7), "chair", room, "seat");
     Export(room, "room.zem");

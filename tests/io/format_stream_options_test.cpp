@@ -20,9 +20,9 @@ int CountOptions(const KZemObject& options)
     return count;
 }
 
-TEST_F(FormatStreamOptions, CloneSupportsOnlyDeepClones)
+TEST_F(FormatStreamOptions, CloneCreatesDeepClonesButNoReferenceClones)
 {
-    // The end of the class name, and the number of options.
+    // The end of the class name, and the number of options that an object of this class contains.
     const std::pair<const char*, int> cases[] = {
         {"MotionReader", 19}, {"MotionWriter", 16}, {"wxsReader", 0},     {"wxsWriter", 0},
         {"HrlReader", 0},     {"HrlWriter", 0},     {"ObjReader", 0},     {"ObjWriter", 0},
@@ -44,7 +44,8 @@ TEST_F(FormatStreamOptions, CloneSupportsOnlyDeepClones)
 
 TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
 {
-    // `custom` is a frame rate that counts only with `eRateDefault`. If it is 0, the global rate is used.
+    // `custom` is the second argument of `SetTimeMode`: a frame rate that is used only with `eRateDefault`.
+    // If it is 0, the global frame rate is used. If there is a time mode for this frame rate, it is selected.
     const struct {
         KTime::ETimeMode mode;
         double custom;
@@ -69,7 +70,7 @@ TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
     EXPECT_EQ(options->GetFramePeriod().Get(), 0);
 }
 
-TEST_F(FormatStreamOptions, MotionClonesKeepValuesWhenOriginalIsReset)
+TEST_F(FormatStreamOptions, ClonedMotionOptionsKeepValuesWhenOriginalIsReset)
 {
     AsfScene scene;
     auto* options = KZemStreamOptionsMotionWriter::Create(manager, "");
@@ -96,8 +97,9 @@ TEST_F(FormatStreamOptions, MotionClonesKeepValuesWhenOriginalIsReset)
     }
 }
 
-TEST_F(FormatStreamOptions, EffectOfResetDependsOnFormat)
+TEST_F(FormatStreamOptions, ResetKeepsOptionOrTurnsItOnOrOffDependingOnFormat)
 {
+    // Creates an option with the value `before`, and returns its value after `Reset`.
     const auto afterReset = [](KZemStreamOptions* options, bool before) {
         KZemTypedProperty<bool> option(KZemProperty::Create(options, "On", DTBool));
         option.Set(before);

@@ -56,7 +56,8 @@ using HostClassInFiles = ManagerFixture;
 
 TEST_F(HostClassInFiles, ObjectsKeepTheirClassButNodesBecomeKZemNode)
 {
-    // `Rock` derives from `KZemObject`, and `Hill` from `KZemNode`.
+    // Register two classes of a host. `Rock` derives from `KZemObject`, and `Hill` from `KZemNode`. Both add
+    // the property "Weight".
     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");
     Hill::ClassId = manager->Internal_RegisterZemClass("Hill", KZemNode::ClassId,
@@ -72,6 +73,7 @@ TEST_F(HostClassInFiles, ObjectsKeepTheirClassButNodesBecomeKZemNode)
     const std::string name = folder / "a.zem";
     constexpr int kBinary6 = 0;
     constexpr int kBinary7 = 3;
+    // Save an object of each class to a native file, and read the file again.
     for (const int format : {kBinary6, kBinary7}) {
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(format);

@@ -28,8 +28,10 @@ std::string FileNameOf(const KZemProperty& url)
 
 TEST_F(Importer, FailuresSetErrorAndLeaveImporterUsable)
 {
-    // `Script` contains the step that fails, a `KZemReader::EError` and the version of the file. `error` is a
-    // `KZemIO::EError`.
+    // `Script` contains the step in which the reader fails, the `KZemReader::EError` that it records, and the
+    // version of the file. With `eNowhere`, no step fails. `opens` and `imports` are the expected results of
+    // `Initialize` and `Import`. `error` is the expected `KZemIO::EError`, and `text` its text. In both types
+    // of errors, -1 means no error.
     const struct {
         Kind kind;
         Script script;
@@ -107,7 +109,8 @@ TEST_F(Importer, ReaderMayDestroyTheDocument)
     for (const Kind kind : {eForeign, eNative}) {
         script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) { read->Destroy(); };
         ASSERT_TRUE(Open(kind));
-        // The importer is a member of the document, but isn't destroyed with it.
+        // The document contains the importer. Destroying the document must not destroy the importer, which is
+        // still running.
         KZemDocument* other = KZemDocument::Create(manager, "");
         other->ConnectSrcObject(importer);
         EXPECT_TRUE(importer->Import(other));
@@ -116,6 +119,7 @@ TEST_F(Importer, ReaderMayDestroyTheDocument)
 
 TEST_F(Importer, MissingTexturesAreFoundNextToImportedFile)
 {
+    // The reader creates a texture whose image doesn't exist.
     script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) {
         KZemTexture::Create(read, "")->SetFileName("C:\\Users\\bob\\wood.png");
     };
@@ -123,13 +127,15 @@ TEST_F(Importer, MissingTexturesAreFoundNextToImportedFile)
     EXPECT_TRUE(importer->Initialize((folder / "a.foreign").c_str()) && importer->Import(document));
     const auto* texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId));
     EXPECT_EQ(texture->GetFileName(), "C:\\Users\\bob\\wood.png");
+    // Import the file again, with an image of the same name in its folder. The new texture refers to this
+    // image.
     const std::string beside = folder.Write("wood.png");
     EXPECT_TRUE(importer->Import(document));
     texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId, 1));
     EXPECT_EQ(texture->GetFileName(), beside.c_str());
 }
 
-TEST_F(Importer, TooNewAndMissingNativeFilesHaveDifferentErrors)
+TEST_F(Importer, ErrorTextSaysWhetherNativeFileIsTooNewOrMissing)
 {
     EXPECT_FALSE(importer->Initialize(folder.Write("new.zem", "; ZEM 8.0.0 project file\n").c_str()));
     EXPECT_STREQ(importer->GetLastErrorString(), "ZEM File version 8 is not supported in this product");
@@ -146,6 +152,7 @@ TEST_F(Importer, MessageExplainsWhyFileCannotBeOpened)
     folder.Write("damaged.zem", "?");
     folder.Write("renamed.bak", "?");
     folder.Write("other.dae", "?");
+    // The id of the format, the name of the file and the expected message. There is no format with the id -1.
     const struct {
         int format;
         std::string name, message;
@@ -188,6 +195,7 @@ TEST_F(Importer, MessageListsNonexistentOptionsThatWereSet)
 
 TEST_F(Importer, FileInformationIsAvailableUntilAnotherFileIsOpened)
 {
+    // The version of the file is 3.1.1.
     script.major = 3;
     importer->ParseForStatistics(true);
     ASSERT_TRUE(Open(eNative));
@@ -195,7 +203,7 @@ TEST_F(Importer, FileInformationIsAvailableUntilAnotherFileIsOpened)
     EXPECT_EQ(script.flags, KZemReader::eParseForStatistics);
     int major = 0, minor = 0, revision = 0;
     importer->GetFileVersion(major, minor, revision);
-    // Earlier versions are reported as version 5.
+    // Versions before 5 are reported as 5.0.0.
     EXPECT_EQ(std::make_tuple(major, minor, revision), std::make_tuple(5, 0, 0));
     KString camera, mode;
     double w = 0, h = 0;
@@ -203,15 +211,18 @@ TEST_F(Importer, FileInformationIsAvailableUntilAnotherFileIsOpened)
     EXPECT_EQ(h, 480);
     EXPECT_EQ(importer->GetTakeCount(), 1);
 
+    // This information isn't available for files that aren't native. The importer must not return that of the
+    // previous file.
     ASSERT_TRUE(Open(eForeign));
     EXPECT_FALSE(importer->GetDefaultRenderResolution(camera, mode, w, h));
     EXPECT_EQ(importer->GetTakeCount(), 0);
     EXPECT_EQ(importer->GetSceneInfo(), nullptr);
 }
 
-TEST_F(Importer, ChangedTakeInfoIsPassedToReader)
+TEST_F(Importer, TakeNameChangedInImporterIsPassedToReader)
 {
     ASSERT_TRUE(Open(eNative));
+    // The file has only one take. Change the name that this take gets during the import.
     EXPECT_EQ(importer->GetTakeInfo(-1), nullptr);
     EXPECT_EQ(importer->GetTakeInfo(1), nullptr);
     importer->GetTakeInfo(0)->mImportName = "Run";
@@ -220,7 +231,7 @@ TEST_F(Importer, ChangedTakeInfoIsPassedToReader)
     };
     EXPECT_TRUE(importer->Import(document));
     EXPECT_TRUE(importer->Import(document, KZemStreamOptionsZemReader::Create(manager, "")));
-    // The takes were read from the file only once.
+    // The importer has read the takes from the file only once, for `GetTakeInfo`.
     EXPECT_EQ(script.optionsMade, 1);
 
     // When an SDK manager is destroyed, it can destroy the scene information before the importer.
@@ -230,6 +241,8 @@ TEST_F(Importer, ChangedTakeInfoIsPassedToReader)
 
 TEST_F(Importer, UsesLatestTakeSelectionFromImporterOrOptions)
 {
+    // Hosts can select a take for the import in two places: in the importer and in the import options. The
+    // latest change counts. `changes` lists where the take is selected (true) or deselected (false).
     enum ESide { eImporter, eOptions };
     const struct {
         std::vector<std::pair<ESide, bool>> changes;
@@ -262,8 +275,9 @@ TEST_F(Importer, UsesLatestTakeSelectionFromImporterOrOptions)
     }
 }
 
-TEST_F(Importer, DocumentInfoContainsPathsOfFileAndMedia)
+TEST_F(Importer, ImportStoresPathsOfFileAndMediaFolder)
 {
+    // The reader stores the path of the media folder, "/scenes/a.zmf", in the document.
     script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) {
         KZemTypedProperty<KString>(KZemProperty::Create(read, "zem_zmf", DTString)).Set("/scenes/a.zmf");
         read->SetDocumentInfo(KZemDocumentInfo::Create(read->GetZemSdkManager(), ""));
@@ -273,6 +287,7 @@ TEST_F(Importer, DocumentInfoContainsPathsOfFileAndMedia)
     const KZemDocumentInfo& info = *document->GetDocumentInfo();
     EXPECT_EQ(info.mTitle, "Title");
     EXPECT_EQ(FileNameOf(info.mDocumentEmbeddedUrl), "/scenes/a.zmf");
+    // The first URL contains the path as it was passed to the importer, the second one without "..".
     EXPECT_EQ(FileNameOf(info.mDocumentUrl), "/scenes/old/../a.zem");
     EXPECT_EQ(FileNameOf(info.mSrcDocumentUrl), "/scenes/a.zem");
     // The reader uses this property only to pass the media folder to the importer.
@@ -310,6 +325,7 @@ TEST_F(Importer, DeletesStreamEvenIfOpeningFails)
     };
     deleted = 0;
     importer->SetFileFormat(firstReader);
+    // The importer owns the stream, and keeps it if the same stream is opened again.
     KFile* stream = new Stream;
     EXPECT_TRUE(importer->Initialize(stream) && importer->Initialize(stream) && importer->Import(document));
     EXPECT_EQ(importer->GetFile(), stream);

@@ -62,8 +62,8 @@ std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, b
 
 TEST_F(Formats, IdsOfBuiltInFormatsNeverChange)
 {
-    // The extensions in the order of the ids. "!" marks native formats. Each dot is a version in which the
-    // previous format can be written.
+    // These strings list the extensions in the order of the ids. A "!" marks native formats. Each dot after a
+    // format is a version in which the format can be written.
     std::string readers, writers;
     for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
         readers +=
@@ -108,7 +108,8 @@ TEST_F(Formats, ReadersAndWritersCanBeCreatedForAllFormats)
 
 TEST_F(Formats, DetectFileFormatUsesLastExtension)
 {
-    // The initial id, -7, is unchanged if the name has no extension.
+    // The expected id of the reader is -1 if there is no reader for the extension. If the name has no
+    // extension, the initial id, -7, is unchanged.
     const std::pair<const char*, int> cases[] = {
         {"a.ZEM", 0},  {"a.zem.obj", 2}, {"a.txt", -1},         {"a.", -1},          {"zem", -7},
         {nullptr, -7}, {"./castle", -7}, {"../a.b/castle", -7}, {"a.b\\castle", -7}, {"../a.b/castle.obj", 2},
@@ -122,9 +123,11 @@ TEST_F(Formats, DetectFileFormatUsesLastExtension)
 
 TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 {
+    // `GetInfo` describes two formats: "tea", and a native format without a description.
     registry.RegisterReader(nullptr, GetInfo<KZemReader>, first, count,
                             [](KZemIOSettings&) { calls.push_back({}); });
-    // The ids 0 to 4 are those of the built-in readers. The plug-in has two formats.
+    // The built-in readers have the ids 0 to 4, so the first id of the plug-in is 5. `count` is the number of
+    // its formats.
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("tea (*.TEA)"), 5);
     EXPECT_EQ(registry.FindReaderIDByExtension("ZEM"), 0);
@@ -132,7 +135,7 @@ TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
     EXPECT_TRUE(registry.ReaderIsZEM(6));
     EXPECT_FALSE(registry.ReaderIsZEM(5) || registry.ReaderIsGenuine(5));
     registry.FillIOSettingsForReadersRegistered(KZemIOSettings::IOSettingsRef());
-    EXPECT_EQ(calls.size(), 2u);  // One call for each sub-format.
+    EXPECT_EQ(calls.size(), 2u);  // One call for each format of the plug-in.
 
     // A plug-in without any formats.
     registry.RegisterWriter(
@@ -142,11 +145,13 @@ TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 
 TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 {
-    // For readers, this plug-in exports both functions.
+    // A plug-in needs a function that describes its formats and one that creates a reader or writer. For
+    // readers, this plug-in exports both.
     registry.RegisterReader(FORMAT_PLUGIN, first, count);
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("Second"), 6);
-    // For writers, the plug-in exports only "GetInfoWriter", but not "CreateWriter".
+    // For writers, the plug-in exports only "GetInfoWriter", but not "CreateWriter". The second library
+    // exports neither, and the third one doesn't exist.
     for (const char* path : {FORMAT_PLUGIN, "libz.so.1", "/no/such/library.so"}) {
         first = count = 77;
         registry.RegisterWriter(path, first, count);
@@ -156,6 +161,8 @@ TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 
 TEST_F(Formats, CreateFunctionsGetSubFormatIndexAndFormatId)
 {
+    // Register a plug-in with two formats. Its function `Note` creates nothing, but records its arguments in
+    // `calls`.
     auto* importer = KZemImporter::Create(manager, "");
     auto* exporter = KZemExporter::Create(manager, "");
     registry.RegisterReader(Note<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
@@ -163,12 +170,14 @@ TEST_F(Formats, CreateFunctionsGetSubFormatIndexAndFormatId)
     // Only the ids 5 and 6 of readers and 10 and 11 of writers belong to the plug-in.
     for (const int id : {5, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
     for (const int id : {10, 11, 12}) registry.CreateWriter(*manager, *exporter, id);
+    // Each pair contains the index of the format in the plug-in, and its id in the registry.
     const std::vector<std::pair<int, int>> expected = {{0, 5}, {1, 6}, {0, 10}, {1, 11}};
     EXPECT_EQ(calls, expected);
 }
 
 TEST_F(Formats, PluginCanUseBuiltInReaderForNativeFiles)
 {
+    // The plug-in returns the built-in reader for native files, whose id is 0.
     const auto handOn = [](KZemSdkManager& manager, KZemImporter& importer, int, int) {
         return manager.GetIOPluginRegistry()->CreateReader(manager, importer, 0);
     };
@@ -176,13 +185,15 @@ TEST_F(Formats, PluginCanUseBuiltInReaderForNativeFiles)
     const TemporaryFolder folder;
     auto* importer = KZemImporter::Create(manager, "");
     importer->SetFileFormat(first + 1);  // The native format of the plug-in.
+    // This reader supports files of version 7000, but not of version 8000.
     EXPECT_TRUE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 7000, false)).c_str()));
     EXPECT_FALSE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 8000, false)).c_str()));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileVersionNotSupportedYet);
 }
 
-TEST_F(Formats, NativeWriterIdDeterminesVersionAndEncoding)
+TEST_F(Formats, IdOfNativeWriterSelectsVersionEncodingAndEncryption)
 {
+    // The expected properties of the files that the writers with the ids 0 to 5 create.
     const TemporaryFolder folder;
     const struct {
         int major;
@@ -208,6 +219,8 @@ TEST_F(Formats, NativeWriterIdDeterminesVersionAndEncoding)
 
 TEST_F(Formats, FillingSettingsAgainKeepsChangedOptions)
 {
+    // The settings already contain the options of all formats. Turn off two of them, and add the options
+    // again.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const paths[] = {"Export|AdvOptGrp|Zem|Compress_Arrays", "Import|AdvOptGrp|Hrl|WeldVertices"};
     for (const char* path : paths) {
@@ -231,6 +244,10 @@ TEST_F(Formats, FillingSettingsAgainKeepsChangedOptions)
 
 TEST(NativeFormats, ProbeFindsReaderForVersionAndRewindsStream)
 {
+    // The content of a file, and its major version. Then the version of the reader for it, if the file is
+    // opened by its name (`byName`) or read from a stream (`byStream`). 0 means that no reader supports the
+    // file. The arguments of `MakeScene` are the version, whether the file is binary, and whether it is
+    // encrypted.
     const TemporaryFolder folder;
     const struct {
         std::string bytes;

@@ -79,7 +79,7 @@ TEST_F(IOSettings, GettersReturnDefaultIfOptionDoesNotExist)
     EXPECT_EQ(settings->GetEnumIndex("Coffee", "Black"), -1);
 }
 
-TEST_F(IOSettings, StoresValuesOfEachType)
+TEST_F(IOSettings, GettersReturnStoredValuesOfEachType)
 {
     const KZemProperty root = settings->GetRootProperty();
     settings->AddProperty(root, "Bool", DTBool, "", nullptr, eZemNone);
@@ -95,8 +95,10 @@ TEST_F(IOSettings, StoresValuesOfEachType)
     EXPECT_EQ(settings->GetIntProp("Whole", 0), -4);
     EXPECT_STREQ(settings->GetStringProp("Text", ""), "short");
     EXPECT_EQ(settings->GetKTimeProp("Time", KTime(0)), KTime(123));
+    // The fixture has created this option with the value 3.5.
     EXPECT_EQ(settings->GetDoubleProp("Tea|Sort|Minutes", 0), 3.5);
-    // Values that can't be converted to the requested type.
+    // A string that isn't a time is read as 0. A time can't be read as an integer, so the default value is
+    // returned.
     EXPECT_EQ(settings->GetKTimeProp("Text", KTime(9)), KTime(0));
     EXPECT_EQ(settings->GetIntProp("Time", 5), 5);
 }
@@ -105,6 +107,8 @@ TEST_F(IOSettings, AddingExistingOptionReplacesValueAndFlags)
 {
     settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
     const int selected = 1;
+    // "Sort" is an enumeration, and "White" is selected. Add it again with another type, label and value. The
+    // last three arguments make it invisible, not saved and disabled.
     const KZemProperty again =
         settings->AddProperty(tea, "Sort", DTString, "Other", &selected, eZemInteger, false, false, false);
     EXPECT_EQ(again, sort);
@@ -136,6 +140,9 @@ TEST_F(IOSettings, IsChosenReturnsTrueAfterOptionIsSet)
 
 TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 {
+    // `IsChosen` returns whether the host has set an option, even to its default value. If the host changes
+    // the value and then restores it, the option doesn't count as set. An exception is an option that was
+    // already set before the change.
     const char* const milk = "Tea|Milk";
     // The option is false by default, and is then set to these values, one after the other.
     const struct {
@@ -162,6 +169,7 @@ TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
     // The items are "Green", "Black" and "White".
     settings->SetEnumProp("Tea|Sort", "black");
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 1);
+    // There is no item "Red", so "Black" stays selected.
     settings->SetEnumProp("Tea|Sort", "Red");
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
     // `GetEnumIndex` doesn't ignore case.
@@ -198,11 +206,13 @@ TEST_F(IOSettings, RemovesItemsFromEnumerations)
 TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
 {
     settings->mCurrentLanguage = eLanguageJapanese;
+    // There is no Japanese label yet, so the English one is returned.
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "All teas");
     EXPECT_STREQ(settings->GetLanguageLabel(settings->GetRootProperty()), "mine");
     settings->SetLanguageLabel(tea, "Teas");
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "Teas");
     EXPECT_STREQ(tea.GetLabel(), "Teas");
+    // Add the Japanese label.
     settings->GetPropInfo(tea)->mLabels.SetStringAt(eLanguageJapanese, "\xE8\x8C\xB6");
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "\xE8\x8C\xB6");
 }
@@ -210,7 +220,8 @@ TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
 TEST_F(IOSettings, SetPropVisibleCanIncludeDescendants)
 {
     const KZemProperty minutes = settings->GetProperty("Tea|Sort|Minutes");
-    // The flags are `recursive` and `visible`.
+    // "Sort" is a child of "Tea", and "Minutes" is a child of "Sort". The flags are `recursive` and
+    // `visible`.
     settings->SetPropVisible(tea, false, false);
     EXPECT_TRUE(tea.GetFlag(kHidden));
     EXPECT_FALSE(sort.GetFlag(kHidden));
@@ -231,7 +242,8 @@ TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
     KZemIOSettings* view = settings->TypedClone(nullptr, KZemObject::eReferenceClone);
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 
-    // The reference clone follows changes of the original, but not the reverse.
+    // Changes of the original also apply to the reference clone (`view`), but not the reverse. They don't
+    // apply to the deep clone (`copy`).
     settings->SetEnumProp("Tea|Sort", "Green");
     EXPECT_STREQ(copy->GetEnumProp("Tea|Sort", ""), "White");
     EXPECT_STREQ(view->GetEnumProp("Tea|Sort", ""), "Green");
@@ -239,6 +251,7 @@ TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
     view->AddProperty(view->GetProperty("Tea"), "Sugar", DTBool, "", &sugar, eZemBool);
     EXPECT_FALSE(settings->GetProperty("Tea|Sugar").IsValid());
 
+    // Without the original, both clones still have their options and labels.
     settings->Destroy();
     EXPECT_STREQ(copy->GetLanguageLabel(copy->GetProperty("Tea|Sort")), "Sorte");
     EXPECT_TRUE(copy->GetProperty("Tea|Sort").GetFlag(ZemPropertyFlags::eFlagNotSaved));
@@ -248,8 +261,9 @@ TEST_F(IOSettings, ClonesKeepOptionsAfterOriginalIsDestroyed)
     EXPECT_TRUE(view->GetBoolProp("Tea|Sugar", false));
 }
 
-TEST_F(IOSettings, SharedSettingsContainDefaultOptions)
+TEST_F(IOSettings, SharedSettingsContainImportAndExportOptionsByDefault)
 {
+    // Check some of the options, with their default values, limits and flags.
     const KZemIOSettings& shared = KZemIOSettings::IOSettingsRef();
     EXPECT_STREQ(shared.GetName(), "IOSRoot");
     EXPECT_TRUE(shared.GetBoolProp("Import|IncludeGrp|Animation", false));
@@ -264,6 +278,8 @@ TEST_F(IOSettings, SharedSettingsContainDefaultOptions)
 
 TEST_F(IOSettings, MotionOptionsAreAddedOnlyIfFileFormatGroupExists)
 {
+    // The options belong to the group "Export|AdvOptGrp|FileFormat". These settings don't have this group,
+    // but the shared settings do.
     manager->Fill_Motion_Base_WriterIOSettings(*settings);
     EXPECT_FALSE(settings->GetProperty("Export").IsValid());
 
@@ -302,9 +318,11 @@ TEST(SharedIOSettings, ExistUntilLastSdkManagerIsDestroyedEvenIfCreatedByHost)
 {
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
+    // The host replaces the settings with new ones, which belong to the second manager.
     KZemIOSettings::IOSettingsRef().FreeIOSettings();
     KZemIOSettings::AllocateIOSettings(second);
     second->Destroy();
+    // The settings still exist, because the first manager does.
     EXPECT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
     first->Destroy();
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
@@ -312,6 +330,7 @@ TEST(SharedIOSettings, ExistUntilLastSdkManagerIsDestroyedEvenIfCreatedByHost)
 
 TEST(SharedIOSettings, AreRecreatedWithDefaultsAfterHostFreesThem)
 {
+    // Both options are on by default.
     const char* const options[] = {"Import|IncludeGrp|Camera", "Export|AdvOptGrp|Collada|SingleMatrix"};
     KZemSdkManager* first = KZemSdkManager::Create();
     KZemSdkManager* second = KZemSdkManager::Create();
@@ -319,6 +338,7 @@ TEST(SharedIOSettings, AreRecreatedWithDefaultsAfterHostFreesThem)
     first->Destroy();
     KZemIOSettings::IOSettingsRef().SetBoolProp(options[0], false);
     KZemIOSettings::IOSettingsRef().FreeIOSettings();
+    // `IOSettingsRef` creates new settings if there are none.
     for (const char* option : options)
         EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(option, false)) << option;
     second->Destroy();
