@@ -62,14 +62,17 @@ protected:
 
 }  // namespace
 
-TEST_F(IOSettingsXml, OptionsAreWrittenAsElementsWithTypeValueAndLimits)
+TEST_F(IOSettingsXml, WriteXmlPropToFileSavesTypesValuesLimitsFlagsAndLabels)
 {
+    // Each option becomes an element with these attributes: "dt" is the type, "v" the value, and "lbENU" the
+    // English label. "UIH", "UID" and so on are flags for user interfaces.
     const KString secret = "secret";
     // This option isn't savable, so it is left out of the file. The fixture has created the other options.
     settings->AddProperty(tea, "Password", DTString, "", &secret, eZemString, true, false);
     settings->AddProperty(sort, "Unit", DTUnits, "", nullptr, eZemNone);
     settings->SetFlag("Tea|Milk", ZemPropertyFlags::eFlagUIBG, true);
     ASSERT_TRUE(settings->WriteXmlPropToFile(file.c_str(), "Tea"));
+    // The "%20" in the name of the file isn't decoded.
     // "Cups" is an integer, so its limits of -2.7 and 3.9 are truncated.
     EXPECT_EQ(folder.Read("a%20b.xml"), R"(<?xml version="1.0" encoding="utf-8"?>
 <Tea UIH="0" UID="0" UIG="1" UIX="0" UIP="0" lbENU="All teas">
@@ -85,10 +88,11 @@ TEST_F(IOSettingsXml, OptionsAreWrittenAsElementsWithTypeValueAndLimits)
 )");
 }
 
-TEST_F(IOSettingsXml, ReadXMLFileRestoresSavedValuesAndLabelsInNewManager)
+TEST_F(IOSettingsXml, ReadXMLFileRestoresOptionsThatPreviousManagerHasSaved)
 {
     const char* const animation = "Import|IncludeGrp|Animation";
     const char* const password = "Import|AdvOptGrp|FileFormat|Zem|Password";
+    // Change the value, a flag and the label of an option, and save all options.
     KZemIOSettings& before = KZemIOSettings::IOSettingsRef();
     before.SetBoolProp(animation, false);
     before.SetFlag(animation, ZemPropertyFlags::eFlagUID, true);
@@ -101,12 +105,13 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresSavedValuesAndLabelsInNewManager)
     manager->Destroy();
     manager = KZemSdkManager::Create();
     KZemIOSettings& after = KZemIOSettings::IOSettingsRef();
-    // The new manager starts with the default.
+    // The new manager starts with the default value, which is true.
     ASSERT_TRUE(after.GetBoolProp(animation, false));
     ASSERT_TRUE(after.ReadXMLFile((folder / "before.xml").c_str()));
     EXPECT_FALSE(after.GetBoolProp(animation, true));
     EXPECT_STREQ(after.GetLanguageLabel(after.GetProperty(animation)), "Motion");
-    // The file doesn't change the label of the property itself.
+    // Only `GetLanguageLabel` returns the label from the file. `KZemProperty::GetLabel` still returns the
+    // default.
     EXPECT_STRNE(after.GetProperty(animation).GetLabel(), "Motion");
     // All options are the same as before, so saving them again creates the same file.
     ASSERT_TRUE(after.WriteXMLFile((folder / "after.xml").c_str()));
@@ -149,18 +154,21 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
         const EZemType type = c.numbers.size() == 1 ? eZemDouble : c.type.GetType();
         option.Set(c.numbers.data(), type);
         ASSERT_TRUE(settings->WriteXMLFile(file.c_str()));
+        // Set the option to 0, and read the saved value.
         const std::vector<double> none(c.numbers.size());
         option.Set(none.data(), type);
         ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_EQ(get(option, c.numbers.size()), c.numbers) << c.type.GetName();
     }
-    // Binary data can't be written.
+    // XML can't represent binary data, so the function reports a failure.
     settings->AddProperty(tea, "Bytes", DTBlob, "", nullptr, eZemNone);
     EXPECT_FALSE(settings->WriteXMLFile(file.c_str()));
 }
 
 TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
 {
+    // Each case is an option with a string. `comesBack` means that XML can represent the option, so that it
+    // is saved and read again. The fixture's option "Note", with the value "hot", is saved in every case.
     const struct {
         const char* name;
         std::string text;
@@ -198,12 +206,14 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
     }
 }
 
-TEST_F(IOSettingsXml, FailedWriteKeepsExistingFile)
+TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileOnFailure)
 {
+    // This is the file at the path `file`.
     folder.Write("a%20b.xml", "old");
     // XML doesn't allow names with spaces.
     AddText("Two words", "x");
     EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Two words"));
+    // There is no option "Coffee".
     EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Coffee"));
     EXPECT_FALSE(settings->WriteXmlPropToFile(nullptr, "Tea|Note"));
     {
@@ -216,6 +226,8 @@ TEST_F(IOSettingsXml, FailedWriteKeepsExistingFile)
 
 TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
 {
+    // None of these files changes the option "Note" in the group "Tea", which has the value "hot". `answer`
+    // is the result of `ReadXMLFile`: true if the file is well-formed XML.
     const struct {
         const char* text;
         bool answer;
@@ -223,7 +235,7 @@ TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
         {"", false},
         {"<?xml version='1.0'?>", false},
         {"<Tea><Note v='cold'/>", false},
-        // The option "Note" is in the group "Tea", and names are case-sensitive.
+        // In these files, the option has another path. Paths are case-sensitive.
         {"<Note v='cold'/>", true},
         {"<Coffee><Tea><Note v='cold'/></Tea></Coffee>", true},
         {"<IOSRoot><tea><Note v='cold'/></tea><Note v='cold'/></IOSRoot>", true},
@@ -241,6 +253,8 @@ TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
 
 TEST_F(IOSettingsXml, ReadXMLFileRejectsEntitiesThatExpandToHugeText)
 {
+    // Reads a file with an entity "b" that expands to 2 * `size` characters. The file uses this entity
+    // `count` times, between the texts `before` and `after`.
     const auto read = [&](size_t size, int count, const std::string& before, const std::string& after) {
         std::string text =
             "<!DOCTYPE Tea [<!ENTITY a '" + std::string(size, 'x') + "'><!ENTITY b '&a;&a;'>]>";
@@ -257,6 +271,7 @@ TEST_F(IOSettingsXml, ReadXMLFileRejectsEntitiesThatExpandToHugeText)
 
 TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
 {
+    // `Apply` reads a file with these elements in the group "Tea".
     ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
                       "<Minutes v='2.5'/>"));
     // "true" doesn't count as true, only "1" does.
@@ -266,14 +281,18 @@ TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
     EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUIH));
     // The value in the file is too large for an integer.
     EXPECT_EQ(settings->GetIntProp("Tea|Cups", 0), 2147483647);
+    // The limits of integers are truncated. The file has no lower limit, so the fixture's limit is kept.
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMaxLimit(), 8);
     EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMinLimit(), -2);
     // The element doesn't contain the type of this option, but its value is read anyway.
     EXPECT_EQ(settings->GetDoubleProp("Tea|Minutes", 0), 2.5);
 }
 
-TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
+TEST_F(IOSettingsXml, ReadXMLFileSelectsEnumItemByNameOrElseByIndex)
 {
+    // In the file, "enumSelected" is the name of the selected item, "v" is its index, and "enumItem_0" and so
+    // on are all items. Each step continues with the items of the previous step. `index` and `count` are the
+    // selected index and the number of items after the step.
     const struct {
         const char* attributes;
         int index;
@@ -282,7 +301,7 @@ TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
         // The items are "Green" and "Black", and "Black" is selected. Without the attribute "v", nothing
         // changes.
         {"enumSelected='Green' enumItem_0='Red'", 1, 2},
-        // The name of the selected item is case-sensitive, so the index counts.
+        // The name of the selected item is case-sensitive, and there is no "BLACK". So the index is used.
         {"v='0' enumSelected='BLACK' enumItem_0='GREEN'", 0, 2},
         // "White" is added, but not "Red", because enumItem_1 is missing.
         {"v='0' enumSelected='White' enumItem_0='White' enumItem_2='Red'", 2, 3},
@@ -296,9 +315,11 @@ TEST_F(IOSettingsXml, ReadingEnumPrefersSelectedItemNameToIndex)
     }
 }
 
-TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotLabelOfSavedGroup)
+TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresSavedValuesButNotLabelOfGroup)
 {
-    // Nothing has been saved yet, and there is no option "Coffee".
+    // The functions read and write the value "Tea" of the registry key "Software\Shop\Kitchen". The third
+    // argument of `WriteXmlPropToRegistry` is the option to save. The first two calls fail, because nothing
+    // has been saved yet, and because there is no option "Coffee".
     EXPECT_FALSE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Coffee", "Software\\Shop"));
     EXPECT_TRUE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
@@ -314,10 +335,11 @@ TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotLabelOfSavedGro
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "Some teas");
 }
 
-TEST_F(IOSettingsXml, OptionsAreSavedToAndReadFromDocumentsFolder)
+TEST_F(IOSettingsXml, MyDocumentFunctionsSaveAndReadOptionsInUsersDocumentsFolder)
 {
     const char* old = std::getenv("XDG_CONFIG_HOME");
     const auto kept = old ? std::optional<std::string>(old) : std::nullopt;
+    // Make "Papers" the documents folder of the user.
     folder.Write("user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"" + folder / "Papers\"\n");
     folder.Write("Papers/Shop/tea.xml");
     setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
@@ -334,7 +356,9 @@ TEST_F(IOSettingsXml, BrixRuntimeLanguageIsFirstLanguageWithRegistryKey)
 {
     // Without any key, the language is English.
     EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), eLanguageEnglish);
-    // German comes before French in `ZEMUILANGUAGE`, and Chinese after both.
+    // Each step adds a registry key, which ends with the code of a language: 40C is French, 804 is Chinese,
+    // and 407 is German. The result is the language that comes first in `ZEMUILANGUAGE`, where German comes
+    // before French, and Chinese after both.
     const std::pair<const char*, ZEMUILANGUAGE> steps[] = {
         {"BRIX-1:40C", eLanguageFrench}, {"BRIX-1:804", eLanguageFrench}, {"BRIX-1:407", eLanguageGerman}};
     for (const auto& [key, language] : steps) {

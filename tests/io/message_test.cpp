@@ -38,7 +38,8 @@ TEST(Message, GetConvertsValuesToRequestedType)
     OpenMessage message;
     // The second "n" is ignored.
     message.Add("n", 5).Add("n", 6).Add("d", 0.5).Add("b", true).Add("t", "12 cm").Add("raw", "ab\0c", 4);
-    // Each case: the name of the value, and the value as a string, int, double and bool.
+    // Each case: the name of the value, and the value as a string, int, double and bool. Values are stored as
+    // text, and only the text "true" is converted to true.
     const struct {
         const char* name;
         const char* text;
@@ -71,6 +72,8 @@ TEST(Message, GetConvertsValuesToRequestedType)
 
 TEST(Message, SerializeWritesBase64AndUnserializeRejectsInvalidBase64)
 {
+    // The Base64 text contains the characters of a string with the null character at its end, or the bytes of
+    // a number.
     EXPECT_STREQ(OpenMessage::Serialize("hi"), "aGkA");
     EXPECT_STREQ(OpenMessage::Serialize(1), "AQAAAA==");
     double real = 0;
@@ -98,8 +101,10 @@ TEST(Message, IsClassMatchesFullNameAndEachPartBetweenColons)
     for (const char* name : {"Log:Warning", "log", "Warn", ""}) EXPECT_FALSE(message.IsClass(name)) << name;
 }
 
-TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
+TEST(Message, FormatReplacesPlaceholdersWithValuesAndTruncatesTextToBuffer)
 {
+    // Each case: the text of the message, the size of the buffer, the text in the buffer, and the result of
+    // `Format`.
     const struct {
         const char* raw;
         int size;
@@ -110,6 +115,7 @@ TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
         {"{a}.{n}", 32, "{n}x.7", true},
         // A backslash before "{" keeps the placeholder, and is removed.
         {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
+        // Braces stay in the text if there is no value with the name between them.
         {"{none} {} {a", 32, "{none} {} {a", true},
         {"{{a}}", 32, "{{a}}", true},
         // The buffer has `size` bytes, including the null character at the end.
@@ -133,12 +139,14 @@ TEST(Message, FormatReplacesPlaceholdersAndTruncatesToBuffer)
 
 TEST_F(Messages, FormatTranslatesTextAndPlaceholderValues)
 {
+    // Add translations for the id "id", the text "{file} is missing" and the value "wood".
     const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
     for (const auto& [id, target] :
          {std::pair("id", "{file} manque"), std::pair("{file} is missing", "perdu: {file}"),
           std::pair("wood", "bois")}) {
         french->AddLocalizedMessage(id, "", target);
     }
+    // Each case: the text and the id of the message, the value of "file", and the formatted text.
     const struct {
         const char *text, *id, *file, *line;
     } cases[] = {
@@ -179,6 +187,7 @@ TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
 
 TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
 {
+    // `MessageLog` stores each message with its prefix.
     MessageLog log;
     KZemMessageEmitter emitter;
     emitter.AddListener(&log);
@@ -186,6 +195,7 @@ TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
         KZemLogMsg::CreateBeginOperationLogMsg("{granularity} {initial_completeness}", "id", 1, 2));
     emitter.LogMessage(
         KZemLogMsg::CreatePluginErrorLogMsg("{KZemLogMsgMessageCode} {KZemLogMsgID}", 3, "id"));
+    // Replace "PROGRESS", the default prefix of progress messages.
     KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
     emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
     // Destroying the last manager removes all prefixes.
@@ -195,8 +205,9 @@ TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
-TEST_F(Messages, ListenersCanRemoveThemselvesAndOthersWhileReceivingMessage)
+TEST_F(Messages, ListenersCanRemoveThemselvesAndOtherListenersWhileReceivingMessage)
 {
+    // When `leaver` receives a message, it removes itself and the listener `other`, and destroys `other`.
     struct Leaver : KZemMessageListener {
         void ReceiveLogMessage(KZemMessage*) override
         {
@@ -216,10 +227,11 @@ TEST_F(Messages, ListenersCanRemoveThemselvesAndOthersWhileReceivingMessage)
     leaver.emitter.RemoveListener(&log);
     leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
     EXPECT_EQ(log.Take(), Lines({"INFO: a", "INFO: a", "INFO: b"}));
+    // `log` is the only listener that is left.
     EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
 }
 
-TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
+TEST_F(Messages, LogFileAndConsoleWriteOnlyLogMessagesButCallbackReceivesAllMessages)
 {
     const TemporaryFolder folder;
     KZemLogFile file;
@@ -236,6 +248,7 @@ TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
     file.SetFile(folder.Write("log", "old\n").c_str(), false);
     testing::internal::CaptureStderr();
     emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("100%s"));
+    // The file and the console ignore these two messages.
     emitter.LogMessage(KZemMessage::Create("Other"));
     emitter.LogMessage(nullptr);
     emitter.LogMessage(&KZemMessage::Create("KZemLogMsg:Fatal")->Add("KZemLogMsgRawMessage", "plain"));
@@ -244,7 +257,7 @@ TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
     const std::string lines = "@WARNING: 100%s\n@FATAL: plain\n@ERROR: " + std::string(1023, 'x') + "\n";
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), lines);
     EXPECT_EQ(WithoutTimes(folder.Read("log")), "old\n" + lines);
-    // The callback also receives the null pointer.
+    // The callback has received all five messages, including the null pointer.
     EXPECT_EQ(calls, 5);
 
     // The second argument means to overwrite the file.
@@ -252,7 +265,7 @@ TEST_F(Messages, LogCallbackReceivesAllMessagesButFileAndConsoleOnlyLogMessages)
     EXPECT_EQ(folder.Read("log"), "");
 }
 
-TEST_F(Messages, SetMessageEmitterKeepsListenersOfPreviousEmitter)
+TEST_F(Messages, SetMessageEmitterAddsListenersOfPreviousEmitterToNewOne)
 {
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
@@ -261,6 +274,7 @@ TEST_F(Messages, SetMessageEmitterKeepsListenersOfPreviousEmitter)
     for (KZemMessageEmitter* emitter : {own, own, static_cast<KZemMessageEmitter*>(nullptr)}) {
         EXPECT_TRUE(manager->SetMessageEmitter(emitter));
         EXPECT_TRUE(!emitter || emitter == &manager->GetMessageEmitter());
+        // `EmitMessage` sends the message to the listeners of the manager's emitter.
         KZemObject::Create(manager, "object")->EmitMessage(KZemLogMsg::CreateDebugLogMsg("here"));
         EXPECT_EQ(log.Take(), Lines({"DEBUG: here"}));
     }

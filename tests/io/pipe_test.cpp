@@ -109,8 +109,9 @@ TEST_F(NamedPipe, FunctionsFailImmediatelyIfPipeIsNotConnected)
 {
     EXPECT_FALSE(client.Open(nullptr, KZemNamedPipe::eServer));
     EXPECT_FALSE(client.Open("", KZemNamedPipe::eServer));
+    // No server is waiting under this name.
     EXPECT_FALSE(client.Open("nobody", KZemNamedPipe::eClient));
-    // -1 means to wait forever.
+    // The time-out -1 means to wait forever. But without a connection, the functions return immediately.
     EXPECT_FALSE(client.IsValid() || client.IsConnected() || client.IsDataAvailable(-1));
     EXPECT_FALSE(Write(client, "x"));
     EXPECT_EQ(Read(client, 1), "");
@@ -119,8 +120,10 @@ TEST_F(NamedPipe, FunctionsFailImmediatelyIfPipeIsNotConnected)
     EXPECT_FALSE(KZemPipeRetransmitter().RetransmitPipeMessage(manager, -1));
 }
 
-TEST_F(NamedPipe, ConnectsUnderAnyNameAndRemovesSocketFile)
+TEST_F(NamedPipe, ConnectsWithAnyNameAndDeletesSocketFile)
 {
+    // The name of a pipe can contain separators, and can be too long for a file name. `Connect` connects
+    // `client` to `server` through a pipe with this name.
     for (const std::string& name : {std::string("log"), std::string("../a/b\\c%"), std::string(300, 'n')}) {
         ASSERT_TRUE(Connect(name)) << name;
         // The previous connection hasn't read all bytes. They don't appear in the new connection.
@@ -131,6 +134,7 @@ TEST_F(NamedPipe, ConnectsUnderAnyNameAndRemovesSocketFile)
         // `Read` can return parts of several writes.
         EXPECT_EQ(Read(server, 4), "0123");
         EXPECT_EQ(Read(server, 7), "456789a");
+        // The last two bytes, "bc", stay in the pipe.
         EXPECT_TRUE(server.IsDataAvailable(0));
         // The socket file has been deleted.
         EXPECT_TRUE(std::filesystem::is_empty(sockets));
@@ -179,7 +183,7 @@ int OpenAsStranger(const std::string& path, bool listens)
 
 TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 {
-    // The client doesn't connect to a server of another user.
+    // Another user waits as a server for the pipe "log". The client doesn't connect to this server.
     const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + "log.1.0", true) : -1;
     if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
     EXPECT_FALSE(client.Open("log", KZemNamedPipe::eClient));
@@ -205,7 +209,8 @@ TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 
 TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
 {
-    // Sockets without a server.
+    // Servers create sockets whose names consist of the name of the pipe and two numbers. These two sockets
+    // have no server. The first one belongs to the pipe "log", and the second one to the pipe "log.0".
     for (const char* dead : {"log.0.0", "log.0.0.0"})
         ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
     std::ofstream(sockets + "log.0.1") << "a file";
@@ -219,11 +224,10 @@ TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
     const std::string heard = Read(client, 1) + Read(secondClient, 1);
     EXPECT_TRUE(heard == "12" || heard == "21") << heard;
 
-    // The clients have deleted the unused socket of the name "log".
+    // The clients have deleted the unused socket of their pipe, but not that of the other pipe.
     EXPECT_FALSE(std::filesystem::exists(sockets + "log.0.0"));
-    // This socket belongs to the name "log.0".
     EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.0.0"));
-    // This file isn't a socket.
+    // This file isn't a socket, so it isn't deleted either.
     EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.1"));
 }
 
@@ -239,9 +243,10 @@ TEST_F(NamedPipe, BothSidesCanWriteLargeDataBeforeReading)
     EXPECT_TRUE(other.get());
 }
 
-TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
+TEST_F(NamedPipe, ServerCanReadLastBytesAfterClientClosesPipe)
 {
     ASSERT_TRUE(Connect());
+    // The client hasn't written anything yet.
     EXPECT_FALSE(server.IsDataAvailable(10));
     // The client closes the pipe while the server writes. The server can still read the client's last bytes.
     ASSERT_TRUE(Write(client, "bye"));
@@ -252,6 +257,7 @@ TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
     EXPECT_FALSE(Write(server, std::string(4'000'000, 'x')));
     leaving.get();
     EXPECT_EQ(Read(server, 10), "bye");
+    // Nothing is left to read, so the pipe isn't valid anymore.
     EXPECT_FALSE(server.IsValid());
 
     // The client closes the pipe without writing anything.
@@ -264,6 +270,8 @@ TEST_F(NamedPipe, PipeEndsAfterOtherSideClosesAndLastBytesAreRead)
 
 TEST_F(NamedPipe, ForwardedMessagesReachListenersOfReceivingManager)
 {
+    // A `KZemPipeForwarder` writes the messages of an emitter into a pipe. A `KZemPipeRetransmitter` reads
+    // them from the pipe and sends them to the listeners of a manager.
     ASSERT_TRUE(Connect());
     KZemPipeForwarder forwarder(&client);
     KZemMessageEmitter emitter;
@@ -293,7 +301,8 @@ TEST_F(NamedPipe, ForwardedMessagesReachListenersOfReceivingManager)
 
 TEST_F(NamedPipe, ReadOneMessageRejectsInvalidSizeOrContent)
 {
-    // A message starts with its size. "abc" isn't a message, even if the size is right.
+    // In a pipe, each message starts with its size, a 32-bit integer. "abc" isn't a message, even if the size
+    // is 3.
     for (const uint32_t length : {0u, 3u, 4u, uint32_t(INT_MAX), UINT32_MAX}) {
         ASSERT_TRUE(Connect());
         ASSERT_TRUE(client.Write(&length, 4) == 4 && Write(client, "abc"));
@@ -302,8 +311,9 @@ TEST_F(NamedPipe, ReadOneMessageRejectsInvalidSizeOrContent)
     }
 }
 
-TEST_F(NamedPipe, ReadsAnswerOfOtherProcessButNotItsIncompleteMessage)
+TEST_F(NamedPipe, ExchangesMessagesWithOtherProcessAndRejectsItsIncompleteMessage)
 {
+    // The other process is a Python program, first as the client of the pipe, and then as the server.
     for (const std::string role : {"client", "server"}) {
         const std::string command =
             "python3 '" PIPE_PEER "' " + role + " '" + sockets + "' log >'" + runtime / "said" + "'";
@@ -330,15 +340,16 @@ Property progress b'7\x00'
     }
 }
 
-TEST(MessageSerializer, ClassNameRecordDeterminesClassOfDeserializedMessage)
+TEST(MessageSerializer, DeserializeCreatesMessageOfClassInClassNameRecord)
 {
-    // Each case: the class in the record "ClassName", and the class of the message. Without the record, the
-    // message is null.
+    // Each case: the class in the record "ClassName", and the class of the message. An unknown class becomes
+    // `KZemMessage`. Without the record, the message is null.
     const struct {
         const char* record;
         const char* made;
     } cases[] = {{"KZemLogMsg", "KZemLogMsg"}, {"KZemMessage", "KZemMessage"}, {"Other", "KZemMessage"}, {}};
     for (const auto& c : cases) {
+        // A serialized message is a native file in memory.
         KZem file;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         if (c.record) file.FieldWriteS("ClassName", c.record);
@@ -368,6 +379,7 @@ TEST(MessageSerializer, TruncatedMessageIsReadCompletelyOrNotAtAll)
     ASSERT_TRUE(KZemMessageSerializer::Serialize(whole.get(), block, size));
     const std::string bytes = TakeBlock(block, size_t(size));
     ASSERT_TRUE(Deserialize(bytes));
+    // Keep only the first `cut` bytes. If `Deserialize` returns a message, it must contain the last value.
     for (size_t cut = 0; cut < bytes.size(); ++cut) {
         const Message message = Deserialize(bytes.substr(0, cut));
         EXPECT_TRUE(!message || TextOf(*message, "last") == "value") << cut;

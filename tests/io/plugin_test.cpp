@@ -39,6 +39,7 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
 {
     // This library contains a file format, but no `KZemPlugin`.
     EXPECT_FALSE(manager->LoadPlugin(FORMAT_PLUGIN));
+    // This library contains two plug-ins, "Formats" and "Picky".
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
     // `FindPlugin` expects the exact version.
     EXPECT_EQ(manager->FindPlugin("Picky", "1"), nullptr);
@@ -59,6 +60,7 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
     KZemPlug* gadget = manager->CreateClass(manager->FindClass("Gadget"), "gadget");
     ASSERT_NE(gadget, nullptr);
 
+    // Send an event before and after the plug-ins are unloaded.
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
     EXPECT_TRUE(manager->UnloadPlugins());
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
@@ -70,8 +72,9 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
     EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
 }
 
-TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
+TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
 {
+    // The first library contains the plug-ins "Formats" and "Picky", and the second one contains no plug-ins.
     for (const char* name : {"a.so", "b.SO", "c.so.bak", ".\\a.so"})
         std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
@@ -90,15 +93,17 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyLibrariesWithExtension)
     EXPECT_EQ(manager->GetPluginCount(), 2);
 }
 
-TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
+TEST_F(Plugins, LoadingStrategyLoadsPluginsOnlyOnceAndIntoGivenContainer)
 {
     KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
     // Nothing is loaded yet, so this has no effect.
     strategy.Unload();
     auto container = std::make_unique<KZemPluginContainer>();
+    // The second call doesn't load the plug-ins again.
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(strategy.Load({manager, container.get(), nullptr}), KZemLoadingStrategy::eAllLoaded);
     }
+    // The plug-ins are in the container, and not in the strategy.
     EXPECT_TRUE(strategy.GetPlugins().IsEmpty());
     strategy.Unload();
     // The strategy doesn't access the container anymore.
@@ -110,6 +115,8 @@ TEST_F(Plugins, LoadingStrategyLoadsPluginsOnceIntoGivenContainer)
 
 TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
 {
+    // If `SpecificInitialize` returns false, the plug-in is destroyed without a call of `SpecificTerminate`.
+    // `starts` is the result of `SpecificInitialize`.
     struct Lasting : KZemPlugin {
         explicit Lasting(bool start) : KZemPlugin({"Lasting", "1"}, nullptr), starts(start) {}
         void Destroy() override { story += 'D'; }
@@ -134,8 +141,9 @@ TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
     }
 }
 
-TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
+TEST_F(Plugins, ParametersAreSavedInFilesAndUserIsNotifiedOfMissingPlugins)
 {
+    // Writes a file with the parameters of all plug-ins, and nothing else.
     struct Writer : PlainWriter {
         using PlainWriter::PlainWriter;
         void PluginWriteParameters(KZemObject& parameters) override
@@ -152,6 +160,7 @@ TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
         }
         KZem file;
     };
+    // Reads this file, and passes the parameters to the plug-ins.
     struct Reader : PlainReader {
         using PlainReader::PlainReader;
         void PluginReadParameters(KZemObject& parameters) override
@@ -175,14 +184,16 @@ TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
     };
     KZemScene& scene = *KZemScene::Create(manager, "");
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    // Save the parameters of "Formats" and "Picky".
     const int objects = CountLiving<KZemObject>();
     Writer(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats WriteBegin;Picky WriteBegin;Formats WriteEnd;Picky WriteEnd;");
     // The objects that contained the parameters have been destroyed.
     EXPECT_EQ(CountLiving<KZemObject>(), objects);
 
+    // Load the plug-ins again, but without "Picky": it fails to initialize if the manager has a user
+    // notification.
     manager->UnloadPlugins();
-    // If the manager has a user notification, the plug-in "Picky" fails to initialize.
     const KZemUserNotification* notification = KZemUserNotification::Create(manager, "", "");
     manager->LoadPlugin(GENERAL_PLUGIN);
     TakeLog();
@@ -190,12 +201,13 @@ TEST_F(Plugins, ParametersAreSavedInFilesAndMissingPluginsAreReported)
     // Parameters" before the object was saved.
     Reader(*manager, 0).Run(folder / "a.zem", scene);
     EXPECT_EQ(TakeLog(), "Formats ReadBegin;Formats saved Formats Parameters;Formats ReadEnd;");
+    // Entry 6 contains the problems with reading or writing files.
     ASSERT_EQ(notification->GetEntry(6)->GetDetailsCount(), 1);
     EXPECT_STREQ(*notification->GetEntry(6)->GetDetail(0),
                  "Plug-in Picky version 1.0 is missing, unexpected results might occur.");
 }
 
-TEST_F(Plugins, ParametersAreRestoredFromZem6Files)
+TEST_F(Plugins, ImportPassesParametersInZem6FileToPluginsThatSavedThem)
 {
     ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
     // The exporter writes ZEM 6 by default.
@@ -216,6 +228,8 @@ TEST_F(Plugins, ParametersAreRestoredFromZem6Files)
 
 TEST_F(Plugins, ChangesByPluginsDuringExportAndImportNotifyListenersImmediately)
 {
+    // If a plug-in moves a node during an export or import, listeners are notified while the node is being
+    // moved, and not at the end of the export or import. Here, the plug-in itself is the listener.
     struct Mover : KZemPlugin {
         explicit Mover(KZemNode& moved) : KZemPlugin({"Mover", "1"}, nullptr), node(moved)
         {

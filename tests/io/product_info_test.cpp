@@ -94,13 +94,16 @@ protected:
 
 }  // namespace
 
-TEST_F(ProductInfo, FillArrayFindsNewerVersionsWithMessagesInGivenLanguage)
+TEST_F(ProductInfo, FillArrayAddsNewerVersionsWithMessagesInRequestedLanguage)
 {
-    // The installed version is 2. Existing items are kept, and sorted together with the new ones.
+    // The installed version is 2, and the downloaded list contains versions 3 and 4. Other entries of the
+    // list are left out, for example because they are hidden or belong to another product. Existing items are
+    // kept, and sorted together with the new ones.
     found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
     ASSERT_TRUE(Fetch("list.xml", "DEU"));
-    // Each string: version, package version, operating system, build number, URL and message. If an entry of
-    // the list omits a value, the value of the previous entry applies.
+    // Each string: version, package version, operating system, build number, URL, language and message. Empty
+    // values are omitted. If an entry of the list has no package version or URL, for example, that of the
+    // previous entry is used.
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 30 http://shop/4?a&b", "3.5 FRA Salut",
                                         "4 P4 Linux 40 http://shop/4?a&b Kocht"));
     KDeleteArrayElements(found);
@@ -114,13 +117,15 @@ TEST_F(ProductInfo, FillArrayFindsNewerVersionsWithMessagesInGivenLanguage)
 
 TEST_F(ProductInfo, FillArrayAddsNothingIfListIsInvalidOrUnreachable)
 {
+    // The end of this list is missing.
     folder.Write("cut.xml", std::string(kList, sizeof kList - 5));
     folder.Write("empty.xml");
     folder.Write("other.xml", "<list><os><zemplugin name='Kettle'><version_number>3</version_number>"
                               "</zemplugin></os></list>");
     EXPECT_FALSE(Fetch("cut.xml", "ENU"));
     EXPECT_FALSE(Fetch("empty.xml", "ENU"));
-    // This file is valid XML, but its root element isn't "zeminfo".
+    // The function succeeds if the file is valid XML. But it ignores the entry, since the root element isn't
+    // "zeminfo".
     EXPECT_TRUE(Fetch("other.xml", "ENU"));
     // There is no server at this port.
     port = 0;

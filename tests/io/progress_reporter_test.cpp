@@ -19,8 +19,11 @@ void Record(KZemProgressReporter::Message message, KZemProgressReporter::Operati
 
 }  // namespace
 
-TEST(ProgressReporter, ReportsMultiplesOfGranularityForNestedOperations)
+TEST(ProgressReporter, ReportsProgressOnlyInMultiplesOfGranularity)
 {
+    // The completeness of an operation is rounded down to a multiple of its granularity. The callback is
+    // called when an operation starts or ends, and when the rounded completeness changes. The arguments of
+    // `PushOperation` are the operation, its granularity and its initial completeness.
     Calls calls;
     {
         KZemProgressReporter reporter("export");
@@ -30,6 +33,7 @@ TEST(ProgressReporter, ReportsMultiplesOfGranularityForNestedOperations)
         // Operation 1 has a granularity of 0.25, so it reports 0.3 as 0.25, and doesn't report 0.45.
         reporter.PushOperation(1, 0.25, 0);
         for (const double completeness : {0.3, 0.45, 0.5}) reporter.SetOperationCompleteness(completeness);
+        // Start an operation within operation 1.
         reporter.PushOperation(2, 0.1, 0.05);
         for (const double completeness : {0.2999, 0.3, 0.35}) reporter.SetOperationCompleteness(completeness);
         EXPECT_TRUE(reporter.PopCurrentOperation());

@@ -26,13 +26,16 @@ protected:
 
 }  // namespace
 
-TEST_F(ReaderAndWriter, ReaderCopiesStreamInMemoryToTemporaryPrivateFile)
+TEST_F(ReaderAndWriter, FileOpenCopiesStreamInMemoryToPrivateTemporaryFile)
 {
+    // Readers open files by their names. So `FileOpen` copies a stream that isn't on disk to a temporary
+    // file, to which only the user has access. `opened` is the name of this file.
     for (const size_t size : {0, 1, 32768, 100000}) {
         std::string content(size, 0);
         for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
         KMemoryFile stream;
         ASSERT_TRUE(stream.Open(content.data(), size, false));
+        // The whole stream is copied, although its position is at the end.
         stream.Seek(kSeekEnd, 0);
 
         std::string copy;
@@ -64,8 +67,10 @@ TEST_F(ReaderAndWriter, FileOpenFailsIfDiskIsTooFullToCopyStream)
             isOpen = reader.FileOpen(&stream);
         }
         EXPECT_FALSE(isOpen) << size;
+        // The reader hasn't opened the incomplete copy.
         EXPECT_EQ(reader.opened, "");
     }
+    // Without a stream, the function fails too.
     EXPECT_FALSE(PlainReader(*manager, 0).FileOpen(static_cast<KFile*>(nullptr)));
 }
 
@@ -79,10 +84,11 @@ TEST_F(ReaderAndWriter, FileOpenUsesOriginalFileIfStreamIsOnDisk)
         PlainReader reader(*manager, 0);
         EXPECT_TRUE(reader.FileOpen(&stream));
         EXPECT_EQ(reader.opened, path);
-        // By default, readers ignore the flags.
+        // By default, `FileOpen` ignores the flags in its second argument.
         EXPECT_TRUE(reader.FileOpen("b.obj", KZemReader::eParseForStatistics));
         EXPECT_EQ(reader.opened, "b.obj");
     }
+    // The reader deletes only its own copies, and not the original file.
     EXPECT_EQ(folder.Read("a.obj"), "v");
 }
 
@@ -91,6 +97,7 @@ TEST_F(ReaderAndWriter, SecondCallOfSetDefaultRenderResolutionIsIgnored)
     PlainReader reader(*manager, 0);
     KString camera = "mine", mode;
     double w = -1, h = -1;
+    // The resolution hasn't been set yet, so the arguments don't change.
     EXPECT_FALSE(reader.GetDefaultRenderResolution(camera, mode, w, h));
     EXPECT_STREQ(camera, "mine");
     reader.SetDefaultRenderResolution("Front", "HD", 1920, 1080);
@@ -100,11 +107,11 @@ TEST_F(ReaderAndWriter, SecondCallOfSetDefaultRenderResolutionIsIgnored)
     EXPECT_EQ(std::make_pair(w, h), std::make_pair(1920.0, 1080.0));
 }
 
-TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesOfPluginWriters)
+TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesThatPluginsHaveWritten)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "a.zem";
-    // Writer 3 belongs to the library, and writer 10 doesn't.
+    // The writer with the id 3 belongs to the library. The id 10 doesn't, so it counts as a plug-in.
     for (const int id : {3, 10}) {
         PlainWriter writer(*manager, id);
         KZem file;
@@ -115,7 +122,7 @@ TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesOfPluginWriters)
     }
 }
 
-TEST_F(ReaderAndWriter, NameChecksListDuplicateNamesAndNamesWithSpaces)
+TEST_F(ReaderAndWriter, ReaderListsDuplicateNodeNamesAndWriterListsNodeNamesWithSpaces)
 {
     KZemNode* root = AddNode(nullptr, "the root");
     PlainReader reader(*manager, 0);
@@ -140,8 +147,10 @@ TEST_F(ReaderAndWriter, NameChecksListDuplicateNamesAndNamesWithSpaces)
     EXPECT_STREQ(message, "\n    the root\n    x\ty\n    z\n");
 }
 
-TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
+TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeFirstBranch)
 {
+    // `FindRootNode` starts at the root node, and descends as long as each node has only one child. It
+    // returns the first selected node on this path.
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* root = scene->GetRootNode();
     PlainWriter writer(*manager, 0);
@@ -159,8 +168,9 @@ TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
     EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
 }
 
-TEST(IOEvents, EventTypesHaveSameIdOnlyIfTheirNamesAreEqual)
+TEST(IOEvents, EventTypeOfPluginHasIdOfLibraryEventWithSameName)
 {
+    // Store the ids of the library's own event types.
     std::map<std::string, int> ids;
     const auto add = [&](const kzemevents::KZemEventBase& event) {
         ids[event.GetEventName()] = event.GetTypeId();
@@ -176,7 +186,8 @@ TEST(IOEvents, EventTypesHaveSameIdOnlyIfTheirNamesAreEqual)
     add(KZemEventMapAssetFileToAssetObject(""));
     EXPECT_EQ(ids.size(), 9u);
 
-    // A plug-in can declare its own type for an event of the library.
+    // A plug-in can declare its own type for an event of the library. This type has the same id as the event
+    // "KZemEventPostExport", and as no other event.
     struct Twin : kzemevents::KZemEvent<Twin> {
         static const char* ZemEventName() { return "KZemEventPostExport"; }
     };

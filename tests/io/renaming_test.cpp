@@ -67,8 +67,10 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
     // "_ncl1_1" marks a duplicate. "_ncl2_" marks a name that differs from an earlier name only in case. The
     // letters to restore follow: those after "ul" were lower case, and those after "lu" upper case. They are
-    // stored as bits, so 1 is the first letter, and 6 the second and the third.
+    // stored as bits, so 1 is the first letter, and 6 the second and the third. "_NSclash1" marks a name
+    // space that another branch of the tree already uses.
     const std::string stem(31, 'x');
+    // Each case: a value of `ERenamingMode`, and the names of all nodes before and after `RenameFor`.
     const struct {
         int mode;
         Names before;
@@ -119,16 +121,20 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
     }
 }
 
-TEST_F(Renaming, ResolveNameClashingInsertsUnderscoreOnlyBeforeDigits)
+TEST_F(Renaming, ResolveNameClashingAddsUnderscoreOnlyToNamesThatStartWithDigit)
 {
     for (const char* name : {"-x", ".x", "2nd"}) Add(name);
-    // Keep special characters, but don't allow a digit at the start.
+    // Encode the names. The third argument means to keep special characters, and the fourth one that names
+    // must not start with a digit.
     KZemSceneRenamer(scene).ResolveNameClashing(false, true, false, true, ":", ":", false, false);
     EXPECT_EQ(GetNames(), (Names{"-x", ".x", "_2nd"}));
 }
 
-TEST_F(Renaming, RenameWithLettersForKeepsLettersOfAllScripts)
+TEST_F(Renaming, RenameWithLettersForKeepsNonAsciiLetters)
 {
+    // "-" and "." are kept too, but each byte of other special characters becomes "_". Names that clash with
+    // an earlier name get a marker such as "_ncl1_1". For Collada, "_" is added before "-" or a digit at the
+    // start.
     const struct {
         KZemSceneRenamer::ERenamingMode mode;
         Names before;
@@ -147,16 +153,18 @@ TEST_F(Renaming, RenameWithLettersForKeepsLettersOfAllScripts)
     }
 }
 
-TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClassesUnlikeRenameFor)
+TEST_F(Renaming, EncodeSceneMakesNamesUniqueEvenIfObjectsHaveDifferentClasses)
 {
     Add("n:A");
     KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
     KZemObject* other = KZemObject::Create(scene, "n:A b");
-    // Mode 3 is eEncodeForExchange. It allows equal names for objects of different classes.
+    // First call `RenameFor`, which allows equal names for objects of different classes. Mode 3 is
+    // eEncodeForExchange.
     EXPECT_EQ(RenameFor(3), Names{"n:A"});
     EXPECT_STREQ(material->GetName(), "n:A");
     EXPECT_STREQ(material->GetNameSpaceOnly(), "n");
 
+    // `EncodeScene` renames the material, because the node has the same name.
     KZemRenamingStrategyZem6 strategy;
     EXPECT_TRUE(strategy.EncodeScene(scene));
     EXPECT_STREQ(material->GetName(), "n:A_ncl1_1");
@@ -169,13 +177,15 @@ TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClassesUnlikeRenameFor)
     EXPECT_FALSE(strategy.DecodeScene(scene));
 
     KName name("n:A");
-    // Forget the names of the scene.
+    // Forget the names of the scene, so that "n:A" isn't a duplicate anymore.
     strategy.CleanUp();
     EXPECT_FALSE(strategy.EncodeString(name));
 }
 
 TEST_F(Renaming, RenameForReplacesNameSpaceThatOtherBranchAlreadyUses)
 {
+    // The nodes "ns:hip" and "ns:pelvis" are the roots of two branches, which must not share the name space
+    // "ns". The second argument of `Add` is the parent.
     Add("ns:knee", Add("ns:hip"));
     KZemNode* hip = Add("ns:pelvis");
     Add("ns:foot", Add("transform", hip));
@@ -208,28 +218,31 @@ void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::stri
     for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
 }
 
-TEST_F(Renaming, RenameForChangesNameSpacesLikeSimplerAlgorithm)
+TEST_F(Renaming, RenameForGivesSameResultAsSimpleReferenceImplementation)
 {
+    // `Grow` creates a random tree, in which many names and name spaces clash. `Unparent` is the reference
+    // implementation: it gives unrelated branches of the tree different name spaces.
     for (unsigned seed = 0; seed < 30; ++seed) {
         Grow(seed);
-        // eEncodeDuplicates doesn't change name spaces. `Unparent` does, with a simpler algorithm than the
-        // library.
+        // Mode 12 is eEncodeDuplicates, which doesn't change name spaces. `Unparent` then changes them.
         RenameFor(12);
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
         std::map<std::string, int> met;
         Unparent(strategy, scene->GetRootNode(), met);
         const Names expected = GetNames();
         Grow(seed);
-        // eEncodeUnique changes both names and name spaces.
+        // Mode 4 is eEncodeUnique, which changes both names and name spaces.
         ASSERT_EQ(RenameFor(4), expected) << seed;
     }
 }
 
 TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
 {
-    // eEncodeUnique with eDecodeDuplicates, and eEncodeForExchange with eDecodeStrict.
+    // The modes are eEncodeUnique (4) with eDecodeDuplicates (13), and eEncodeForExchange (3) with
+    // eDecodeStrict (7).
     for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
         for (unsigned seed = 0; seed < 30; ++seed) {
+            // Create a random tree, in which many names are equal or differ only in case.
             Grow(seed);
             const Names before = GetNames();
             // After eEncodeForExchange, names must differ in more than case.
@@ -243,8 +256,9 @@ TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
     }
 }
 
-TEST_F(Renaming, NameSpaceClashesInVeryDeepTreeAreResolvedAndUndone)
+TEST_F(Renaming, RenameForEncodesAndDecodesNameSpacesInVeryDeepTree)
 {
+    // In such a tree, a recursive function could overflow the stack.
     constexpr int kDepth = 100'000;
     // Build the tree from the leaf up. Otherwise `AddChild` would have to check all ancestors. Each name
     // space contains the same component twice, which counts as a clash.
@@ -262,9 +276,10 @@ TEST_F(Renaming, NameSpaceClashesInVeryDeepTreeAreResolvedAndUndone)
     EXPECT_TRUE(RenameFor(13) == before);
 }
 
-TEST(RenamingStrategy, RenameReplacesAllSeparatorsWithoutEndlessLoop)
+TEST(RenamingStrategy, RenameReplacesAllNameSpaceSeparatorsWithoutEndlessLoop)
 {
-    // Replaces the separator `in` with `out`.
+    // The strategy replaces the separator `in` with `out`. The result of a replacement can contain the old
+    // separator again.
     const struct {
         const char* in;
         const char* out;
@@ -291,8 +306,10 @@ TEST(RenamingStrategy, RenameReplacesAllSeparatorsWithoutEndlessLoop)
     }
 }
 
-TEST(RenamingStrategy, SetClashSoverTypeForgetsNamesOnlyIfTypeChanges)
+TEST(RenamingStrategy, SetClashSoverTypeForgetsEarlierNamesOnlyIfTypeChanges)
 {
+    // The type selects which names get a suffix: those that equal an earlier name, those that differ from it
+    // only in case, or both.
     KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
     const auto rename = [&](const char* text) {
         KName name(text);
@@ -317,6 +334,8 @@ TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
         const char* before;
         const char* after;
     } cases[] = {
+        // `DecodeDuplicate` removes the marker "_ncl1_" and its number. Without this marker, it removes a
+        // number in parentheses at the end.
         {Utilities::DecodeDuplicate, "Arm(12)", "Arm"},
         {Utilities::DecodeDuplicate, "f()", "f()"},
         {Utilities::DecodeDuplicate, "Leg(a)", "Leg(a)"},
@@ -326,8 +345,10 @@ TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
         {Utilities::DecodeDuplicate, "Leg(2)_ncl1_1", "Leg(2)"},
         {Utilities::DecodeDuplicate, "Arm_ncl1_1_ncl2_lu2", "Arm_ncl2_lu2"},
         {Utilities::DecodeDuplicate, "Arm_ncl2_lu2_ncl1_1", "Arm_ncl2_lu2"},
+        // The marker means that the first letter was lower case, and the second one upper case.
         {Utilities::DecodeCaseInsensitive, "Arm_ncl2_ul1lu2", "aRm"},
         {Utilities::DecodeCaseInsensitive, "Arm", "Arm"},
+        // "ZEMASC" is followed by the decimal code of a character.
         {Utilities::DecodeNonAlpha, "aZEMASC06", "a\6"},
         {Utilities::DecodeNonAlpha, "aZEMASC", "a"},
         // The code 000 ends the name.
@@ -345,21 +366,22 @@ TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
     }
 }
 
-TEST(FormatRenaming, EncodeCaseInsensitiveMarksOnlyNamesThatDifferInCase)
+TEST(FormatRenaming, EncodeCaseInsensitiveMarksNamesThatDifferOnlyInCase)
 {
     KString name = "Abc";
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "abd"));
     EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "ab"));
     EXPECT_TRUE(Utilities::EncodeCaseInsensitive(name, "abC"));
-    // The numbers are bit masks of the letters that differ: 1 is the first letter, and 4 the third.
+    // The name becomes the other name, with a marker for the letters that differ. The numbers in the marker
+    // are bit masks: 1 is the first letter, and 4 the third.
     EXPECT_STREQ(name, "abC_ncl2_ul1lu4");
 }
 
 TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
 {
-    // Special characters become "ZEMASC" with their decimal code. The strategy for Tovi also encodes a digit
-    // at the start. For Tovi, the functions return whether the name is a duplicate. For Brix, they always
-    // return true.
+    // Special characters become "ZEMASC" with their decimal code, so a space becomes "ZEMASC032". The
+    // strategy for Tovi also encodes a digit at the start. For Tovi, the functions return whether the name is
+    // a duplicate. For Brix, they always return true.
     KZemRenamingStrategyTovi tovi;
     KZemRenamingStrategyBrix brix;
     const struct {

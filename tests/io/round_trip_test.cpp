@@ -174,12 +174,12 @@ private:
 
 TEST_F(RoundTrip, ExportAndImportFailIfPluginDestroysSceneAtStart)
 {
+    // An `Ender` acts like a plug-in that destroys the scene as soon as an export or import starts.
     for (const int format : {kAscii6, kAscii7}) {
         SCOPED_TRACE(format);
         scene = KZemScene::Create(manager, "");
         ASSERT_TRUE(Export(format) && importer->Initialize(name.c_str()));
         {
-            // Destroys the scene at the start of the export.
             const Ender ender(*manager, *scene);
             EXPECT_FALSE(Export(format));
         }
@@ -189,8 +189,9 @@ TEST_F(RoundTrip, ExportAndImportFailIfPluginDestroysSceneAtStart)
     }
 }
 
-TEST_F(RoundTrip, ListenersCanDestroyObjectsDuringExport)
+TEST_F(RoundTrip, ObjectsDestroyedByListenersDuringExportAreStillSaved)
 {
+    // `victim` is the object that the listener destroys: the video or a node.
     for (const char* victim : {"Video::Flag", "Model::Mast"}) {
         KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
         KZemObject* mast = scene->GetRootNode()->FindChild("Mast", false);
@@ -204,8 +205,9 @@ TEST_F(RoundTrip, ListenersCanDestroyObjectsDuringExport)
     }
 }
 
-TEST_F(RoundTrip, ListenersCanDestroyObjectsWhileHostCallsWriter)
+TEST_F(RoundTrip, ObjectsDestroyedByListenersAreStillSavedIfHostCallsWriter)
 {
+    // Here, the host doesn't call `KZemExporter::Export`, but the functions of the writer.
     for (const int format : {kAscii6, kAscii7}) {
         KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
         const KZemWeakPointer<KZemObject> watched(flag);
@@ -225,7 +227,8 @@ TEST_F(RoundTrip, ListenersCanDestroyObjectsWhileHostCallsWriter)
 TEST_F(RoundTrip, ChangesByListenersAtStartOfExportAreSaved)
 {
     KZemNode* mast = scene->GetRootNode()->GetChild(0);
-    // Moves the mast at the start of the export. A listener then moves its child to 8.25.
+    // At the start of the export, `Mover` moves the mast, like a plug-in. A listener then moves the child of
+    // the mast to 8.25, and the file contains this position.
     const Mover mover(*manager, *mast, *mast->GetChild(0));
     EXPECT_TRUE(Export(kAscii7));
     EXPECT_NE(folder.Read("a.zem").find("8.25"), std::string::npos);
@@ -239,11 +242,13 @@ TEST_F(RoundTrip, ListenersCanDestroySceneDuringImport)
     // The import changes the document info, and the listener then destroys the scene.
     const Destroyer destroyer(*scene->GetDocumentInfo(), *scene);
     EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(scene));
+    // The scene has been destroyed.
     EXPECT_EQ(watched.Get(), nullptr);
 }
 
 TEST_F(RoundTrip, ListenersCanDestroySceneWhileHostCallsReader)
 {
+    // Here, the host doesn't call `KZemImporter::Import`, but the functions of the reader.
     KZemProperty::Create(scene, "Harbour", DTString).ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     const int collada = registry.FindWriterIDByExtension("dae");
@@ -267,7 +272,7 @@ TEST_F(RoundTrip, ListenersCanDestroySceneWhileHostCallsReader)
     }
 }
 
-TEST_F(RoundTrip, SecondManagerImportsIdenticalSceneFromEachZem7Format)
+TEST_F(RoundTrip, AnotherManagerImportsSameSceneFromEachZem7Format)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {
         SCOPED_TRACE(format);
@@ -277,6 +282,7 @@ TEST_F(RoundTrip, SecondManagerImportsIdenticalSceneFromEachZem7Format)
         KZemScene* read = KZemScene::Create(second.get(), "");
         KZemImporter* in = KZemImporter::Create(second.get(), "");
         ASSERT_TRUE(in->Initialize(name.c_str())) << in->GetLastErrorString();
+        // `Initialize` has read the axes and the unit of the scene: Z is up, and the unit is a meter.
         KZemAxisSystem axes = KZemAxisSystem::DirectX;
         KZemSystemUnit unit = KZemSystemUnit::km;
         EXPECT_TRUE(in->GetAxisInfo(&axes, &unit) && axes == KZemAxisSystem::ToviZUp);
@@ -290,7 +296,7 @@ TEST_F(RoundTrip, SecondManagerImportsIdenticalSceneFromEachZem7Format)
         ExpectSameProperties(scene->GetGlobalSettings(), read->GetGlobalSettings());
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
 
-        // If the values in the file aren't read, the defaults are returned.
+        // If the host doesn't want `Initialize` to read these values, `GetAxisInfo` returns the defaults.
         in->ParseForGlobalSettings(false);
         EXPECT_TRUE(in->Initialize(name.c_str()) && in->GetAxisInfo(&axes, &unit));
         EXPECT_TRUE(axes == KZemAxisSystem::ToviYUp && unit == KZemSystemUnit::cm);
@@ -315,6 +321,8 @@ TEST_F(RoundTrip, ImportOfTruncatedFileFailsWithMessage)
 
 TEST_F(RoundTrip, MessagesDoNotMentionOptionsThatHostHasRemoved)
 {
+    // Messages list missing options that the host has tried to set. They must not list options that the
+    // readers and writers themselves try to set.
     for (const char* group : {"Import|AdvOptGrp|FileFormat", "Export|AdvOptGrp"})
         KZemIOSettings::IOSettingsRef().GetProperty(group).Destroy();
     for (const int format : {kAscii6, kAscii7, kAscii6}) {
@@ -341,6 +349,7 @@ TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
         for (size_t size = 0; size < end; size += format == kBinary7 || size + 200 > end ? 1 : 37) {
             const bool exports = (DiskLimit(size), Export(format));
             ASSERT_FALSE(exports) << format << ", " << size;
+            // The existing file is unchanged, and the temporary file is deleted.
             ASSERT_TRUE(folder.Read("a.zem") == old && !folder.Has("a.tmp")) << format << ", " << size;
         }
     }
@@ -348,6 +357,7 @@ TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
 
 TEST_F(RoundTrip, ExportAndImportResolveDotDotWithoutFollowingLinks)
 {
+    // "link/.." means the folder that contains the link, and not the parent folder of the link's target.
     folder.Write("store/a.zem", "another scene");
     std::filesystem::create_directory(folder / "store/inner");
     std::filesystem::create_directory_symlink("store/inner", folder / "link");
@@ -373,6 +383,7 @@ TEST_F(RoundTrip, ExportWritesCompleteFileToNamedPipe)
     for (const int format : {kAscii6, kBinary7, kEncrypted7}) {
         exporter->SetFileFormat(format);
         ASSERT_TRUE(exporter->Initialize(pipe.c_str()) && exporter->Export(scene)) << format;
+        // Read the file from the pipe, save it as "arrived.zem" and import it.
         std::string arrived(1 << 16, '\0');
         arrived.resize(size_t(std::max<ssize_t>(read(end, arrived.data(), arrived.size()), 0)));
         KZemScene* copy = KZemScene::Create(manager, "");
@@ -394,11 +405,13 @@ TEST_F(RoundTrip, ExportWritesCompleteFileToNamedPipe)
     int status = -1;
     waitpid(reader, &status, 0);
     EXPECT_EQ(status, 0) << "the reader sees the end";
+    // The folder contains only the pipe and "arrived.zem".
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
 }
 
 TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)
 {
+    // Allows a number of calls of `Read` and `Seek`, and then throws an exception at each call.
     struct Stream : KFile {
         explicit Stream(int calls) : mCalls(calls) {}
         uint64_t Read(void* buffer, uint64_t count) override
@@ -425,7 +438,8 @@ TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)
         exporter->SetFileFormat(registry.FindWriterIDByExtension(extension));
         ASSERT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
         importer->SetFileFormat(registry.FindReaderIDByExtension(extension));
-        // The stream throws an exception at the first call, then at the second call and so on.
+        // The stream throws an exception at the first call, then at the second call and so on. The import
+        // fails until the stream allows enough calls.
         int calls = 0;
         for (bool isRead = false; !isRead && calls < kMaxCalls; ++calls) {
             Stream* stream = new Stream(calls);
@@ -437,8 +451,10 @@ TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)
     }
 }
 
-TEST_F(RoundTrip, ImportKeepsImporterAndOptionsThatBelongToScene)
+TEST_F(RoundTrip, ImportKeepsItsImporterAndOptionsIfTheyAreMembersOfScene)
 {
+    // An import removes the previous content of the scene, but not the importer and the options that it uses.
+    // They are connected to the scene, or to a node of the scene.
     ASSERT_TRUE(Export(kBinary7));
     for (const bool belongToANode : {false, true}) {
         KZemScene* read = KZemScene::Create(manager, "");
@@ -462,6 +478,7 @@ TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     const int updateId = settings.GetUpdateId();
+    // With these options, the exporter writes nodes and their animation, but no geometry.
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
     // The export changes only a single setting: whether the scene is a template.
     EXPECT_EQ(settings.GetUpdateId(), updateId + 1);
@@ -473,14 +490,16 @@ TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
     EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
 }
 
-TEST_F(RoundTrip, ImportCanBeRepeatedForEveryFormat)
+TEST_F(RoundTrip, ImportCanBeRepeatedWithoutInitializeInEveryFormat)
 {
+    // The formats before `firstWriter` are those of the library.
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     for (int format = 0; format < firstWriter; ++format) {
         SCOPED_TRACE(formats.GetWriterFormatDescription(format));
         ASSERT_TRUE(Export(format));
         importer->SetFileFormat(formats.FindReaderIDByExtension(formats.GetWriterFormatExtension(format)));
         ASSERT_TRUE(importer->Initialize(name.c_str()));
+        // Import the file three times. Each time, the new scene must have the same nodes.
         std::string first;
         for (int i = 0; i < 3; ++i) {
             KZemScene* read = KZemScene::Create(manager, "");
@@ -514,7 +533,7 @@ TEST_F(RoundTrip, ImportUsesFormatThatIsSetAfterInitialize)
     }
 }
 
-TEST_F(RoundTrip, ImportReadsStreamAfterFormatIsChangedAndRestored)
+TEST_F(RoundTrip, ImportReadsStreamIfFormatWasChangedAndRestoredAfterInitialize)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
@@ -564,7 +583,9 @@ protected:
 
 TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 {
-    // Both files have the same takes, but a different current take.
+    // `importer` and `neighbour` read different files with the same takes. The current take is "Walk" in the
+    // first file, and "Run" in the second one. `Open` imports a file and returns the current take of the new
+    // scene.
     EXPECT_EQ(importer->GetCurrentTakeName(), "Walk");
     EXPECT_EQ(neighbour->GetCurrentTakeName(), "Run");
     EXPECT_EQ(Open(*importer), "Walk");
@@ -575,7 +596,8 @@ TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
 {
     // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`. The host
-    // chooses another take after reading the takes of the first file, so the choice applies to this file.
+    // chooses another take with a setting that all files share. The host has just read the takes of the first
+    // file, so the choice applies to this file.
     importer->GetTakeCount();
     Choose("Jump");
     neighbour->GetTakeCount();
@@ -596,6 +618,7 @@ TEST_F(OpeningTakes, TakeChosenByHostIsKeptIfOtherOptionWithSameNameIsAdded)
     importer->GetTakeCount();
     Choose("Jump");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    // This option is in the group "Import". The one that `Choose` sets is in another group.
     settings.AddProperty(settings.GetProperty("Import"), "Current_Take_Name", DTString, "", nullptr,
                          eZemNone);
     EXPECT_EQ(Open(*importer), "Jump");

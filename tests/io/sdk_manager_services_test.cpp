@@ -81,13 +81,15 @@ Buoy::~Buoy() = default;
 
 TEST_F(SdkManagerServices, CreateDoesNotDeadlockIfHostWaitsForOtherThread)
 {
+    // `KZemSdkManager::Create` creates libraries. The host replaces the function for this, and its function
+    // can wait for another thread. So `Create` must not hold a lock that the other thread needs.
     kZemClassId(KZemLibrary::ClassId)
         .Override([](KZemSdkManager& manager, const char* name, const KZemPlug* from, const char* type,
                      const char* subType) {
             WaitForOtherThread();
             return KZemObjectBinding<KZemLibrary>::CreateFunction(manager, name, from, type, subType);
         });
-    // The function above now waits for a thread that creates another manager.
+    // During the next call of `Create`, the function above waits for a thread that creates another manager.
     sWaits = true;
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_TRUE(sHasWaited);
@@ -97,6 +99,8 @@ TEST_F(SdkManagerServices, CreateDoesNotDeadlockIfHostWaitsForOtherThread)
 
 TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOtherThread)
 {
+    // Register the format of a plug-in. When the settings are created, the library calls the function in the
+    // last argument, in which plug-ins add their options.
     int first = 0;
     int count = 0;
     const auto describe = [](KZemReader::KInfoRequest request, int) -> void* {
@@ -109,7 +113,8 @@ TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOthe
     options->mOpeningTake = KZemShowOpeningTake("walk");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name", "run");
-    // When the settings are created again, the plug-in waits for a thread that creates another manager.
+    // Destroy the settings. `KZemApplyChosenTake` needs them, so it creates them again. Meanwhile, the
+    // plug-in waits for a thread that creates another manager.
     sWaits = true;
     settings.FreeIOSettings();
     KZemApplyChosenTake(*options);
@@ -119,12 +124,14 @@ TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOthe
 TEST_F(SdkManagerServices, SettingsExistUntilLastManagerHasUnloadedItsPlugins)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
-    // The first manager owns the settings until it is destroyed. Test each manager as the last one. While it
-    // unloads its plug-ins, the other manager is destroyed.
+    // Plug-ins can use the settings while they are unloaded. The first manager owns the settings until it is
+    // destroyed. Test each manager as the last one. While it unloads its plug-ins, the other manager is
+    // destroyed.
     for (const bool isSecondLast : {false, true}) {
         KZemSdkManager* last = isSecondLast ? second : manager;
         KZemSdkManager* other = isSecondLast ? manager : second;
         const KZemIOSettings* settings = &KZemIOSettings::IOSettingsRef();
+        // The function is called when `last` unloads its plug-ins.
         auto strategy = std::make_unique<UnloadingStrategy>([=] {
             other->Destroy();
             ASSERT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
@@ -143,6 +150,7 @@ TEST_F(SdkManagerServices, SettingsExistUntilLastManagerHasUnloadedItsPlugins)
 
 TEST_F(SdkManagerServices, DestroyDoesNotDeadlockIfDisconnectedObjectWaitsForOtherThread)
 {
+    // Connect an object of the host to the settings, which are destroyed with the last manager.
     using harbour::Buoy;
     Buoy::ClassId = manager->Internal_RegisterZemClass("Buoy", KZemObject::ClassId,
                                                        &KZemObjectBinding<Buoy>::CreateFunction);

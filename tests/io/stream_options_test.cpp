@@ -65,6 +65,7 @@ TEST_F(StreamOptions, GetOptionFindsNestedOptionsButSetOptionDoesNot)
     // The option "b" is nested in "a", which has the value 1.
     KZemStreamOptions* options = Make("a", 1);
     Add(options->GetOption("a"), "b", DTInteger, 2);
+    // In the other options, "a" and "b" aren't nested, and have the values 7 and 8.
     const KZemStreamOptions* other = Make("ab", 7);
     EXPECT_TRUE(options->SetOption(other->GetOption("a")));
     EXPECT_FALSE(options->SetOption(other->GetOption("b")));
@@ -77,6 +78,8 @@ TEST_F(StreamOptions, GetOptionFindsNestedOptionsButSetOptionDoesNot)
 
 TEST_F(StreamOptions, CopyFromStopsAtFirstDifferentOption)
 {
+    // Each case: the names of the options in the source, the result of `CopyFrom`, and the values of the
+    // options "a", "b" and "c" in the destination after the call.
     const struct {
         const char* source;
         bool result;
@@ -88,7 +91,7 @@ TEST_F(StreamOptions, CopyFromStopsAtFirstDifferentOption)
         {"ab", false, {7, 8, 3}},
     };
     for (const auto& c : cases) {
-        // The options "a", "b" and "c" have the values 1, 2 and 3. The values of the source start at 7.
+        // The destination has the values 1, 2 and 3. The values of the source start at 7.
         KZemStreamOptions* options = Make("abc", 1);
         EXPECT_EQ(options->CopyFrom(Make(c.source, 7)), c.result) << c.source;
         EXPECT_THAT(c.values, testing::ElementsAre(Get<int>(options, "a"), Get<int>(options, "b"),
@@ -104,6 +107,7 @@ TEST_F(StreamOptions, CopyFromStopsAtFirstDifferentOption)
 
 TEST_F(StreamOptions, ResetClearsValuesButSetsBooleansOfNativeOptionsToTrue)
 {
+    // Test options of the base class, and those for native files.
     for (const bool isNative : {false, true}) {
         KZemStreamOptions* options = isNative ? KZemStreamOptionsZemWriter::Create(manager, "") : Make("", 0);
         const KZemProperty group = Add(options->GetRootProperty(), "text", DTString, KString("x"));
@@ -130,12 +134,15 @@ TEST_F(StreamOptions, ReferenceCloneReadsValuesOfOriginal)
     KZemObject* clone = options->Clone(container, KZemObject::eReferenceClone);
     ASSERT_NE(clone, nullptr);
     EXPECT_EQ(Get<int>(clone, "a"), 4);
+    // The clone is connected to the object that was passed to `Clone`.
     EXPECT_TRUE(container->IsConnectedSrcObject(clone));
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
+TEST_F(StreamOptions, DeepCloneOfNativeOptionsKeepsItsDataAfterOriginalIsDestroyed)
 {
+    // `PackOptions` is a class of the host. It derives from the options for reading native files, and adds
+    // the options "Level" and "Packed".
     PackOptions::ClassId = manager->Internal_RegisterZemClass(
         "PackOptions", KZemStreamOptions::ClassId, &KZemObjectBinding<PackOptions>::CreateFunction);
     PackOptions* options = PackOptions::Create(manager, "pack");
@@ -166,6 +173,7 @@ TEST_F(StreamOptions, DeepCloneKeepsTakesAndDocumentInfoOfDestroyedOptions)
 
 TEST_F(StreamOptions, OptionsDestroyTheirDocumentInfoUnlessTheyWereReset)
 {
+    // `Reset` removes the document info from the options, but doesn't destroy it.
     // Before the options are destroyed, do nothing, destroy the document info or reset the options.
     for (const std::string before : {"nothing", "destroy", "reset"}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");

@@ -38,6 +38,8 @@ auto InOtherThread(Action action)
 
 TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
 {
+    // A writer can have its own defaults for export options that the host hasn't set. `EmbedsMedia` returns
+    // the value of such an option in the thread that calls it.
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemTexture::Create(scene, "wood")->SetFileName(folder.Write("wood.png", "the image").c_str());
@@ -45,8 +47,8 @@ TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     exporter->SetFileFormat(formats.FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
 
-    // The writer embeds media by default. If there are several managers, this applies only to a single
-    // thread.
+    // `GetExportOptions` applies the defaults of the writer, which embeds media. If there are several
+    // managers, these defaults apply only to a single thread.
     KZemStreamOptions* options = exporter->GetExportOptions();
     KZemSdkManager* second = KZemSdkManager::Create();
     EXPECT_TRUE(EmbedsMedia());
@@ -72,7 +74,8 @@ TEST_F(ThreadOptions, SettingsContainWriterDefaultsUntilExportOptionsAreReleased
     exporter->SetFileFormat(
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     for (const bool isSetByHost : {false, true}) {
-        // The writer embeds media by default.
+        // By default, the writer embeds media, but the host's setting is false. `GetExportOptions` stores the
+        // default of the writer in the settings.
         KZemStreamOptions* options = exporter->GetExportOptions();
         EXPECT_TRUE(KZemGet<bool>(embedded));
         EXPECT_TRUE(InOtherThread(EmbedsMedia));
@@ -102,7 +105,7 @@ TEST_F(ThreadOptions, HostCanChangeListOfPropertiesWhoseFilesAreNotEmbedded)
     // which is empty.
     EXPECT_EQ(getSkipped(), (Names{"thumbnail", "DescAbsoluteURL", "DescRelativeURL"}));
     EXPECT_EQ(InOtherThread(getSkipped), Names());
-    // Remove "thumbnail" from the list, and add "mine".
+    // The list is an option with a child for each name. Remove "thumbnail" from the list, and add "mine".
     ASSERT_EQ(KZemGet<KString>(list.GetChild()), "thumbnail");
     list.GetChild().Set("", eZemString);
     KZemProperty::Create(list, "#3", DTString).Set("mine", eZemString);
@@ -114,6 +117,8 @@ TEST_F(ThreadOptions, HostCanChangeListOfPropertiesWhoseFilesAreNotEmbedded)
 
 TEST_F(ThreadOptions, OptionSetByHostOverridesEarlierValuesOfThread)
 {
+    // While a `KZemThreadOptions` exists, its values replace the host's options in this thread. But if the
+    // host sets an option in the meantime, the host's value is used.
     constexpr const char* kSkipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
     KZemThreadOptions outer;
     outer.Set(kEmbedded, true);
@@ -124,6 +129,7 @@ TEST_F(ThreadOptions, OptionSetByHostOverridesEarlierValuesOfThread)
         // The values of the newest `KZemThreadOptions` object count.
         EXPECT_FALSE(EmbedsMedia());
         EXPECT_TRUE(KZemThreadOptions::FindSkipped());
+        // `FindSkipped` returns the list from `SkipOnly` until the host sets its own list.
         KZemIOSettings::IOSettingsRef().SetStringProp(kSkipped, "mine");
         EXPECT_FALSE(KZemThreadOptions::FindSkipped());
     }

@@ -72,6 +72,7 @@ const std::string kInfo = "INFO: [INFO   ] I - i";
 
 TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
 {
+    // An entry is a kind of problem, and each call of `AddDetail` reports an occurrence of this problem.
     // The fixture has called `AddDetail` four times: for entry 9 with "a", for 8 without a detail, and for 9
     // with "A" and again with "a".
     // The ids 8 and 9 are in use, and 7 is unknown. There are 7 predefined entries.
@@ -91,9 +92,11 @@ TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
         EXPECT_EQ(entry, window->GetEntry(sequence[i].id));
     }
 
+    // Add 1000 different details, each of them twice.
     for (int i = 0; i < 2000; ++i) window->AddDetail(8, KString(i % 1000));
     EXPECT_EQ(window->GetEntry(8)->GetDetailsCount(), 1000);
 
+    // After this call, the notification can't be used until it is initialized again.
     window->ClearAccumulator();
     EXPECT_EQ(window->GetNbEntries(), -1);
     EXPECT_EQ(window->GetDetail(0, entry), 0);
@@ -102,33 +105,38 @@ TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
 
 TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
 {
-    // `shown` contains the name of each entry and the index of its detail, or -1 for all details. The device
-    // rejects warnings such as "W".
+    // The fixture has reported the warning "W" with the details "a" and "A", and the information message "I"
+    // without details. `shown` contains what the extra device has received: the name of each entry and the
+    // index of its detail, or -1 for all details. The device rejects warnings, so `Output` returns false for
+    // them.
     const auto expect = [&](const char* shown, const Lines& lines) {
         EXPECT_EQ(std::exchange(window->shown, ""), shown);
         EXPECT_EQ(log.Take(), lines);
     };
+    // Output all entries, and then all occurrences in their order. The arguments are the source, an index (or
+    // -1 for all items), and whether to leave out the log.
     EXPECT_FALSE(window->Output(Notification::eEntries, -1, false));
     expect("W-1 I-1 ", {kWarning + " a A", kInfo});
     EXPECT_FALSE(window->Output(Notification::eDetailSequence, -1, false));
     expect("W0 I-1 W1 W-1 ", {kWarning + " a", kInfo, kWarning + " A", kWarning + " a A"});
     EXPECT_TRUE(window->Output(Notification::eDetailSequence, 1, true));
     expect("I-1 ", {});
+    // These indices are out of range.
     EXPECT_FALSE(window->Output(Notification::eDetailSequence, 4, false));
     EXPECT_FALSE(window->Output(Notification::eEntries, -2, false));
     expect("", {});
     EXPECT_FALSE(window->OutputById(Notification::AEid(9), Notification::eDetailSequence, false));
     expect("W0 W1 W-1 ", {kWarning + " a A"});
-    // An entry that is both a warning and an information message is logged as an error.
+    // The class 6 combines a warning (2) and an information message (4). Such an entry is logged as an error.
     EXPECT_TRUE(window->Output("N", "n", AccumulatorEntry::AEClass(6), false));
     expect("N-1 ", {"ERROR: [WARNING] N - n"});
 
-    // All classes of entries, but without details. The result is true if the device accepts at least one
-    // entry.
+    // Iterate over entries of all classes (7), but without their details. The result is true if the device
+    // accepts at least one entry.
     KZemUserNotificationFilteredIterator bare(*window, 7, Notification::eEntries, true);
     EXPECT_TRUE(window->Output(bare, false));
     expect("W-1 I-1 ", {kWarning, kInfo});
-    // Only the warnings, with the detail of each occurrence.
+    // Iterate over the occurrences of warnings (2), each with its own detail.
     KZemUserNotificationFilteredIterator warnings(*window, 2, Notification::eDetailSequence, true);
     EXPECT_FALSE(window->Output(warnings, false));
     expect("W-1 W-1 W-1 ", {kWarning + " a", kWarning + " A", kWarning});
@@ -136,7 +144,7 @@ TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
 
 TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
 {
-    // The fixture has added details to two entries.
+    // The fixture has reported problems for two entries. The iterator includes all classes of entries (7).
     KZemUserNotificationFilteredIterator items(*window, 7);
     // `Next` returns null until `First` has been called.
     EXPECT_EQ(items.Next(), nullptr);
@@ -153,6 +161,7 @@ TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
 
 TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 {
+    // The fixture has initialized the notification, which has written "Hello" to its log file.
     EXPECT_THAT(folder.Read("sub/import.log"), testing::EndsWith(": INFO: Hello\n"));
     // The manager already has a notification, so `Create` returns this one.
     EXPECT_EQ(Notification::Create(manager, "other.log", ""), window);
@@ -160,9 +169,10 @@ TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
     // The manager creates a new emitter, and the log file receives the messages of this emitter too.
     manager->SetMessageEmitter(nullptr);
     window->Output("N", "n", AccumulatorEntry::eError);
-    // `InitAccumulator` was called twice, and each call has written "Hello".
+    // The log file has three lines: "Hello" from each of the two calls of `InitAccumulator`, and the error.
     EXPECT_EQ(CountLines(), 3);
 
+    // Send messages to an emitter that doesn't belong to the manager. The log file doesn't receive them.
     KZemMessageEmitter elsewhere;
     window->SetLogMessageEmitter(&elsewhere);
     window->Output("N", "n", AccumulatorEntry::eError);
@@ -175,6 +185,7 @@ TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 
 TEST_F(UserNotification, NotificationNotOwnedByManagerCanOutliveManager)
 {
+    // Replace the notification of the manager with one that the manager doesn't own.
     Notification::Destroy(manager);
     Window loose(manager, folder.Path());
     loose.InitAccumulator();
@@ -182,7 +193,8 @@ TEST_F(UserNotification, NotificationNotOwnedByManagerCanOutliveManager)
     loose.Output("N", "n", AccumulatorEntry::eError);
     std::exchange(manager, nullptr)->Destroy();
     loose.Output("N", "n", AccumulatorEntry::eError);
-    // Two notifications have written "Hello". Only the first `Output` has written a line.
+    // The log file has three lines: "Hello" from each of the two notifications, and the first error. Without
+    // the manager, the second error isn't written.
     EXPECT_EQ(CountLines(), 3);
 }
 
@@ -198,8 +210,10 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     };
     Notification::Destroy(manager);
     Notification::Create(manager, "", "Hello");
+    // Without a file name, there is no log. The folder contains only "sub", with the log of the fixture.
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 1) << "a folder, but no log";
     logOnce();
+    // By default, the log is in a private folder in the folder for temporary files.
     const fs::path own = fs::path(platform::GetPrivateFolder()).parent_path();
     EXPECT_EQ(own.parent_path(), folder.Path());
     EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);

@@ -44,7 +44,8 @@ struct Params : KZemUserParams {
 TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
 {
     Params params;
-    // Parameter 4 is `kShowWarnings`, and parameter 34 is `kImportMasterScale`.
+    // Parameter 4 is `kShowWarnings`, and parameter 34 is `kImportMasterScale`. The last argument of the
+    // functions for rates and scales is true for imports, and false for exports.
     EXPECT_TRUE(params.GetBoolParam(4));
     EXPECT_EQ(params.GetResamplingRate(false), 30);
     params.SetMasterScale(6.213e-6, true);
@@ -64,15 +65,17 @@ TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
     EXPECT_STREQ(Params::QuaternionModeModeToString(Params::EQuaternionMode(3)), "");
 }
 
-TEST(UserParams, ResetExportAndResetImportChangeOnlyTheirParameters)
+TEST(UserParams, ResetExportAndResetImportRestoreDefaultsOfTheirOwnParameters)
 {
+    // Set all parameters to "x".
     Params params;
     params.SetAll("x");
     params.ResetExport();
     EXPECT_EQ(params.GetMasterScale(false), 1);
     EXPECT_STREQ(params.GetStringParam(Params::kImportMasterScale), "x");
     params.ResetImport();
-    // Neither function changes these parameters, such as the descriptions of units.
+    // `Find` returns the ids of the parameters that are still "x". Neither function changes these parameters,
+    // such as the descriptions of units.
     EXPECT_EQ(params.Find("x"), (Ids{0, 1, 2, 3, 33}));
 
     // `AddUserParams` copies the host's parameters, and `Reset` removes them.
@@ -87,8 +90,10 @@ TEST(UserParams, ResetExportAndResetImportChangeOnlyTheirParameters)
     EXPECT_EQ(params.Find("x"), Ids());
 }
 
-TEST(UserParams, MasterScaleAndFrameRateFollowDetectedValues)
+TEST(UserParams, MasterScaleAndDescriptionsMatchUnitAndFrameRateOfHost)
 {
+    // `unit` is the unit of the host: 1 means inches, and 7 meters. If `noStore` is true, only the
+    // description is stored, and the scale stays at 7.
     const struct {
         int unit;
         bool forImport;
@@ -114,10 +119,10 @@ TEST(UserParams, MasterScaleAndFrameRateFollowDetectedValues)
         EXPECT_EQ(params.GetMasterScale(!c.forImport), 7);
     }
 
-    // An unknown frame rate.
+    // This frame rate of the host is unknown, so the description doesn't change.
     params.detected = 12;
     params.ComputeMasterFrameRate(true);
-    // Exports have no parameter for the frame rate.
+    // The frame rate 7 means 25 frames per second. Exports have no parameter for the frame rate.
     params.detected = 7;
     params.ComputeMasterFrameRate(false);
     EXPECT_STREQ(params.GetMasterFrameRateStr(), "7");
@@ -131,6 +136,7 @@ TEST(UserParams, LoadRestoresParametersThatSaveStores)
     KConfigFile file("params.txt", folder.Path().c_str());
     Params saved, loaded;
     ASSERT_TRUE(saved.Save(file, "Plugin"));
+    // Set all 59 parameters to "x", and find out which of them `Load` doesn't change.
     loaded.SetAll("x");
     // The file has no section "Other", so no parameter changes.
     loaded.Load(file, "Other");

@@ -37,6 +37,7 @@ TEST(AffineMatrix, ProductAndInverseMatchEigen)
         EXPECT_CLOSE(Mapped(a * b), expected, 1e-14 * size);
         EXPECT_CLOSE(Column((a * b).MultT(point)).head<3>(), (expected * Column(point)).head<3>(),
                      1e-12 * size);
+        // `*=` changes the matrix itself, and can also multiply it by itself.
         KZemXMatrix inPlace(a);
         inPlace *= b;
         EXPECT_CLOSE(Mapped(inPlace), expected, 1e-14 * size);
@@ -51,7 +52,7 @@ TEST(AffineMatrix, ProductAndInverseMatchEigen)
     EXPECT_EQ(KZemXMatrix({1, 2, 3}, {10, 20, 30}, {1, 0, 1}).Inverse(), KZemXMatrix());
 }
 
-TEST(AffineMatrix, CanBeSplitIntoTranslationRotationAndScale)
+TEST(AffineMatrix, TranslationRotationAndScaleOfMatrixDescribeSameTransform)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -74,8 +75,8 @@ TEST(AffineMatrix, CanBeSplitIntoTranslationRotationAndScale)
         EXPECT_EQ(m.GetT(), KZemVector4(7, 8, 9));
         EXPECT_CLOSE(Column(m.GetS()), Column(whole.GetS()), 1e-9 * tolerance + 1e-9);
     }
-    // If a matrix mirrors objects, all three scale factors are negative. The rotation makes up for the
-    // difference.
+    // If only the X scale is negative, `GetS` returns three negative factors. `GetR` returns a rotation that
+    // makes up for the difference.
     const KZemXMatrix mirror({0, 0, 0}, {0, 0, 0}, {-1, 1, 1});
     EXPECT_EQ(mirror.GetS(), KZemVector4(-1, -1, -1));
     EXPECT_EQ(mirror.GetR(), KZemVector4(-180, 0, 0));
@@ -83,6 +84,8 @@ TEST(AffineMatrix, CanBeSplitIntoTranslationRotationAndScale)
 
 TEST(AffineMatrix, SetTKeepsScaleOfZeroAndSetSReplacesIt)
 {
+    // With a scale factor of 0, a matrix has lost the direction of an axis. If `SetS` then sets another
+    // scale, the matrix must still contain a valid rotation.
     for (const KZemVector4& scale : {KZemVector4(0, 0, 0), KZemVector4(2, 0, 3), KZemVector4(0, 0, 3)}) {
         KZemXMatrix m({1, 2, 3}, {10, 20, 30}, scale);
         m.SetT({4, 5, 6});
@@ -91,7 +94,7 @@ TEST(AffineMatrix, SetTKeepsScaleOfZeroAndSetSReplacesIt)
         EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "shown again";
         // Without the scale of 2, the matrix is a rotation.
         ExpectRotation(Block(m * 0.5));
-        // With a single factor of 0, the angles are still known.
+        // If only one factor was 0, the rotation is still the original one.
         if (scale.x != 0) {
             EXPECT_EQ(m.GetR(), KZemVector4(10, 20, 30));
         }
@@ -109,12 +112,14 @@ TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
     // The fourth column becomes (5, 6, 7, 8). Transforms don't use its first three elements.
     for (int r = 0; r < 4; ++r) m[r][3] = r + 5;
 
-    // Results that are new matrices don't contain 5, 6 and 7.
+    // These operations return a new matrix, in which the three elements are 0.
     EXPECT_EQ(column(KZemXMatrix(m)), (Four{0, 0, 0, 8}));
     EXPECT_EQ(column(m * m), (Four{0, 0, 0, 1}));
     EXPECT_EQ(column(m.Inverse()), (Four{0, 0, 0, 1}));
     EXPECT_EQ(column(-m), (Four{0, 0, 0, -8}));
+    // The comparison ignores the fourth column.
     EXPECT_EQ(m, KZemXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1})) << "not compared";
+    // These operations change the matrix itself, and keep the elements.
     m.SetR({0, 0, 9});
     m *= m;
     m *= 2.0;
@@ -133,6 +138,7 @@ TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
 
 TEST(AffineMatrix, MultiplyingByNumberRemovesTranslationUnlessInPlace)
 {
+    // `*` and `/` return a matrix without translation, but `*=` keeps the translation.
     KZemXMatrix m({5, 5, 5}, {0, 0, 0}, {1, 1, 1});
     EXPECT_EQ((m * 2).GetT(), KZemVector4(0, 0, 0));
     EXPECT_EQ((m / 2).GetS(), KZemVector4(0.5, 0.5, 0.5));
@@ -141,8 +147,10 @@ TEST(AffineMatrix, MultiplyingByNumberRemovesTranslationUnlessInPlace)
     EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2));
 }
 
-TEST(AffineMatrix, MultRMultSAndMultQCombineRotationsAndScales)
+TEST(AffineMatrix, MultRMultSAndMultQCombineMatrixWithRotationOrScale)
 {
+    // `MultR` returns the angles of the combined rotation, `MultS` the combined scale, and `MultQ` the
+    // quaternion of the combined rotation.
     const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 3, 4});
     EXPECT_EQ(m.MultR({0, 0, 30}),
               KZemVector4(KZemXMatrix(m * KZemXMatrix({}, {0, 0, 30}, {1, 1, 1})).GetR()));
@@ -156,9 +164,10 @@ TEST(AffineMatrix, RotationCanBeSetByAnglesOrQuaternion)
 {
     const KZemXMatrix expected({1, 2, 3}, {10, 20, 30}, {4, 5, 6});
     KZemXMatrix m({7, 8, 9}, {40, 50, 60}, {2, 2, 2});
-    // This function keeps the translation, but removes the scale.
+    // This function sets the angles. It keeps the translation, but removes the scale.
     m.CreateKZemXMatrixRotation(10, 20, 30);
     EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
+    // This function sets the translation, the rotation as a quaternion, and the scale.
     m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
     EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
 }
@@ -168,6 +177,7 @@ TEST(AffineMatrix, V2MConvertsAnglesToMatrixAndM2VConvertsThemBack)
     for (int order = eEulerXYZ; order <= eSphericXYZ; ++order) {
         const KZemVector4 angles(10, 20, 30);
         KZemXMatrix m({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
+        // V2M replaces the whole transform with a rotation.
         KZemXMatrix::V2M(m, angles, static_cast<ERotationOrder>(order));
         EXPECT_EQ(m.GetT(), KZemVector4(0, 0, 0));
         // M2V ignores the scale of 3, and doesn't change the fourth element, 42.

@@ -20,6 +20,7 @@ TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
         const KgeRVector angles = values.Angles();
         for (int order = 0; order < 12; ++order) {
             SCOPED_TRACE(order);
+            // `Sequence` calculates the rotation with Eigen.
             const Eigen::Matrix3d expected = Sequence(angles, order);
             KgeRMatrix m;
             KgeEulerToMatrix(m, angles.x, angles.y, angles.z, order);
@@ -28,6 +29,7 @@ TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
             KgeMatrixToEuler(back, m, order);
             EXPECT_CLOSE(Sequence(back, order), expected, 1e-7);
         }
+        // Test the functions that support only the order XYZ.
         KgeRMatrix m;
         KgeRVector back;
         KgeEulerXYZToMatrix(m, angles.x, angles.y, angles.z);
@@ -57,7 +59,7 @@ TEST(Euler, ZAngleIsZeroInGimbalLock)
     }
 }
 
-TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForReversedAxes)
+TEST(Euler, MatrixToEulerXYZScaledReturnsRotationOfScaledMatrix)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -88,6 +90,8 @@ TEST(Euler, AnglesOfScaledMatrixAreCorrectExceptForReversedAxes)
 
 TEST(Euler, SphericAnglesFromMatrixDescribeSameRotation)
 {
+    // Spheric angles describe a rotation about the X axis, and then the shortest rotation of this axis to its
+    // new direction.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         KgeRVector angles = values.Angles();
@@ -129,6 +133,7 @@ TEST(Euler, SphericAnglesAreFiniteIfXAxisIsAlmostReversed)
 
 TEST(Euler, EachAngleRotatesAboutItsAxisInEveryOrder)
 {
+    // The first angle is always the one about X, even if the order starts with another axis.
     // Odd values are skipped: they are orders such as XYX, in which two angles share an axis.
     for (int order = 0; order <= eKgeSphericXYZ; order += 2) {
         for (int axis = 0; axis < 3; ++axis) {
@@ -159,7 +164,7 @@ TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
 
-TEST(Euler, AngleNearestAddsMultiplesOf360DegreesToGetCloseToReference)
+TEST(Euler, AngleNearestAddsMultipleOf360DegreesToComeClosestToReference)
 {
     const struct {
         double angle, reference, nearest;
@@ -170,6 +175,8 @@ TEST(Euler, AngleNearestAddsMultiplesOf360DegreesToGetCloseToReference)
 
 TEST(Euler, AnglesFromMatrixDescribeSameRotationCloseToGimbalLock)
 {
+    // Close to gimbal lock, rounding errors can change single angles a lot. But all three angles together
+    // must still describe the same rotation. `lean` is the distance from gimbal lock in degrees.
     Values values;
     for (const double lean : {0.0, 1e-7, 1e-4, 0.01, 0.05, 0.0801, 0.1}) {
         for (int order = 0; order < 12; ++order) {
@@ -202,7 +209,8 @@ TEST(Euler, MatrixToEulerDetectsGimbalLockInSinglePrecision)
         // Gimbal lock occurs at a second angle of 0 degrees in orders such as XYX, and otherwise at 90.
         const double angle = order & eKgeOrderRepeats ? 0 : 90;
         KgeRMatrix m;
-        // If pi / 2 is stored as a float, the angle is slightly larger than 90 degrees.
+        // If pi / 2 is stored as a float, the angle is slightly larger than 90 degrees. This must count as
+        // gimbal lock, or the other angles could change by 180 degrees.
         KgeEulerToMatrix(m, 30, angle + 2.5e-6, 0, order);
         double angles[3];
         KgeMatrixToEuler(angles, m, order);
@@ -215,6 +223,8 @@ TEST(Euler, MatrixToEulerDetectsGimbalLockInSinglePrecision)
 
 TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
 {
+    // Different angles can describe the same rotation. The function selects those that are close to the
+    // reference.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         // Odd values are skipped: they are orders such as XYX.
@@ -229,12 +239,13 @@ TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
             KgeAnglesToMatrix(expected, angles, order);
             KgeAnglesToMatrix(m, nearest, order);
             EXPECT_CLOSE(Block(m), Block(expected), 1e-7);
+            // The angle of the second rotation differs by at most half a turn.
             const int middle = KmEulerAxis[order][1];
             EXPECT_LE(std::fabs(nearest[middle] - reference[middle]), 180);
         }
     }
     // The angles (180, 180, 180) describe the same rotation as (0, 0, 0). The function returns true if it
-    // uses these other angles.
+    // uses these other angles. `KmEulerAxis[0]` is the order XYZ.
     KgeRVector out;
     EXPECT_TRUE(KgeEulerSelectNearest(out, KgeRVector(), KgeRVector(179, 179, 179), KmEulerAxis[0]));
     EXPECT_EQ(out.x, 180);
