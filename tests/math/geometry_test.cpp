@@ -9,8 +9,9 @@ static Eigen::Vector3d Column(const double* v)
     return Eigen::Map<const Eigen::Vector3d>(v);
 }
 
-TEST(Geometry, AxisAndAngleAreConvertedToMatrixAndQuaternion)
+TEST(Geometry, RotationMatrixAndQuaternionAreCreatedFromAxisAndAngle)
 {
+    // `KgeMatrixRotation` expects the angle in degrees, and `QuaternionFromAngularDisplacement` in radians.
     Values values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector axis = values.Point();
@@ -24,12 +25,14 @@ TEST(Geometry, AxisAndAngleAreConvertedToMatrixAndQuaternion)
         QuaternionFromAngularDisplacement(q, KgeTVector(unit.data()), angle * EIGEN_PI / 180);
         EXPECT_CLOSE(Block(KgeRMatrix(q)), expected, 1e-12);
     }
-    // An axis of length 0 gives no rotation.
+    // With an axis of length 0, the result is the identity.
     EXPECT_CLOSE(Block(KgeMatrixRotation(90, KgeTVector())), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, RotationsBuiltFromVectorsAndTrianglesHaveRightAxes)
+TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
 {
+    // Tests four functions that calculate a rotation. The columns 0, 1 and 2 of `Block` are the X, Y and Z
+    // axes.
     Values values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector a = values.Point();
@@ -65,7 +68,8 @@ TEST(Geometry, RotationsBuiltFromVectorsAndTrianglesHaveRightAxes)
         const KgeRMatrix turn = GetRotMatrixWith2Points(origin, u + origin, w + origin);
         EXPECT_CLOSE((Block(turn) * Column(a).normalized()).eval(), Column(b).normalized(), 1e-6);
     }
-    // The axis and the up vector are parallel.
+    // If the axis and the up vector are parallel, the result is the identity. `ComputeAxisRM` still returns
+    // the length of the axis.
     KgeRMatrix frame(KgeRVector(1, 2, 3));
     EXPECT_EQ(ComputeAxisRM(frame, KgeTVector(2, 0, 0), KgeTVector(-5, 0, 0)), 2);
     EXPECT_CLOSE(Block(frame), Eigen::Matrix3d::Identity().eval(), 0);
@@ -76,15 +80,17 @@ TEST(Geometry, RotationsBuiltFromVectorsAndTrianglesHaveRightAxes)
     ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 0, 0}, {0, 1, 0});
     EXPECT_EQ(twiceArea, 1);
     EXPECT_EQ(sine, 1);
-    // The three points are on a line.
+    // If the three points are on a line, both values are 0, and the axes aren't rotated.
     ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 1, 1}, {3, 3, 3});
     EXPECT_EQ(twiceArea, 0);
     EXPECT_EQ(sine, 0);
     EXPECT_CLOSE(Block(triangle), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Geometry, GetRToHRotatesPointAroundAnotherToGivenHeight)
+TEST(Geometry, GetRToHFindsRotationThatMovesPointToGivenHeight)
 {
+    // `GetRToH` finds the rotation about the point `a` that raises or lowers the point `b` to the Y
+    // coordinate `height`.
     Values values;
     for (int round = 0; round < 1000; ++round) {
         const KgeTVector a = values.Point();
@@ -102,6 +108,8 @@ TEST(Geometry, GetRToHRotatesPointAroundAnotherToGivenHeight)
 
 TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
 {
+    // Decomposes matrices into translation `t`, rotation `r` and scaling `s`, and composes them again. A
+    // third of the matrices are flat: one of their scale factors is 0.
     Values values;
     for (int round = 0; round < 3000; ++round) {
         KgeSVector original = values.Scale();
@@ -115,14 +123,15 @@ TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
         KgeSVector s;
         KgeAMatrix back;
 
-        // If the transform mirrors objects, this rotation matrix does too, so its determinant is -1.
+        // `KgeSetTRMS` returns no negative scale factors. So if `m` mirrors objects, `r` does too, and its
+        // determinant is -1.
         KgeSetTRMS(t, r, s, m);
         EXPECT_NEAR(std::fabs(Block(r).determinant()), 1, 1e-9);
         EXPECT_EQ(IsLeftHand(m), Block(m).determinant() < 0);
         KgeSetTRMS(back, t, r, s);
         EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
 
-        // This rotation matrix never mirrors objects: the scale factors are negative instead.
+        // `KgeSetRightHandTRMS` returns negative scale factors instead, so `r` never mirrors objects.
         KgeSetRightHandTRMS(t, r, s, m);
         ExpectRotation(Block(r));
         KgeSetTRMS(back, t, r, s);
@@ -135,17 +144,18 @@ TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
     }
 }
 
-TEST(Geometry, ScaleFactorsAreConvertedToRotatedAxes)
+TEST(Geometry, KgeRotateScaleAproxConvertsScaleFactorsToRotatedAxes)
 {
     KgeSVector s;
     KgeRotateScaleAprox(s, KgeRMatrix(KgeRVector(0, 0, 90)), KgeSVector(2, 3, 4));
-    // A rotation by 90 degrees about Z exchanges the X and Y axes.
+    // A rotation by 90 degrees about Z exchanges the X and Y axes, and so their scale factors.
     EXPECT_EQ(s, KgeSVector(3, 2, 4));
 }
 
-TEST(Geometry, LinearInterpolationUsesShortestRotationAndClampsT)
+TEST(Geometry, KgeLinearInterpolationUsesShortestRotationAndClampsT)
 {
-    // The shortest rotation from 170 to -170 degrees leads through 180 degrees.
+    // Interpolates between two rotations about the Z axis, in degrees. The shortest way from 170 to -170
+    // degrees leads through 180 degrees. A `t` below 0 or above 1 counts as 0 or 1.
     const struct {
         double from, to, t, expected;
     } cases[] = {{0, 90, 0.5, 45}, {170, -170, 0.5, 180}, {0, 90, -1, 0}, {0, 90, 2, 90}};
@@ -154,6 +164,7 @@ TEST(Geometry, LinearInterpolationUsesShortestRotationAndClampsT)
         KgeLinearInterpolation(out, KgeRMatrix(0, 0, c.from), KgeRMatrix(0, 0, c.to), c.t);
         EXPECT_CLOSE(Block(out), Turn(c.expected, 2), 1e-9);
     }
+    // The function also interpolates positions.
     KgeTVector out;
     KgeLinearInterpolation(out, KgeTVector(0, 0, 0), KgeTVector(4, 8, 12), 0.25);
     EXPECT_EQ(out, KgeTVector(1, 2, 3));
@@ -161,6 +172,7 @@ TEST(Geometry, LinearInterpolationUsesShortestRotationAndClampsT)
 
 TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
 {
+    // The quaternions rotate about the X axis. All angles are in degrees.
     const struct {
         double angle, maximum, expected;
     } cases[] = {{90, 30, 30}, {20, 30, 20}, {-90, 30, -30}, {0, 0, 0}, {90, 0, 0}};
@@ -171,16 +183,18 @@ TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
     }
 }
 
-TEST(Geometry, IKSolveMovesChainToTargetAndKeepsLinkLengths)
+TEST(Geometry, IKSolveMovesEndOfChainToTargetAndKeepsLinkLengths)
 {
-    // The target is too far away for this chain, which can only point towards it. The last argument is the
-    // number of iterations.
+    // The arguments are the points of the chain, their number, the approximate length of the chain, the
+    // target and the number of iterations. The first target is too far away, so the chain can only point
+    // towards it.
     KgeTVector pair[] = {{0, 0, 0}, {2, 0, 0}};
     IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 0);
     EXPECT_EQ(pair[1], KgeTVector(2, 0, 0));
     IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 1);
     EXPECT_EQ(pair[1], KgeTVector(0, 2, 0));
 
+    // This chain has three links and can reach its target. Its first point doesn't move.
     KgeTVector chain[] = {{0, 0, 0}, {1, 0.1, 0}, {2, 0, 0.1}, {3, 0.1, 0}};
     const KgeTVector target(0.5, 1.5, 1);
     std::vector<double> links;
@@ -205,6 +219,8 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
         const double radius = std::exp(values.Number(-4, 2));
         const double distance = ((origin - centre) * direction).Length() / direction.Length();
         KgVector near(7, 7, 7), far;
+        // The last argument selects the first intersection (true) or the second one (false). If the ray
+        // misses the sphere, the output isn't changed.
         const bool meets = IntersectRayWithSphere(near, centre, radius, origin, direction, true);
         ASSERT_EQ(meets, distance <= radius);
         if (meets) {
@@ -228,15 +244,17 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
         }
     }
     EXPECT_GT(hits, 500);
-    // A ray without a direction, and a sphere with a radius of 0.
+    // There is no intersection if the ray has no direction, or if it misses a sphere with a radius of 0.
     KgVector hit;
     EXPECT_FALSE(IntersectRayWithSphere(hit, {}, 1, {0, 0, 0}, {0, 0, 0}, true));
     EXPECT_FALSE(IntersectRayWithWrapSphere(hit, {}, 0, {5, 5, 0}, {1, 0, 0}));
 }
 
-TEST(Geometry, WrapSphereHitMovesAroundSphereAsRayMovesAway)
+TEST(Geometry, IntersectRayWithWrapSphereMovesHitAroundSphereAsRayMovesAway)
 {
-    // The ray is parallel to the X axis. Above a height of 1, it misses the unit sphere.
+    // The ray is parallel to the X axis. Above a height of 1, it misses the unit sphere. The function then
+    // returns another point of the sphere: the higher the ray is, the farther this point is around the
+    // sphere.
     const struct {
         double height;
         KgVector hit;
@@ -253,7 +271,8 @@ TEST(Geometry, WrapSphereHitMovesAroundSphereAsRayMovesAway)
 
 TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 {
-    // Sides that form no proper triangle result in 0 or 180 degrees.
+    // `a`, `b` and `c` are the lengths of the sides. The table contains the angle in degrees, but the
+    // function returns radians. Sides that form no proper triangle result in 0 or 180 degrees.
     const struct {
         double a, b, c, angle;
     } cases[] = {{5, 3, 4, 90},  {1, 1, 1, 60},  {5, 1, 1, 180}, {0, 1, 1, 0},
@@ -262,7 +281,7 @@ TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
         EXPECT_NEAR(TriangleBaseAngle(c.a, c.b, c.c), c.angle * EIGEN_PI / 180, 1e-12);
 }
 
-TEST(Geometry, LookAtTransformPointsXAxisAtTarget)
+TEST(Geometry, KLookAtRoll2TransformationPointsXAxisOfCameraAtTarget)
 {
     const KgeTVector up(0, 1, 0);
     const struct {
@@ -279,12 +298,13 @@ TEST(Geometry, LookAtTransformPointsXAxisAtTarget)
             const Eigen::Vector3d view = Column(c.target) - Column(c.position);
             EXPECT_NEAR(Block(m).col(0).dot(view), view.norm(), 1e-9);
 
+            // Convert the transform back. The returned target is on the X axis, at a distance of 1.
             KgeTVector target, position;
             double back;
             KTransformation2LookAtRoll(target, &back, position, m);
             EXPECT_EQ(position, c.position);
             EXPECT_CLOSE((Column(target) - Column(position)).eval(), Block(m).col(0), 1e-12);
-            // If the camera looks up or down, the returned roll can be different.
+            // If the target is higher or lower than the camera, the returned roll can be different.
             if (c.target.y == c.position.y) {
                 EXPECT_NEAR(back, roll, 1e-9);
             }
@@ -292,10 +312,14 @@ TEST(Geometry, LookAtTransformPointsXAxisAtTarget)
     }
 }
 
-TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxAsRequested)
+TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxDependingOnOptions)
 {
-    // The target is a square with a corner at (0, 0) and sides of 100. With `cover`, the resized box covers
-    // all of the target, otherwise it fits inside. `box` is the result: x, y, width and height.
+    // Fits a box with the given `width` and `height` into a square with a corner at (0, 0) and sides of 100.
+    // - `centre`: centers the box in the square.
+    // - `resize`: resizes the box to the size of the square.
+    // - `keepRatio`: keeps the aspect ratio when resizing.
+    // - `cover`: the resized box covers all of the square, otherwise it fits inside.
+    // - `box`: the result, as x, y, width and height.
     const struct {
         double width, height;
         bool centre, resize, keepRatio, cover;
@@ -323,7 +347,8 @@ TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxAsRequested)
 
 TEST(Geometry, KTriangulationDividesPolygonsIntoTriangles)
 {
-    // The indices of the corners, three for each triangle. The polygons have 3 to 7 corners.
+    // Each row contains the triangles of a polygon: the indices of their corners, three for each triangle.
+    // The polygons have 3 to 7 corners, always two more than triangles.
     const std::vector<int> cases[] = {
         {0, 1, 2},
         {0, 1, 2, 2, 3, 0},

@@ -8,6 +8,8 @@ constexpr int kRounds = 5000;
 
 TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
 {
+    // `expected` calculates the same product with Eigen. `size` is 4 to compare the complete matrices, or 3
+    // to compare only their rotation and scaling.
     using Product = void (*)(double*, const double*, const double*);
     const struct {
         const char* name;
@@ -43,6 +45,7 @@ TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
             const Eigen::MatrixXd expected =
                 c.expected(Mapped(a), Mapped(b)).topLeftCorner(c.size == 4 ? 4 : 3, c.size);
             const double tolerance = 1e-13 * Mapped(a).norm() * Mapped(b).norm();
+            // Write the product to another matrix, to the first factor, and to the second factor.
             KgeAMatrix apart, first(a), second(b);
             c.product(apart, a, b);
             c.product(first, first, b);
@@ -64,13 +67,15 @@ TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
         const Eigen::Matrix4d expected = Mapped(m).inverse();
         const double tolerance = 1e-11 * expected.norm();
 
+        // Write the inverse to another matrix, and then to the input itself.
         KgeAMatrix inverse, inPlace(m);
         KgeOrthoAffineInverse(inverse, m);
         EXPECT_CLOSE(Mapped(inverse), expected, tolerance);
         KgeOrthoAffineInverse(inPlace, inPlace);
         EXPECT_CLOSE(Mapped(inPlace), expected, tolerance);
 
-        // `KgeAffineMultOrthoInverse` multiplies the inverse of `m` by `other`.
+        // `KgeAffineMultOrthoInverse` multiplies the inverse of `m` by `other`. Write the product to another
+        // matrix, to the first factor, and to the second factor.
         const Eigen::Matrix4d product = expected * Mapped(other);
         KgeAMatrix apart, first(m), second(other);
         KgeAffineMultOrthoInverse(apart, m, other);
@@ -92,8 +97,10 @@ TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
     }
 }
 
-TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
+TEST(Kernels, KgeAffineInverseInvertsTinyScalingButNotFlatTransforms)
 {
+    // `regular` is whether the function can invert the transform. A scale factor of 0 makes the transform
+    // flat, so it has no inverse. With a scaling of 1e-104, the determinant is too small to divide by.
     const struct {
         KgeSVector scale;
         bool regular;
@@ -101,7 +108,6 @@ TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
         {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {KgeSVector(1e-104), false},
         {{1e-3, 1, 1e3}, true},      {{1, 0, 1}, false},        {{0, 0, 0}, false},
     };
-    // With a scaling of 1e-104, the determinant is too small to divide by.
     for (const auto& c : cases) {
         const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), c.scale);
         KgeAMatrix inverse;
@@ -117,9 +123,9 @@ TEST(Kernels, KgeAffineInverseAcceptsTinyScalingButNotFlatTransforms)
     EXPECT_FALSE(KgeAffineInverse(inverse, flat));
 }
 
-TEST(Kernels, InverseOfFlatTransformRestoresAllButTheFlatAxis)
+TEST(Kernels, KgeOrthoAffineInverseOfFlatTransformRestoresOtherTwoAxes)
 {
-    // The scale factor of Y is 0.
+    // The scale factor of Y is 0, so Y coordinates are lost. The inverse restores X and Z.
     const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(2, 0, 4));
     KgeAMatrix inverse;
     KgeOrthoAffineInverse(inverse, m);
@@ -128,12 +134,13 @@ TEST(Kernels, InverseOfFlatTransformRestoresAllButTheFlatAxis)
     EXPECT_CLOSE(Mapped(inverse), Eigen::Matrix4d(kept.asDiagonal()), 1e-12);
 }
 
-TEST(Kernels, QuaternionsMatchRotationMatrices)
+TEST(Kernels, QuaternionConversionsAndProductsMatchRotationMatrices)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRMatrix m(values.Angles());
         const KgeRMatrix other(values.Angles());
+        // Converting a rotation matrix results in a quaternion of length 1.
         KgeQuaternion q(m);
         const KgeQuaternion p(other);
         const Eigen::Map<const Eigen::Quaterniond> mapped(q);
@@ -148,12 +155,14 @@ TEST(Kernels, QuaternionsMatchRotationMatrices)
             component *= -7;
         EXPECT_CLOSE(Block(KgeRMatrix(q)), (Block(m) * Block(other)).eval(), 1e-9);
     }
-    // A quaternion of length 0 gives no rotation.
+    // A quaternion of length 0 is converted to the identity.
     EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, 0, 0))), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
-TEST(Kernels, QuaternionsOfAnyLengthConvertToTheSameMatrix)
+TEST(Kernels, TinyAndHugeQuaternionsAreConvertedToRotationMatrix)
 {
+    // These quaternions are rotations by 90 degrees about Z. The squares of their components are too small or
+    // too large for exact calculations.
     for (const double size : {5e-324, 1e-160, 1e160, 1e308}) {
         EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, size, size))), Turn(90, 2), 1e-15) << size;
     }
@@ -161,6 +170,8 @@ TEST(Kernels, QuaternionsOfAnyLengthConvertToTheSameMatrix)
 
 TEST(Kernels, RotationsBy180AndMinus180DegreesHaveSameQuaternion)
 {
+    // Each rotation has two quaternions, `q` and `-q`. For 180 and -180 degrees, w is 0, and the result is
+    // the quaternion with a positive x, y or z.
     const struct {
         KgeRVector angles;
         Eigen::Vector4d q;
@@ -181,8 +192,9 @@ TEST(Kernels, RotationsBy180AndMinus180DegreesHaveSameQuaternion)
     }
 }
 
-TEST(Kernels, QuaternionFromPositionToPositionIsShortestRotation)
+TEST(Kernels, GetQuaternionFromPositionToPositionFindsShortestRotation)
 {
+    // The rotation about (0, 0, 0) moves the point `from` into the direction of the point `to`.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeTVector from = values.Point();
@@ -193,25 +205,27 @@ TEST(Kernels, QuaternionFromPositionToPositionIsShortestRotation)
                                                                  Eigen::Map<const Eigen::Vector3d>(to));
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-9);
 
-        // The positions can be relative to another point than (0, 0, 0).
+        // This overload rotates about the point `origin` instead.
         const double origin[] = {1, 2, 3};
         const double movedFrom[] = {from.x + 1, from.y + 2, from.z + 3};
         const double movedTo[] = {to.x + 1, to.y + 2, to.z + 3};
         GetQuaternionFromPositionToPosition(q, origin, movedFrom, movedTo);
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-7);
     }
-    // Opposite directions have no shortest rotation.
+    // Opposite directions have no single shortest rotation, so all components are 0.
     KgeQuaternion opposite;
     GetQuaternionFromPositionToPosition(opposite, KgeTVector(3, 4, 0), KgeTVector(-6, -8, 0));
     EXPECT_EQ(Eigen::Map<const Eigen::Vector4d>(opposite).norm(), 0);
 }
 
-TEST(Kernels, KgeCompleteRotationReplacesMissingAxes)
+TEST(Kernels, KgeCompleteRotationReplacesAxesOfLengthZero)
 {
+    // If an object is scaled to 0 along an axis, this axis of its matrix is lost. `KgeCompleteRotation` finds
+    // new directions for such axes, and keeps the others.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRMatrix whole(values.Angles());
-        const int missing = round % 8;  // Each bit represents an axis.
+        const int missing = round % 8;  // Each bit represents an axis that is set to 0.
         KgeRMatrix m(whole);
         for (int r = 0; r < 3; ++r) {
             if (missing >> r & 1) {
@@ -230,7 +244,7 @@ TEST(Kernels, KgeCompleteRotationReplacesMissingAxes)
             EXPECT_CLOSE(Block(m), Block(whole), 1e-9);
         }
     }
-    // Only the X axis is left.
+    // Only the X axis is left, at (1, 0, 0), so the result is the identity.
     KgeRMatrix unturned;
     unturned.m[1][1] = unturned.m[2][2] = 0;
     KgeCompleteRotation(unturned);

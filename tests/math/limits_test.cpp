@@ -16,11 +16,13 @@ TEST(Limits, TranslationAndScalingAreClampedToMinAndMax)
     limits.translationOffset = KgeTVector(10, 0, 0);
     limits.ConstraintT(t, KgeTVector(12, 0, 0));
     EXPECT_EQ(t, KgeTVector(11, 0, 0));
+    // If the minimum is larger than the maximum, the result is the maximum.
     limits.translationMin = KgeTVector(5, 5, 5);
     limits.ClampT(t, KgeTVector(2, -3, 7));
     EXPECT_EQ(t, KgeTVector(1, 1, 1)) << "the maximum wins";
 
-    // The limits are multiples of the reference: the maximum is 2 for X and Y.
+    // Scale factors are limited relative to the reference: with a reference of 2, the limits 0.5 and 1 mean 1
+    // and 2. With a reference of 0, the result is 0.
     KgeSVector s;
     limits.scalingReference = KgeSVector(2, 2, 0);
     limits.scalingMin = KgeSVector(0.5);
@@ -31,6 +33,8 @@ TEST(Limits, TranslationAndScalingAreClampedToMinAndMax)
 
 TEST(Limits, ConeModeLimitsYAndZAnglesTogether)
 {
+    // In mode 0, each angle has its own limits. Mode 1 also limits the Y and Z angles together, to a roughly
+    // elliptical cone.
     KTRSLimits limits;
     limits.rotationMin = KgeRVector(-90, -30, -60);
     limits.rotationMax = KgeRVector(90, 30, 60);
@@ -56,10 +60,12 @@ TEST(Limits, ConeModeLimitsYAndZAnglesTogether)
 
 TEST(Limits, GetRAndSetRUseAnglesRelativeToPreAndPostRotation)
 {
+    // `GetR` converts a rotation matrix to angles, without the pre-rotation and the post-rotation. `SetR`
+    // adds both rotations again, so the result is the original matrix.
     Values values;
     for (int round = 0; round < 2000; ++round) {
         KTRSLimits limits;
-        limits.rotationMode = round % 2;
+        limits.rotationMode = round % 2;  // `eSpheric` or `eEuler`.
         const KgeRVector pre = values.Angles();
         limits.preRotation = KgeRMatrix(pre);
         KgeOrthoAffineInverse(limits.inversePreRotation, limits.preRotation);
@@ -88,6 +94,7 @@ TEST(Limits, ConstraintRClampsAnglesAndSetTRSComposesTransform)
     limits.ConstraintR(m, m);
     EXPECT_EQ(KgeRVector(m), KgeRVector(10, 5, -30));
 
+    // Without offsets, `SetTRS` composes a matrix from exactly these values.
     KgeAMatrix out;
     out.m[0][3] = 7;
     limits.SetTRS(out, KgeTVector(1, 2, 3), KgeRVector(), KgeSVector(2.0));
@@ -98,6 +105,8 @@ TEST(Limits, ConstraintRClampsAnglesAndSetTRSComposesTransform)
 
 TEST(Limits, GetRReturns180DegreesForReversedXAxisAndIgnoresUnknownModes)
 {
+    // In the mode `eSpheric`, a rotation that reverses the X axis has no unique angles. `GetR` then returns
+    // 180 degrees.
     KTRSLimits limits;
     limits.rotationMode = KTRSLimits::eSpheric;
     KgeRVector angles(1, 2, 3);
@@ -106,7 +115,8 @@ TEST(Limits, GetRReturns180DegreesForReversedXAxisAndIgnoresUnknownModes)
     limits.GetR(angles, reversed);
     EXPECT_EQ(angles.x, 180);
     EXPECT_EQ(angles.y, 180);
-    limits.rotationMode = 2;  // Not a value of ERotationMode.
+    // 2 isn't a value of ERotationMode, so `GetR` doesn't change the angles, and `SetR` ignores them.
+    limits.rotationMode = 2;
     angles = KgeRVector(1, 2, 3);
     limits.GetR(angles, reversed);
     EXPECT_EQ(angles, KgeRVector(1, 2, 3));

@@ -47,22 +47,24 @@ TEST(Matrix, EqualityComparesAll16Elements)
     KZemXMatrix affine({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
     KZemMatrix m(affine);
     EXPECT_EQ(m, affine);
+    // This element is always 0 in affine matrices. The tolerance is 1e-6.
     m.Set(0, 3, 2e-6);
     EXPECT_NE(m, affine);
     EXPECT_NE(m, KZemMatrix(affine));
 }
 
-TEST(Matrix, MultNormalizeDividesByW)
+TEST(Matrix, MultNormalizeDividesTransformedPointByItsW)
 {
     KZemMatrix m;
-    m.SetColumn(3, KZemVector4(0, 0, 1, 0));  // Sets w to z.
-    const KZemVector4 p = m.MultNormalize({1, 2, 3, 7});
+    m.SetColumn(3, KZemVector4(0, 0, 1, 0));              // Sets the w of transformed points to their z.
+    const KZemVector4 p = m.MultNormalize({1, 2, 3, 7});  // Ignores the 7.
     EXPECT_EQ(p, KZemVector4(1. / 3, 2. / 3, 1));
     EXPECT_EQ(p.w, 1);
 }
 
 TEST(Matrix, SetTRSKeepsFirstThreeElementsOfLastColumn)
 {
+    // Only the last element of this column changes: `SetTRS` sets it to 1.
     KZemMatrix m;
     m.Set(2, 3, 7);
     m.Set(3, 3, 5);
@@ -73,6 +75,8 @@ TEST(Matrix, SetTRSKeepsFirstThreeElementsOfLastColumn)
 
 TEST(Matrix, GetElementsMatchesQRDecomposition)
 {
+    // `GetElements` decomposes a matrix into translation, rotation, shear and scaling. A QR decomposition has
+    // the same parts: Q is the rotation, and R contains the scaling and the shear.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeAMatrix a = values.Transform();
@@ -80,7 +84,7 @@ TEST(Matrix, GetElementsMatchesQRDecomposition)
         affine = a;
         KZemXMatrix other;
         other = values.Transform();
-        if (round % 2) {
+        if (round % 2) {  // Adds shear.
             affine *= other;
         }
         const KZemMatrix m(affine);
@@ -113,6 +117,8 @@ TEST(Matrix, GetElementsMatchesQRDecomposition)
 
 TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
 {
+    // A flat transform scales at least one axis to 0. `GetElements` then leaves `sign` unchanged, here at 42.
+    // Otherwise, it sets `sign` to -1 if the transform mirrors objects, and to 1 if it doesn't.
     const KZemXMatrix parent({1, 2, 3}, {40, 50, 60}, {1, 0, 1});
     const KZemXMatrix child({1, 2, 3}, {10, 20, 30}, {1, 1, 1});
     const struct {
@@ -136,7 +142,7 @@ TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
     for (const auto& c : cases) {
         KZemVector4 t, h, s;  // Translation, shear and scaling.
         KZemQuaternion q;
-        double sign = 42;  // Not changed if the matrix is flat.
+        double sign = 42;
         c.m.GetElements(t, q, h, s, sign);
         EXPECT_EQ(sign, c.sign);
         // Dividing rounding errors by a scale factor close to 0 would result in a huge shear.

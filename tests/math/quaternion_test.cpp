@@ -4,8 +4,9 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Quaternion, ProductCombinesRotationsAndOperatorMultipliesComponents)
+TEST(Quaternion, ProductCombinesRotationsButOperatorMultipliesEachComponent)
 {
+    // Two rotations by 90 degrees about Z result in a rotation by 180 degrees.
     const KZemQuaternion quarter(0, 0, std::sqrt(0.5), std::sqrt(0.5));
     EXPECT_EQ(quarter.Product(quarter), KZemQuaternion(0, 0, 1, 0));
     EXPECT_EQ(KZemQuaternion(1, 2, 3, 4) * KZemQuaternion(2, 2, 2, 2), KZemQuaternion(2, 4, 6, 8));
@@ -18,8 +19,11 @@ TEST(Quaternion, EqualityAllowsRoundingErrorsButNotOppositeSigns)
     EXPECT_NE(q, KZemQuaternion(0, 0, 0, -1));  // Although this is the same rotation.
 }
 
-TEST(Quaternion, SphericalAnglesAreSetInDegreesAndReturnedInRadians)
+TEST(Quaternion, DecomposeSphericalXYZReturnsAnglesOfSameRotationInRadians)
 {
+    // `ComposeSphericalXYZ` expects degrees, but `DecomposeSphericalXYZ` returns radians. The returned angles
+    // can differ from the original ones, but must describe the same rotation.
+
     // Rotations that reverse the X axis are special cases.
     const KZemVector4 reversed[] = {
         {30, 180, 0}, {-70, 180, 0}, {0, 0, 180}, {90, 180, 0}, {200, 179.99999, 0}};
@@ -38,8 +42,10 @@ TEST(Quaternion, SphericalAnglesAreSetInDegreesAndReturnedInRadians)
     }
 }
 
-TEST(Quaternion, DecomposeSphericalXYZSupportsReversedAxesAndZeroQuaternion)
+TEST(Quaternion, DecomposeSphericalXYZSupportsReversedXAxisAndAnyQuaternionLength)
 {
+    // The first two rotations reverse the X axis. A quaternion of length 0 counts as no rotation. The angles
+    // are in radians.
     const struct {
         KZemQuaternion q;
         KZemVector4 angles;

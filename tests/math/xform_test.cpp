@@ -6,6 +6,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
 {
+    // The rotation of a `KgeXForm` can be set and read as a matrix, as angles and as a quaternion. After each
+    // random change, all three must describe the same rotation.
     Values values;
     KgeXForm form;
     Eigen::Matrix4d expected = Eigen::Matrix4d::Identity();
@@ -82,6 +84,7 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
 TEST(XForm, SettingOneAngleKeepsTheOtherTwo)
 {
     const KgeRVector angles(10, 20, 30);
+    // The same rotation, created from angles, from a matrix and from a quaternion.
     const KgeXForm forms[] = {KgeXForm(angles), KgeXForm(KgeAMatrix(angles)),
                               KgeXForm(KgeTVector(), KgeQuaternion(angles))};
     for (KgeXForm form : forms) {
@@ -95,6 +98,8 @@ TEST(XForm, SettingOneAngleKeepsTheOtherTwo)
 
 TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
 {
+    // The elements of `values` are 1 to 16, row by row. Elements that a type doesn't use keep their old
+    // values, which are those of the identity matrix.
     double values[4][4];
     for (int i = 0; i < 16; ++i) values[i / 4][i % 4] = i + 1;
 
@@ -120,27 +125,32 @@ TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
     EXPECT_EQ(vector.z, 3);
     EXPECT_EQ(vector.w, 9);
     KgVector direction(1, 0, 0, 5);
-    direction *= KgVector(0, 1, 0);
+    direction *= KgVector(0, 1, 0);  // The cross product.
     EXPECT_TRUE(direction == KgVector(0, 0, 1));
     EXPECT_EQ(direction.w, 5);
 }
 
-TEST(KernelTypes, MirroringMakesScaleVectorNegativeButNotScaleMatrix)
+TEST(KernelTypes, KgeSVectorOfMirroringMatrixIsNegativeButKgeSMatrixIsPositive)
 {
+    // If a matrix mirrors objects, `KgeSVector` gets three negative scale factors, whichever axis was
+    // mirrored. `KgeSMatrix` gets positive ones.
     const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
     EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
     EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
-    // The signs of the zeros next to the diagonal decide between 180 and -180 degrees.
+    // All three scale factors count as -1, so a rotation by 180 degrees remains. The signs of the zeros next
+    // to the diagonal decide between 180 and -180 degrees.
     EXPECT_EQ(KgeRVector(KgeAMatrix(KgeSVector(1, -1, 1))).x, -180);
 }
 
 TEST(KernelTypes, AnglesOfTheSameRotationAreEqual)
 {
+    // Each rotation has a second set of XYZ angles: (x + 180, 180 - y, z + 180). Both sets count as
+    // equal, and the tolerance is 1e-6.
     const KgeRVector angles(10, 20, 30);
     const struct {
         KgeRVector other;
         bool equal;
-    } cases[] = {{{190, 160, 210}, true},  // (x + 180, 180 - y, z + 180)
+    } cases[] = {{{190, 160, 210}, true},
                  {{10, 20, 30.0000005}, true},
                  {{10, 20, 31}, false},
                  {{190, 160, 30}, false}};

@@ -24,10 +24,11 @@ protected:
 
 TEST_F(ClockTest, SetLocalTimeConvertsToUtcFileTime)
 {
+    // The tests don't set the system's clock. Instead, `gSetTo` receives the time that it would get, in units
+    // of 100 ns.
     for (const int64_t seconds : {int64_t{1'000'000'000}, int64_t{1'720'000'000}, int64_t{4'000'000'000}}) {
         LocalTime time = ToLocalTime(seconds);
         time.millisecond = 123;  // 1'230'000 units of 100 ns.
-        // `gSetTo` is the time that the system's clock would get.
         EXPECT_TRUE(SetLocalTime(time));
         EXPECT_EQ(gSetTo, kFileTimeOf1970 + seconds * kFileTimePerSecond + 1'230'000);
     }
@@ -35,6 +36,7 @@ TEST_F(ClockTest, SetLocalTimeConvertsToUtcFileTime)
 
 TEST_F(ClockTest, SetLocalTimeRejectsInvalidDatesAndTimes)
 {
+    // Year, month, day, hour, minute, second and millisecond.
     const LocalTime cases[] = {
         {2005, 4, 31, 0, 0, 0, 0}, {2005, 2, 29, 0, 0, 0, 0}, {2005, 13, 1, 0, 0, 0, 0},
         {2005, 1, 1, 24, 0, 0, 0}, {2005, 1, 1, 0, 0, 0, -1}, {},

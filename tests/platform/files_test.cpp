@@ -85,6 +85,8 @@ TEST(Files, ListFolderReturnsMatchingEntriesSortedByName)
 
 TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
 {
+    // Neither symbolic links nor backslashes in the name of a file may lead `DeleteFolder` to files outside
+    // the folder.
     const TemporaryFolder folder;
     folder.Write("outside/kept.txt", "kept");
     folder.Write("kept.txt", "kept");
@@ -100,7 +102,7 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     EXPECT_FALSE(folder.Has("doomed"));
     EXPECT_TRUE(DeleteFolder(folder / "way/", true));  // Deletes the link, but not the folder "outside".
     EXPECT_FALSE(folder.Has("way"));
-    EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));
+    EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));  // Fails for files.
     EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
 }
 
@@ -108,6 +110,8 @@ TEST(Files, DeleteFolderDeletesSubfoldersBeyondMaximumPathLength)
 {
     constexpr int kLevels = 3000;
     const TemporaryFolder folder;
+    // The path of the deepest folder would be too long for the system, so create each folder relative to its
+    // parent.
     int level = open(folder.Path().c_str(), O_RDONLY | O_DIRECTORY);
     for (int i = 0; i < kLevels; ++i) {
         ASSERT_EQ(mkdirat(level, "deep", 0777), 0);
@@ -119,12 +123,13 @@ TEST(Files, DeleteFolderDeletesSubfoldersBeyondMaximumPathLength)
     EXPECT_TRUE(DeleteFolder(folder / "deep", true));
 }
 
-TEST(Files, DeleteFolderSucceedsWithMinimalPermissions)
+TEST(Files, DeleteFolderDeletesEmptyReadOnlySubfolders)
 {
     const TemporaryFolder folder;
     chmod(folder.Path().c_str(), 0777);
     EXPECT_TRUE(SucceedsInChild([&] {
-        // Root may delete everything. If root can't switch to another user, there is nothing to test.
+        // Root may delete everything, so switch to another user. If this isn't possible, there is nothing to
+        // test.
         if (getuid() == 0 && setuid(65534) != 0) return true;
         for (const char* name : {"box", "box/doomed", "box/doomed/a", "box/doomed/b"}) {
             if (!MakeFolder(folder / name)) return true;
@@ -139,13 +144,14 @@ TEST(Files, DeleteFolderSucceedsWithMinimalPermissions)
     }));
 }
 
-TEST(Files, DeleteFolderRefusesRootFolderUnderAnyName)
+TEST(Files, DeleteFolderRefusesRootFolderAndEmptyName)
 {
     if (getuid() == 0 && !SucceedsInChild([] { return setuid(65534) == 0; })) {
         GTEST_SKIP() << "There is no user without rights to try it as.";
     }
     const TemporaryFolder folder;
     ASSERT_EQ(symlink("/", (folder / "root").c_str()), 0);
+    // All of these paths lead to the root folder, except the empty one.
     const std::string names[] = {
         "", "/", "//", "\\", "/tmp/..", "/.", "/tmp/../", folder / "root", folder / "root/."};
     for (const std::string& name : names) {
@@ -189,6 +195,8 @@ TEST(Files, ReplaceFileKeepsPermissionsAndSymbolicLinks)
 
 TEST(Files, ReplaceFileSupportsNamesOfMaximumLength)
 {
+    // The new content is first written to a temporary file. With the usual suffix, its name would be too
+    // long here.
     const TemporaryFolder folder;
     const std::string name(NAME_MAX, 'n');
     folder.Write(name, "old");
@@ -211,13 +219,15 @@ TEST(Files, ReplaceFileKeepsOldContentIfWritingFails)
     EXPECT_EQ(List(folder.Path(), "*"), (Names{"./", "../", "settings"}));
 }
 
-TEST(Files, TemporaryNamesAreUniqueAndIgnorePathInPrefix)
+TEST(Files, TemporaryNamesAreUniqueAndStayInFolderDespitePathInPrefix)
 {
     const TemporaryFolder folder;
     const std::string made = MakeTemporaryFile(folder.Path(), "pre");
     const std::string name = GetTemporaryName(folder.Path(), "../pre");
+    // `MakeTemporaryFile` creates the file, and `GetTemporaryName` only returns a path.
     EXPECT_EQ(List(folder.Path(), "pre*").size(), 1u);
     EXPECT_NE(made, name);
+    // The "../" in the prefix is ignored, so the path starts with the folder and "pre".
     EXPECT_EQ(name.compare(0, folder.Path().size() + 4, folder / "pre"), 0);
     // If the folder doesn't exist, the system's folder for temporary files is used.
     EXPECT_EQ(GetTemporaryName(folder / "nowhere", "p")
@@ -225,7 +235,7 @@ TEST(Files, TemporaryNamesAreUniqueAndIgnorePathInPrefix)
               0);
 }
 
-TEST(Files, TimesAfter2038AndSizesOver4GBAreSupported)
+TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
 {
     constexpr int64_t kAfter2038 = 4'000'000'000;
     const TemporaryFolder folder;
@@ -237,12 +247,12 @@ TEST(Files, TimesAfter2038AndSizesOver4GBAreSupported)
     EXPECT_TRUE(SeekFile(file, -1, SEEK_END));
     EXPECT_EQ(TellFile(file), 4'999'999'999);
     std::fclose(file);
-    EXPECT_TRUE(SetFileTime(name, kAfter2038));
+    EXPECT_TRUE(SetFileTime(name, kAfter2038));  // `ResizeFile` has changed the time.
     FileStatus status;
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
-    // Names that start with a dot are hidden, except "..".
+    // This file is also hidden, since its name starts with a dot. The folder ".." isn't hidden.
     EXPECT_TRUE(IsHidden(name));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }
@@ -250,7 +260,7 @@ TEST(Files, TimesAfter2038AndSizesOver4GBAreSupported)
 TEST(Files, ReadFileAndCopyContentStopAtReportedFileSize)
 {
     const TemporaryFolder folder;
-    // The system reports a regular file with a size of 0, but it contains hundreds of gigabytes.
+    // The system reports a size of 0 for this file, but reading it would return hundreds of gigabytes.
     const std::string endless = "/proc/self/pagemap";
     std::string content;
     EXPECT_TRUE(ReadFile(endless, content));

@@ -76,7 +76,7 @@ std::string WithLength(const std::string& body)
 
 TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
 {
-    setenv("no_proxy", "*", 1);
+    setenv("no_proxy", "*", 1);  // Connect to the test server directly.
     const std::string big(3'000'000, 'b');
     const std::string page = "HTTP/1.1 404 Not Found\r\nConnection: close\r\nContent-Length: 4\r\n\r\ngone";
     const std::string moved = "HTTP/1.1 302 Found\r\nConnection: close\r\nContent-Length: 3\r\nLocation: ";
@@ -93,6 +93,7 @@ TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
         // One byte more than the maximum of 64 MiB.
         {"/huge", std::string(kOk) + "Content-Length: 67108865\r\n\r\nstart"},
     });
+    // `arrives` is whether `HttpGet` succeeds. If it fails, it returns an empty body.
     const struct {
         const char* path;
         bool arrives;
@@ -108,6 +109,7 @@ TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
         EXPECT_EQ(HttpGet(server.Url() + c.path, "agent", body), c.arrives) << c.path;
         EXPECT_TRUE(body == c.body) << c.path << " gave " << body.size() << " bytes";
     }
+    // Only HTTP and HTTPS are supported.
     std::string body;
     EXPECT_FALSE(HttpGet("file:///etc/hostname", "agent", body));
     EXPECT_FALSE(HttpGet("", "agent", body));

@@ -17,12 +17,14 @@ TEST(Library, FindSymbolFindsOnlySymbolsOfTheLibraryItself)
     EXPECT_EQ(FindSymbol(library, "noSuchSymbol"), nullptr);
     EXPECT_EQ(FindSymbol(library, ""), nullptr);
     EXPECT_TRUE(CloseLibrary(library));
+    // Without a name or a library, both functions fail.
     EXPECT_EQ(OpenLibrary(""), nullptr);
     EXPECT_FALSE(CloseLibrary(nullptr));
 }
 
-TEST(Library, OpenLibraryFindsFileInCurrentFolder)
+TEST(Library, OpenLibraryFindsLibraryInCurrentFolder)
 {
+    // Use a copy of zlib as the library. `dladdr` finds the file from which zlib was loaded.
     Dl_info info{};
     ASSERT_NE(dladdr(reinterpret_cast<void*>(&zlibVersion), &info), 0);
     const TemporaryFolder folder;

@@ -16,11 +16,13 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
         int status = 0;
         return waitpid(child, &status, 0) == child ? status : -1;
     };
+    // `other` waits until it is ended.
     const pid_t other = fork();
     if (other == 0) {
         pause();
         _exit(0);
     }
+    // `child` ends itself with EndProcess(-1), which must not end `other` too.
     const pid_t child = fork();
     if (child == 0) {
         // If EndProcess had a bug and passed -1 to the system, all processes of this user would end. So root
@@ -41,8 +43,9 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
     EXPECT_TRUE(WIFSIGNALED(waitFor(other)));
 }
 
-TEST(Machine, ReturnsInformationAboutProcessAndSystem)
+TEST(Machine, InformationAboutProcessAndSystemIsPlausible)
 {
+    // The exact values depend on the machine.
     EXPECT_NE(GetProgramPath().find("/test_platform"), std::string::npos);
     EXPECT_FALSE(GetHostName().empty());
     EXPECT_NE(GetProcessMask(), 0u);
@@ -52,7 +55,7 @@ TEST(Machine, ReturnsInformationAboutProcessAndSystem)
     EXPECT_GT(major, 0);
 }
 
-TEST(Machine, UserFoldersDependOnHomeAndXdgSettings)
+TEST(Machine, UserFoldersDependOnHomeAndXdgConfigHome)
 {
     const TemporaryFolder folder;
     const char* const names[] = {"HOME", "XDG_CONFIG_HOME"};
@@ -60,14 +63,18 @@ TEST(Machine, UserFoldersDependOnHomeAndXdgSettings)
     for (const char* name : names) {
         if (const char* value = std::getenv(name)) before[name] = value;
     }
+    // By default, both folders are in the home folder.
     setenv("HOME", folder.Path().c_str(), 1);
     unsetenv("XDG_CONFIG_HOME");
     EXPECT_EQ(GetUserConfigFolder(), folder / ".config/zemfilesdk");
     EXPECT_EQ(GetUserDocumentsFolder(), folder / "Documents");
+    // XDG_CONFIG_HOME is another folder for settings. Its file "user-dirs.dirs" can specify another folder
+    // for documents.
     folder.Write("own/user-dirs.dirs", "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papers\"\n");
     setenv("XDG_CONFIG_HOME", (folder / "own").c_str(), 1);
     EXPECT_EQ(GetUserConfigFolder(), folder / "own/zemfilesdk");
     EXPECT_EQ(GetUserDocumentsFolder(), folder / "Papers");
+    // Restore the environment of the process.
     for (const char* name : names) {
         unsetenv(name);
         if (before.count(name) != 0) setenv(name, before[name].c_str(), 1);

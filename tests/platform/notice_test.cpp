@@ -7,6 +7,7 @@ using namespace zemsdk_vq_infra::platform;
 
 TEST(Notice, ShowNoticeWritesOneLineAndNeverBlocks)
 {
+    // Replace standard error by a pipe. Control characters, such as line feeds, are written as spaces.
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
     const int before = dup(STDERR_FILENO);
@@ -23,7 +24,7 @@ TEST(Notice, ShowNoticeWritesOneLineAndNeverBlocks)
     EXPECT_STREQ(text, "Caption: first second  [31m\n");
 }
 
-TEST(Notice, ReplaceNoticeSetsFunctionAndReturnsPrevious)
+TEST(Notice, ReplaceNoticeSetsFunctionForMessagesAndReturnsPreviousOne)
 {
     static std::string shown;
     const NoticeFunction own = [](const char* caption, const char* text) {
@@ -32,6 +33,7 @@ TEST(Notice, ReplaceNoticeSetsFunctionAndReturnsPrevious)
     const NoticeFunction before = ReplaceNotice(own);
     ShowNotice("a", nullptr);
     EXPECT_EQ(shown, "a");
+    // Null restores the default function.
     EXPECT_EQ(ReplaceNotice(nullptr), own);
     EXPECT_EQ(ReplaceNotice(nullptr), before);
 }

@@ -42,13 +42,14 @@ TEST_F(RegistryTest, ValuesAndTheirNamesCanContainAnyByte)
     }();
     RegistryKey key;
     bool created = false;
+    // "Kind" is the class of the new key.
     ASSERT_EQ(key.Create(kUser, "Software\\Shop\\Tool", "Kind", kRegistryAllAccess, &created),
               kRegistrySuccess);
     EXPECT_TRUE(created);
     for (const std::string& name : {std::string(), std::string("[x]=%41\n"), everyByte}) {
         ASSERT_EQ(key.Write(name, kRegistryBinary, name + everyByte), kRegistrySuccess);
     }
-    // The names of keys ignore case.
+    // Read the values again. The case of letters in the name of a key is ignored.
     RegistryKey again;
     ASSERT_EQ(again.Open(kUser, "SOFTWARE\\shop\\TOOL\\", kRegistryRead), kRegistrySuccess);
     Names names;
@@ -69,6 +70,7 @@ TEST_F(RegistryTest, ValuesAndTheirNamesCanContainAnyByte)
 
 TEST_F(RegistryTest, ListKeysReturnsDirectSubkeysInAlphabeticalOrder)
 {
+    // `Create` also creates missing parents, such as "A".
     RegistryKey key;
     for (const char* path : {"A\\c\\d", "A\\B\\x", "A\\b c", "Ab"}) {
         ASSERT_EQ(key.Create(kUser, path, "", kRegistryAllAccess), kRegistrySuccess);
@@ -80,14 +82,17 @@ TEST_F(RegistryTest, ListKeysReturnsDirectSubkeysInAlphabeticalOrder)
     RegistryKeyInfo info;
     EXPECT_EQ(key.GetInfo(info), kRegistrySuccess);
     EXPECT_EQ(info.keyCount, 3u);
-    EXPECT_EQ(info.longestKeyName, 3u);
+    EXPECT_EQ(info.longestKeyName, 3u);  // "b c"
+    // An empty path opens the root of the tree.
     ASSERT_EQ(key.Open(kUser, "", kRegistryRead), kRegistrySuccess);
     EXPECT_EQ(key.ListKeys(names), kRegistrySuccess);
     EXPECT_EQ(names, (Names{"A", "Ab"}));
 }
 
-TEST_F(RegistryTest, ProcessesThatWriteAtTheSameTimeLoseNoValues)
+TEST_F(RegistryTest, ProcessesThatWriteAtTheSameTimeLoseNoKeysOrValues)
 {
+    // Four processes add keys and values to the same registry file. All of them must be in the file
+    // afterwards.
     constexpr int kWriters = 4;
     constexpr int kValues = 20;
     for (int writer = 0; writer < kWriters; ++writer) {
@@ -116,11 +121,12 @@ TEST_F(RegistryTest, ProcessesThatWriteAtTheSameTimeLoseNoValues)
     EXPECT_EQ(names.size(), static_cast<size_t>(kWriters * kValues));
 }
 
-TEST_F(RegistryTest, FailuresReturnMatchingErrorCodes)
+TEST_F(RegistryTest, FailedOperationsReturnTheReason)
 {
     RegistryKey key;
-    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryInvalidHandle);
+    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryInvalidHandle);  // No key is open.
     EXPECT_EQ(key.Open(kUser, "Missing", kRegistryRead), kRegistryNotFound);
+    // This root can't contain keys.
     EXPECT_EQ(key.Open(RegistryRoot::kClassesRoot, "Any", kRegistryRead), kRegistryNotFound);
     // The folder of the machine's registry doesn't exist yet.
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryAllAccess), kRegistryAccessDenied);
@@ -132,20 +138,20 @@ TEST_F(RegistryTest, FailuresReturnMatchingErrorCodes)
     EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);
 }
 
-TEST_F(RegistryTest, DamagedRegistryFileIsReportedAndNotOverwritten)
+TEST_F(RegistryTest, WriteReportsDamagedRegistryFileAndDoesNotOverwriteIt)
 {
     RegistryKey key;
     ASSERT_EQ(key.Create(kUser, "Key", "", kRegistryAllAccess), kRegistrySuccess);
     ASSERT_EQ(key.Write("Name", kRegistryText, "value"), kRegistrySuccess);
     const std::string good = mFolder.Read("home/registry");
     const std::string cases[] = {
-        "other\n",
+        "other\n",                                 // An unknown first line.
         good.substr(0, good.size() - 1),           // Without the last line feed.
         good.substr(0, good.size() - 3) + "%4\n",  // An incomplete escape sequence.
-        good + "no value\n",
+        good + "no value\n",                       // Neither a key nor a value.
         "zemfilesdk registry 1\nName=1:before any key\n",
-        good + "x=99999999999:\n",
-        good + "[Key\n",
+        good + "x=99999999999:\n",  // The type of the value is too large.
+        good + "[Key\n",            // Without the closing bracket.
     };
     for (const std::string& content : cases) {
         mFolder.Write("home/registry", content);

@@ -64,6 +64,7 @@ extern "C" __attribute__((visibility("default"))) int renameat(int from, const c
 
 TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
 {
+    // `Commit` with `eDontWait` doesn't wait until the file is on the disk. `WaitForDisk` does this later.
     // `sDiskWaits` counts the calls of `fsync`.
     const TemporaryFolder folder;
     const std::string name = folder / "copy";
@@ -72,14 +73,17 @@ TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
     ASSERT_TRUE(copy.Begin() && copy.Write("picture") && copy.Commit(copy.eDontWait));
     EXPECT_EQ(sDiskWaits, 0);
     std::filesystem::rename(name, folder / "moved");
+    // `WaitForDisk` finds the file under its new name. Only the first call has to wait.
     for (const char* wanted : {"moved", "moved", "missing"}) {
-        WaitForDisk(folder / wanted);  // Only the first call has to wait.
+        WaitForDisk(folder / wanted);
         EXPECT_EQ(sDiskWaits, 1) << wanted;
     }
 }
 
 TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
 {
+    // This user may write to the file, but can't create a temporary file in its folder. So the new content is
+    // written directly to the file.
     constexpr uid_t kNobody = 65534;
     const TemporaryFolder folder;
     const std::string name = folder.Write("settings", "old");
@@ -92,6 +96,7 @@ TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
             return false;
         };
         if (ReplaceFileBy(name, half) || folder.Read("settings") != "old") return false;
+        // The existing file can be replaced, but a new file can't be created.
         return ReplaceFile(name, "new") && !ReplaceFile(folder / "other", "new");
     };
     EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "");
@@ -106,7 +111,7 @@ TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
         std::filesystem::remove(folder / "link");
         std::filesystem::create_symlink(target, folder / "link");
         FileReplacement link(folder / "link");
-        EXPECT_FALSE(link.BeginInPlace());
+        EXPECT_FALSE(link.BeginInPlace());  // It would write to the target.
         EXPECT_TRUE(link.Begin() && link.Write("new") && link.Commit());
         EXPECT_TRUE(std::filesystem::is_regular_file(std::filesystem::symlink_status(folder / "link")));
     }
@@ -116,6 +121,8 @@ TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 
 TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
 {
+    // Another process can replace a folder or a file by a symbolic link. The link must not redirect new files
+    // to the folder "home".
     const TemporaryFolder folder;
     folder.Write("home/a", "mine");
     folder.Write("shared/inner/b");
@@ -170,6 +177,7 @@ TEST(Replacement, ReplaceFileFailsIfTemporaryFileBecomesSymbolicLink)
         EXPECT_FALSE(ReplaceFile(folder / "shared/a", "new"));
         EXPECT_EQ(folder.Has("shared/a"), !isNew);
         EXPECT_EQ(folder.Read("shared/a"), isNew ? "" : "old");
+        // `sBeforeRename` is called only once, so the second attempt succeeds.
         EXPECT_TRUE(ReplaceFile(folder / "shared/a", "newer"));
         EXPECT_EQ(folder.Read("home/a"), "mine");
     }
@@ -181,8 +189,9 @@ TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
     constexpr uid_t kOwner = 1001, kStranger = 1002;
     const TemporaryFolder folder;
     const std::string link = folder / "all/settings", own = folder / "all/own";
-    // `owner` is the owner of the link, and `mode` are the permissions of its folder, which belongs to
-    // kOwner. A folder with the mode 01777 is sticky, like "/tmp".
+    // `owner` is the owner of `link`, and `mode` are the permissions of its folder, which belongs to kOwner.
+    // A folder with the mode 01777 is sticky, like "/tmp": links there are followed only if they belong to
+    // this user or to the owner of the folder.
     const struct {
         uid_t owner;
         mode_t mode;
@@ -194,18 +203,19 @@ TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
         std::filesystem::create_directory(folder / "all");
         ASSERT_EQ(chown((folder / "all").c_str(), kOwner, 0) + chmod((folder / "all").c_str(), c.mode), 0);
         ASSERT_EQ(symlink("../home", link.c_str()) + lchown(link.c_str(), c.owner, 0), 0);
+        // This user's own link leads to the other link.
         std::filesystem::create_symlink("settings", own);
         for (const std::string& name : {link, own}) EXPECT_EQ(ReplaceFile(name, "new"), c.isFollowed) << name;
         EXPECT_EQ(folder.Read("home"), c.isFollowed ? "new" : "mine");
     }
 }
 
-TEST(Replacement, NewMediaFileIsReadableOnlyByReadersOfItsScene)
+TEST(Replacement, NewMediaFileIsReadableOnlyByUsersWhoCanReadItsScene)
 {
     const TemporaryFolder folder;
     const std::string scene = folder.Write("scene");
     const mode_t mask = umask(022);
-    // The permissions of the scene file, and those of a new media file.
+    // Each pair contains the permissions of the scene file, and the expected ones of a new media file.
     for (const auto& [mode, expected] : {std::pair{0644, 0644}, {0600, 0600}, {0440, 0640}, {0755, 0644}}) {
         ASSERT_EQ(chmod(scene.c_str(), mode_t(mode)), 0);
         const std::string name = folder / "media/" + std::to_string(mode);
@@ -216,14 +226,15 @@ TEST(Replacement, NewMediaFileIsReadableOnlyByReadersOfItsScene)
     umask(mask);
 }
 
-TEST(Replacement, GroupWritePermissionIsRemovedIfGroupCannotBeKept)
+TEST(Replacement, ReplaceFileRemovesGroupWritePermissionIfItCannotKeepGroup)
 {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give the file to a group";
     constexpr uid_t kUser = 1001;
     constexpr gid_t kProject = 1002;
     const TemporaryFolder folder;
     const std::string name = folder.Write("scene", "old");
-    // The user isn't a member of the file's group, and so can't assign this group to the new file.
+    // The user isn't a member of the file's group, and so can't assign this group to the new file. Members of
+    // the new file's group must not get permission to write.
     ASSERT_EQ(chown(folder.Path().c_str(), kUser, kUser) + chown(name.c_str(), kUser, kProject), 0);
     ASSERT_EQ(chmod(name.c_str(), 0664), 0);
     EXPECT_EXIT(_exit(setgroups(0, nullptr) == 0 && setgid(kUser) == 0 && setuid(kUser) == 0 &&
@@ -234,12 +245,12 @@ TEST(Replacement, GroupWritePermissionIsRemovedIfGroupCannotBeKept)
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0644));
 }
 
-TEST(Replacement, GroupPermissionsAreKeptIfChownIsNotSupported)
+TEST(Replacement, ReplaceFileKeepsGroupPermissionsIfFileSystemHasNoOwners)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("scene", "old");
     ASSERT_EQ(chmod(name.c_str(), 0660), 0);
-    sHasSimpleFileSystem = true;  // Makes `fchown` fail.
+    sHasSimpleFileSystem = true;  // `fchown` now fails.
     EXPECT_TRUE(ReplaceFile(name, "new"));
     sHasSimpleFileSystem = false;
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0660));
@@ -258,6 +269,7 @@ TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
     const TemporaryFolder folder;
     const std::string shared = folder.Write("shared", "old"), own = folder.Write("own", "old");
     ASSERT_EQ(chmod(own.c_str(), 0640), 0);
+    // The file `shared` gets the list and a note. The folder gets the list as the default for new files.
     if (setxattr(shared.c_str(), kNote, "mine", 4, 0) != 0 ||
         setxattr(shared.c_str(), kAccess, kList, sizeof kList - 1, 0) != 0 ||
         setxattr(folder.Path().c_str(), "system.posix_acl_default", kList, sizeof kList - 1, 0) != 0) {
@@ -271,6 +283,7 @@ TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
     // The file has no other attributes.
     EXPECT_EQ(listxattr(shared.c_str(), nullptr, 0), ssize_t(sizeof kAccess + sizeof kNote));
 
+    // The file `own` has no list, and must not get the default list either.
     EXPECT_TRUE(ReplaceFile(own, "new"));
     EXPECT_EQ(listxattr(own.c_str(), nullptr, 0), 0) << "the folder's list lets the second user in";
     EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms(0640));
@@ -282,12 +295,14 @@ TEST(Replacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfEndedProcesses)
     const std::string name = folder.Write("a", "old");
     const std::string usersOwn = folder.Write("a.0123456789.tmp", "mine");
     if (setxattr(name.c_str(), "user.note", "", 0, 0) != 0) GTEST_SKIP() << "the disk keeps no notes";
+    // Another process ends without completing its replacement.
     EXPECT_EXIT(
         {
             FileReplacement unfinished(name);
             _exit(unfinished.Begin() && unfinished.Write("half") ? 0 : 1);
         },
         testing::ExitedWithCode(0), "");
+    // This process is still writing, so its temporary file must be kept.
     FileReplacement running(name);
     EXPECT_TRUE(running.Begin() && running.Write("new"));
     const auto count = [&] {
@@ -316,6 +331,8 @@ TEST(Replacement, ExchangeNamesSwapsTwoFolders)
 
 TEST(Replacement, CopyToNewFileSucceedsInOnlyOneOfSeveralProcesses)
 {
+    // Four processes copy different files to the same new file at the same time. Only one of them may
+    // succeed, and the new file must contain its copy.
     const TemporaryFolder folder;
     constexpr int kProcesses = 4;
     for (int i = 0; i < kProcesses; ++i) folder.Write(std::to_string(i), std::string(10'000, char('a' + i)));

@@ -12,13 +12,15 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(SpellingSearch, FindsFileInAnySpellingIfOnlyOneMatches)
+TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
 {
     const TemporaryFolder folder;
+    // The escapes are letters in UTF-8, such as an "e" with an accent. "\xE9.png" isn't valid UTF-8.
     for (const char* file : {"textures/wood.png", "Twice/a.png", "twice/A.png", "caf\xC3\xA9.png",
                              "vi\xE1\xBB\x87t.png", "\xE3\x81\x8C.png", "\xED\x95\x9C.png",
                              "\xCF\x86\xCF\x89\xCF\x82.png", "\xE9.png", "cafe.png", "folder.png/x"})
         folder.Write(file);
+    // `name` is the name to search for. `file` is the file that is found, or an empty string.
     const struct {
         const char* name;
         const char* file;
@@ -28,7 +30,7 @@ TEST(SpellingSearch, FindsFileInAnySpellingIfOnlyOneMatches)
         {"gone/TEXTURES/wood.png", ""},
         // Matches both "Twice/a.png" and "twice/A.png".
         {"TWICE/a.png", ""},
-        // Accents as separate characters.
+        // Accents, and the parts of a Korean syllable, are separate characters here.
         {"CAFE\xCC\x81.png", "caf\xC3\xA9.png"},
         {"vie\xCC\xA3\xCC\x82t.png", "vi\xE1\xBB\x87t.png"},
         {"\xE3\x81\x8B\xE3\x82\x99.png", "\xE3\x81\x8C.png"},
@@ -53,6 +55,8 @@ TEST(SpellingSearch, FindsFileInAnySpellingIfOnlyOneMatches)
 
 TEST(SpellingSearch, FindsNewFilesInCachedFolder)
 {
+    // All `SpellingSearch` objects share a cache with the files of some folders. A new file must be found
+    // even if its folder is in the cache.
     const TemporaryFolder folder;
     const auto find = [&folder](const char* name) {
         return platform::SpellingSearch().Find(folder.Path(), name);
@@ -86,7 +90,8 @@ TEST(SpellingSearch, FollowsSymbolicLinksToFolders)
     const struct {
         std::string start, name;
     } cases[] = {
-        // "SAME" matches two links, but both lead to the project folder.
+        // "SAME" matches two links, but both lead to the project folder. If the search followed
+        // both links each time, it would never end.
         {"project", way + "Wood.png"},
         // After a link, ".." is the parent of the folder to which the link leads.
         {"link", "../../Wood.png"},
@@ -102,7 +107,8 @@ TEST(SpellingSearch, FindsFileByLongPathThroughAmbiguousFolders)
     const TemporaryFolder folder;
     for (const char* file : {"tex/a.png", "Tex/b.png"}) folder.Write(file);
     std::string way;
-    while (way.size() < 600) way += "TEX/../";  // Each "TEX" matches both folders.
+    while (way.size() < 600) way += "TEX/../";  // Each "TEX" matches two folders.
+    // If the search tried each combination of folders, it would never end.
     platform::SpellingSearch search;
     EXPECT_EQ(search.Find(folder.Path(), way + "TEX/A.png"), folder / "tex/a.png");
 }

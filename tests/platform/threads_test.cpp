@@ -15,7 +15,7 @@ using namespace zemsdk_vq_infra::platform;
 TEST(Threads, SuspendedThreadRunsOnlyAfterResume)
 {
     std::atomic<bool> hasRun{false};
-    const auto thread = Thread::Start([&] { hasRun = true; }, true);
+    const auto thread = Thread::Start([&] { hasRun = true; }, true);  // Suspended.
     EXPECT_TRUE(thread->IsSuspended());
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_FALSE(hasRun);
@@ -28,6 +28,8 @@ TEST(Threads, SuspendedThreadRunsOnlyAfterResume)
 
 TEST(Threads, EndCancelsSuspendedThreadButNotRunningThread)
 {
+    // The second argument of `Start` is whether the thread is suspended. The argument of `End` is the maximum
+    // time to wait, in milliseconds.
     std::atomic<bool> hasRun{false};
     const auto waiting = Thread::Start([&] { hasRun = true; }, true);
     EXPECT_TRUE(waiting->End(0));
@@ -69,7 +71,7 @@ TEST(Threads, SetPriorityChangesOnlyTheGivenThread)
     std::promise<void> release;
     const auto thread = Thread::Start([&] { release.get_future().wait(); }, false);
     EXPECT_TRUE(thread->SetPriority(-3));
-    EXPECT_FALSE(thread->SetPriority(4));  // The maximum is 3.
+    EXPECT_FALSE(thread->SetPriority(4));  // Priorities are from -3 to 3.
     int priority = 0;
     EXPECT_TRUE(thread->GetPriority(priority));
     EXPECT_EQ(priority, -3);
@@ -82,6 +84,8 @@ TEST(Threads, SetPriorityChangesOnlyTheGivenThread)
 
 TEST(Threads, ForkedProcessCannotChangePriorityOfParentThreads)
 {
+    // A forked process has only a copy of the calling thread. It can change the priority of this copy, but
+    // not that of `other`, which exists only in the parent process.
     int before = 99;
     ASSERT_TRUE(Thread::Current()->GetPriority(before));
     const auto other = Thread::Start([] {}, true);
@@ -100,9 +104,10 @@ TEST(Threads, ForkedProcessCannotChangePriorityOfParentThreads)
 
 TEST(Threads, SetAffinityOfThreadDoesNotChangeProcessMask)
 {
+    // Each bit of a mask is a processor that may be used.
     const uint64_t mask = GetProcessMask();
     std::thread([mask] {
-        // Only the first processor of the mask.
+        // Allow this thread only the first processor of the mask.
         EXPECT_TRUE(Thread::Current()->SetAffinity(mask & ~(mask - 1)));
         EXPECT_EQ(GetProcessMask(), mask);
     }).join();
@@ -116,5 +121,5 @@ TEST(Threads, CurrentAlwaysReturnsTheSameObjectForAThread)
         EXPECT_EQ(record, Thread::Current());
         EXPECT_FALSE(record->Wait());  // A thread can't wait for itself.
     }).join();
-    EXPECT_FALSE(record->IsRunning());
+    EXPECT_FALSE(record->IsRunning());  // The object still exists after the thread has ended.
 }

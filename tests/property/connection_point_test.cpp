@@ -196,7 +196,14 @@ void ExpectSameLists(Point* points, int count, Model& model, std::vector<std::un
 
 TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
 {
-    // `grow` is the percentage of steps that add a connection, in the first half of the steps.
+    // Applies the same random changes to connection points and to `Model`, a simple implementation. Their
+    // lists of sources and destinations must always be equal, with and without filters.
+
+    // - `points`: the number of points.
+    // - `steps`: half the number of changes.
+    // - `targets`: the number of points that get sources.
+    // - `checkEvery`: the number of changes between two comparisons.
+    // - `grow`: the percentage of changes that add a connection, in the first half of the changes.
     const struct {
         int points, steps, targets, checkEvery, grow;
     } cases[] = {
@@ -223,6 +230,7 @@ TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
             const int src = below(c.points);
             Point& target = points[dst];
             const int count = target.GetSrcCount();
+            // Both indices can be out of range.
             const int from = below(count + 1) - below(2);
             const int to = below(count + 1);
             const bool inRange = from >= 0 && from < count;
@@ -261,6 +269,7 @@ TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
                 ASSERT_NO_FATAL_FAILURE(ExpectSameLists(first, c.points, model, filters)) << "step " << step;
             }
         }
+        // Destroyed points don't refer to filters any more.
         points.reset();
         for (const auto& filter : filters) EXPECT_EQ(filter->references, 0);
     }
@@ -273,6 +282,7 @@ TEST(ConnectionPoint, ConnectingAndDisconnectingUpdatesBothPoints)
     EXPECT_FALSE(a.ConnectSrc(nullptr));
     EXPECT_FALSE(b.DisconnectSrc(&a));
 
+    // Connect `a` to `b` twice, with different types.
     EXPECT_TRUE(b.ConnectSrc(&a, Type(5)));
     EXPECT_TRUE(a.ConnectDst(&b, Type(6)));
     EXPECT_THAT(SourcesOf(b), ElementsAre(&a, &a));
@@ -282,6 +292,7 @@ TEST(ConnectionPoint, ConnectingAndDisconnectingUpdatesBothPoints)
     EXPECT_THAT(SourcesOf(b), ElementsAre(&a));
     EXPECT_EQ(b.GetSrcType(0), 5);
     EXPECT_EQ(a.GetDstType(0), 5);
+    // These indices are out of range.
     EXPECT_EQ(b.GetSrcType(1), 0);
     EXPECT_EQ(b.GetSrc(-1), nullptr);
 
@@ -291,18 +302,19 @@ TEST(ConnectionPoint, ConnectingAndDisconnectingUpdatesBothPoints)
     EXPECT_FALSE(closed.DisconnectSrc(&a));
 }
 
-TEST(ConnectionPoint, DestroyedPointIsRemovedFromItsDestinations)
+TEST(ConnectionPoint, DestroyedPointIsRemovedFromSourcesOfItsDestinations)
 {
     Point targets[3];
     auto source = std::make_unique<Point>();
     for (Point& target : targets) ASSERT_TRUE(target.ConnectSrc(source.get()));
-    targets[1].SetDirection(Point::kAcceptDst);  // DisconnectSrc would fail now.
+    targets[1].SetDirection(Point::kAcceptDst);  // Accepts no sources, so `DisconnectSrc` would fail.
     source.reset();
     for (Point& target : targets) EXPECT_EQ(target.GetSrcCount(), 0);
 }
 
 TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
 {
+    // `a` is connected to `b` and `c`, but doesn't list them as destinations, and isn't notified.
     auto a = std::make_unique<Recorder>();
     auto b = std::make_unique<Point>();
     Point c;
@@ -313,7 +325,7 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
     EXPECT_EQ(b->GetSrcType(0), -128);  // eZemConnectionOneSided as a signed 8-bit number.
     EXPECT_EQ(a->GetDstCount(), 0);
     EXPECT_THAT(a->notices, IsEmpty());
-    // Destroying the source removes the connection, although the source doesn't list it.
+    // Destroying `a` removes its connection to `c`, although `a` doesn't list this connection.
     b.reset();
     a.reset();
     EXPECT_EQ(c.GetSrcCount(), 0);
@@ -322,6 +334,7 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
 TEST(ConnectionPoint, SourcesCanBeMovedSwappedAndReplaced)
 {
     // `before` and `after` are the sources of `target`, in order. Each letter is the name of a point.
+    // `result` is whether the change succeeds.
     const struct {
         const char* before;
         std::function<bool(Letters&)> change;
@@ -365,13 +378,14 @@ TEST(ConnectionPoint, DestinationIsReplacedUnlessNewDestinationRefuses)
     source.ConnectDst(&a, Type(5));
     source.ConnectDst(&b, Type(9));
     c.ConnectSrc(&other);
+    // Replace `a` by `c`, where `source` becomes the source at index 0.
     EXPECT_TRUE(source.ReplaceInDst(&a, &c, 0));
     EXPECT_THAT(DestinationsOf(source), ElementsAre(&c, &b));
     EXPECT_THAT(SourcesOf(c), ElementsAre(&source, &other));
     EXPECT_EQ(a.GetSrcCount(), 0);
 
     b.ConnectSrc(&other);
-    c.refused = Point::kRequestSrc;  // `c` refuses new sources.
+    c.refused = Point::kRequestSrc;  // `c` refuses new sources, so nothing changes.
     EXPECT_FALSE(source.ReplaceDstAt(1, &c));
     EXPECT_THAT(DestinationsOf(source), ElementsAre(&c, &b));
     EXPECT_THAT(SourcesOf(b), ElementsAre(&source, &other));
@@ -385,8 +399,8 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
     b.ConnectSrc(&other);
     b.notices.clear();
 
-    // Each string contains a kConnectAction and an index. These three are the request, and the notifications
-    // before and after connecting.
+    // Each string contains the number of a `kConnectAction`, and the index of the other point or -1. When
+    // points are connected, each of them receives a request, and a notification before and after the change.
     b.ConnectSrc(&a);
     EXPECT_THAT(b.notices, ElementsAre("0 -1", "2 -1", "4 1"));
     EXPECT_THAT(a.notices, ElementsAre("1 -1", "3 -1", "5 0"));
@@ -409,6 +423,8 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
 
 TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringDisconnectAllSrc)
 {
+    // While `DisconnectAllSrc` disconnects the last source, `ConnectNotify` disconnects the first and the
+    // last source itself.
     Point sources[4];
     Recorder target;
     for (Point& source : sources) target.ConnectSrc(&source);
@@ -428,6 +444,7 @@ TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringMoveSrcAt)
     Point points[4];
     Recorder target;
     for (Point& source : points) target.ConnectSrc(&source);
+    // `all` selects all sources. The point stores them in a second list, which must be updated too.
     Filter all(0, [](Point*, int) { return true; });
     ASSERT_EQ(target.GetSrcCount(&all), 4);
     target.onNotice = [&](int action) {
@@ -443,8 +460,9 @@ TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringMoveSrcAt)
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
 }
 
-TEST(ConnectionPoint, MoveSrcAtUsesGivenIndexEvenIfSourceThereIsDisconnected)
+TEST(ConnectionPoint, MoveSrcAtStillMovesToGivenIndexIfSourceThereIsDisconnected)
 {
+    // Before the source at index 3 is moved to index 1, `ConnectNotify` disconnects the source at index 1.
     Point points[4];
     Recorder target;
     for (Point& source : points) target.ConnectSrc(&source);
@@ -457,6 +475,8 @@ TEST(ConnectionPoint, MoveSrcAtUsesGivenIndexEvenIfSourceThereIsDisconnected)
 
 TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringSwapSrc)
 {
+    // `SwapSrc` moves two sources. After the first move, `ConnectNotify` disconnects another source, which
+    // changes the indices.
     Point points[5];
     Recorder target;
     for (Point& source : points) target.ConnectSrc(&source);
@@ -469,6 +489,8 @@ TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringSwapSrc)
 
 TEST(ConnectionPoint, EqualFiltersShareCachedResultsUntilSubConnectRemoveAll)
 {
+    // A point stores the connections that a filter selects, and uses them for equal filters too. `questions`
+    // counts the calls of a filter, and `references` is 1 while a point stores its results.
     Letters letters("ABC");
     bool passesB = false;
     const auto passes = [&](Point* point, int) { return passesB || point != &letters.Of('B'); };
@@ -492,8 +514,10 @@ TEST(ConnectionPoint, EqualFiltersShareCachedResultsUntilSubConnectRemoveAll)
     letters.target.SubConnectRemoveAll();
 }
 
-TEST(ConnectionPoint, PointSupportsHundredsOfFilters)
+TEST(ConnectionPoint, PointUpdatesResultsOfHundredsOfFilters)
 {
+    // The point stores a list of sources for each filter. All lists must be updated when a source is added or
+    // removed.
     std::vector<std::unique_ptr<Filter>> filters;
     Letters letters("A");
     for (int i = 0; i < 300; ++i) {

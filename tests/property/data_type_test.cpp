@@ -8,7 +8,7 @@ using DataType = TreeFixture;
 
 TEST_F(DataType, EveryValueTypeHasABasicDataType)
 {
-    EXPECT_EQ(KZemDataTypeTable::GetCount(), 109);
+    EXPECT_EQ(KZemDataTypeTable::GetCount(), 109);  // The predefined data types.
     for (int type = 1; type < eZemTypeCount; ++type) {
         EXPECT_EQ(GetZemDataType(EZemType(type)).GetType(), type);
     }
@@ -18,6 +18,7 @@ TEST_F(DataType, EveryValueTypeHasABasicDataType)
 
 TEST_F(DataType, FindReturnsFirstTypeWithTheName)
 {
+    // `DTNone` means that no data type has this name. The case of letters matters.
     const struct {
         const char* name;
         const KZemDataType& type;
@@ -40,6 +41,8 @@ TEST_F(DataType, FindReturnsFirstTypeWithTheName)
 
 TEST_F(DataType, TypeNamesInNativeFilesPreserveTheValueType)
 {
+    // `word` is the name that native files use for a data type. Several data types can share a name. Reading
+    // the name can then result in another data type, but with the same type of value.
     const struct {
         const KZemDataType& type;
         const char* word;
@@ -77,6 +80,7 @@ TEST_F(DataType, CreateFromParentCopiesValueTypeAndChildProperties)
     EXPECT_STREQ(type.GetName(), "Own");
     EXPECT_EQ(type.GetType(), eZemVector3);
     EXPECT_NE(type, parent);
+    // A property with the new type has the child "First" too.
     EXPECT_EQ(Add("p", type).Find("First").GetPropertyDataType(), DTInteger);
 
     // Destroy the properties before their data type.
@@ -93,6 +97,7 @@ TEST_F(DataType, ReferencesToTypesStayValidUntilKZemTypesRelease)
         KZemDataTypeTable::Create("Own", eZemDouble);
     }
     EXPECT_EQ(first, DTByte);
+    // There are 109 predefined types, so the first new type has the index 109.
     EXPECT_EQ(KZemDataTypeTable::Get(109), KZemDataTypeTable::Find("Own"));
 
     handle.Destroy();
@@ -102,6 +107,7 @@ TEST_F(DataType, ReferencesToTypesStayValidUntilKZemTypesRelease)
     EXPECT_FALSE(DTByte.Valid());
     EXPECT_FALSE(DTWarning.Valid());
 
+    // Create the predefined types again.
     KZemTypesInit(nullptr);
     EXPECT_EQ(KZemDataTypeTable::GetCount(), 109);
     EXPECT_STREQ(DTWarning.GetName(), "Warning");

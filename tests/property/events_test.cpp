@@ -58,7 +58,7 @@ TEST(Events, HandlersOfTheEventClassAreCalledInOrderOfBinding)
 {
     Log log;
     KZemEmitter emitter;
-    emitter.EmitEvent(Saved());
+    emitter.EmitEvent(Saved());  // Calls nothing, since no handler is bound yet.
     Listener a("a", log), b("b", log);
     b.BindHandler(emitter, &Listener::OnSaved);
     a.BindHandler(emitter, &Listener::OnClosed);
@@ -71,6 +71,7 @@ TEST(Events, HandlersOfTheEventClassAreCalledInOrderOfBinding)
     emitter.EmitEvent<KZemEventBase>(closed);
     // Each line contains the name of a listener, and the number or the name of the event.
     EXPECT_THAT(log.lines, ElementsAre("b7", "a7", "aTestClosed"));
+    // `OnClosed` has set this status. Copies of the event contain it too.
     EXPECT_EQ(closed.GetStatus().GetStatusCode(), 3);
     EXPECT_EQ(Closed(closed).GetStatus().GetStatusMessage(), "seen");
 
@@ -95,7 +96,7 @@ TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
         second->RemoveListener(*bound);
         gone.Unbind(bound);
         second.reset();
-        kept.Unbind(stale);
+        kept.Unbind(stale);  // Has no effect, since this handler was deleted with `second`.
     }
     first.EmitEvent(Saved());
     EXPECT_THAT(log.lines, ElementsAre("k0"));  // Only the listener `kept` is called.
@@ -103,8 +104,9 @@ TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
 
 TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
 {
-    // The listeners a, b and c receive two events, and b calls `change` during the first one. `heard`
-    // contains the calls of all listeners: "a0" is a call of a.
+    // The listeners a, b and c receive two events. During the first one, b calls `change`. `what` is
+    // what this function binds, unbinds or destroys. `heard` contains the calls of all listeners: "a0" is a
+    // call of a.
     using Handlers = std::vector<KZemEventHandler*>;
     struct Stage {
         std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();
@@ -160,10 +162,12 @@ TEST(Events, EventClassesWithTheSameNameHaveTheSameId)
     struct Second : KZemEvent<Second> {
         static const char* ZemEventName() { return "TestSecond"; }
     };
+    // Ids start at 2. Each new name gets the next id.
     const int first = First::GetStaticTypeId();
     EXPECT_GE(first, 2);
     EXPECT_EQ(Second().GetTypeId(), first + 1);
     EXPECT_EQ(First().GetTypeId(), first);
+    // Both classes have the name "TestSaved".
     EXPECT_EQ(SavedElsewhere::GetStaticTypeId(), Saved::GetStaticTypeId());
 
     Second::ForceTypeId(1000);

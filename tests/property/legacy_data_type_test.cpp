@@ -18,7 +18,7 @@ namespace {
 
 TEST(LegacyDataType, TypesAreSortedAndFoundByName)
 {
-    ASSERT_GE(KDataTypeGetCount(), 47);
+    ASSERT_GE(KDataTypeGetCount(), 47);  // At least the predefined types.
     for (int i = 0; i < KDataTypeGetCount(); i++) {
         const char* name = KDataTypeGet(i)->GetName();
         EXPECT_EQ(KDataTypeGet(name), KDataTypeGet(i)) << name;
@@ -26,12 +26,13 @@ TEST(LegacyDataType, TypesAreSortedAndFoundByName)
     }
     EXPECT_EQ(KDataTypeGet(0), KDataTypeAction::DataType);
     EXPECT_EQ(KDataTypeGet("Trigger"), KDataTypeAction::DataType);  // Another name for "Action".
-    EXPECT_EQ(KDataTypeGet("number"), nullptr);
+    EXPECT_EQ(KDataTypeGet("number"), nullptr);                     // The name is "Number".
 }
 
 TEST(LegacyDataType, TypesReportSizeBaseTypeAndMemberNames)
 {
-    // "?" means that there is no member with this index.
+    // The members are the components of a value, and `size` is its size in bytes. "?" means that there is no
+    // member with this index. If `memberNames` is empty, the members have no names.
     const struct {
         KDataType* type;
         const char* name;
@@ -75,6 +76,7 @@ TEST(LegacyDataType, TypesReportSizeBaseTypeAndMemberNames)
 
 TEST(LegacyDataType, SetParsesVectorsInBraces)
 {
+    // `read` is whether `Set` succeeds. If it fails, it can already have changed some components.
     const struct {
         const char* text;
         bool read;
@@ -142,6 +144,7 @@ TEST(LegacyDataTypeDeathTest, GetUsesNumberOfDecimalsFromUserSettings)
 
 TEST(LegacyDataType, TimesAreConvertedAndComparedExactly)
 {
+    // A tick is the smallest unit of time. Not even a single tick may be lost or ignored.
     const KTime second(KTime::kSecondTicks);
     KTime read;
     char text[64];
@@ -163,7 +166,7 @@ TEST(LegacyDataType, IsEqualAllowsDifferencesUpToTolerance)
 
 TEST(LegacyDataType, TypeCreatedByHostCanBeFoundByName)
 {
-    static KDataTypeNumber type("Charge");
+    static KDataTypeNumber type("Charge");  // Adds itself to the table of types.
     EXPECT_EQ(KDataTypeGet("Charge"), &type);
     EXPECT_EQ(type.GetBaseDataType(), KDataTypeNumber::DataType);
     // The library's own types are still found.

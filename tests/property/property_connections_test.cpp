@@ -22,7 +22,7 @@ std::string DestinationsOf(const KZemProperty& property)
 
 using PropertyConnections = TreeFixture;
 
-TEST_F(PropertyConnections, AreListedBySourceAndDestination)
+TEST_F(PropertyConnections, ConnectedPropertiesListTheirSourcesAndDestinations)
 {
     KZemProperty a = Add("a");
     KZemProperty b = Add("b");
@@ -53,6 +53,7 @@ TEST_F(PropertyConnections, FindSrcPropertySearchesByNameFromGivenIndex)
     const KZemProperty first = Add("a");
     const KZemProperty second = Add("a");
     for (const KZemProperty& source : {first, Add("b"), second}) target.ConnectSrcProperty(source);
+    // The sources are "a", "b" and "a". The second argument is the index at which the search starts.
     EXPECT_EQ(target.FindSrcProperty("a"), first);
     EXPECT_EQ(target.FindSrcProperty("a", 1), second);
     EXPECT_FALSE(target.FindSrcProperty("a", 3).IsValid());
@@ -62,10 +63,12 @@ TEST_F(PropertyConnections, FindSrcPropertySearchesByNameFromGivenIndex)
 
 TEST_F(PropertyConnections, NewConnectionHasDefaultTypeOfEachGroup)
 {
-    // The types 1 and 2 are the first group, and 4, 8 and 16 are the second group.
+    // The type of a connection consists of a flag from the first group (1 or 2), and a flag from the second
+    // group (4, 8 or 16).
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemProperty(target).ConnectSrcProperty(Add("a"));
     for (const int mask : {1, 2, 4, 8, 16}) {
+        // Selects the connections with this flag.
         KZemQuery* query = KZemQueryConnectionType::Create(kZemConnectionType(mask));
         // The defaults are eZemConnectionFirst2 (2) and eZemConnectionSecond1 (4).
         EXPECT_EQ(target.GetSrcCount(query->GetFilter()), mask == 2 || mask == 4) << mask;
@@ -73,7 +76,7 @@ TEST_F(PropertyConnections, NewConnectionHasDefaultTypeOfEachGroup)
     }
 }
 
-TEST_F(PropertyConnections, AreRemovedWhenPropertyIsDestroyed)
+TEST_F(PropertyConnections, ConnectionsAreRemovedWhenPropertyIsDestroyed)
 {
     KZemProperty a = Add("a");
     KZemProperty b = Add("b");

@@ -38,7 +38,8 @@ protected:
 
 TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 {
-    // `Check` copies the value from one property to another with the same type.
+    // `Check` creates two properties of the same type, copies the value from one to the other, and compares
+    // them.
     Check<signed char>(-3);
     Check<unsigned char>(200);
     Check<short>(-300);
@@ -71,7 +72,8 @@ TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 
 TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)
 {
-    // References and events can't be copied at all.
+    // Both properties need the same data type. There are two exceptions: vectors with three and four
+    // components, and copies from `float` to `double`. References and events can't be copied at all.
     const struct {
         const KZemDataType& to;
         const KZemDataType& from;
@@ -118,12 +120,14 @@ TEST_F(PropertyCopy, CompareValueConvertsToTypeOfFirstProperty)
 
     const KZemProperty whole = Add("a", DTInteger, 2);
     const KZemProperty real = Add("b", DTDouble, 2.5);
-    EXPECT_TRUE(whole.CompareValue(real));  // Converts 2.5 to 2.
-    EXPECT_FALSE(real.CompareValue(whole));
+    EXPECT_TRUE(whole.CompareValue(real));   // Converts 2.5 to 2.
+    EXPECT_FALSE(real.CompareValue(whole));  // Converts 2 to 2.0.
 }
 
 TEST_F(PropertyCopy, CopyValueOfCompoundCopiesValuesOfConnectedProperties)
 {
+    // A compound has no value of its own. `CopyValue` copies the value of each source of `from` to the
+    // destination of `to` with the same index.
     KZemProperty from = Add("from", DTCompound);
     KZemProperty to = Add("to", DTCompound);
     from.ConnectSrcProperty(Add("a", DTInteger, 1));
@@ -140,8 +144,10 @@ TEST_F(PropertyCopy, CopyValueOfCompoundCopiesValuesOfConnectedProperties)
     EXPECT_EQ(KZemGet<int>(toB), 2);
 }
 
-TEST_F(PropertyCopy, CopyValueSupportsCompoundsConnectedInCycle)
+TEST_F(PropertyCopy, CopyValueEndsIfCompoundsAreConnectedInCycle)
 {
+    // `from` and `innerFrom` are sources of each other, and `to` and `innerTo` are destinations of each
+    // other.
     KZemProperty from = Add("from", DTCompound);
     KZemProperty innerFrom = Add("innerFrom", DTCompound);
     from.ConnectSrcProperty(innerFrom);
@@ -184,9 +190,11 @@ TEST_F(PropertyCopy, CreateFromPropertyCopiesValueLabelLimitsAndFlags)
         ASSERT_EQ(made.GetEnumCount(), 2);
         EXPECT_STREQ(made.GetEnumValue(1), "On");
         EXPECT_TRUE(made.GetFlag(ZemPropertyFlags::eFlagAnimatable));
+        // `from` doesn't have the flag L, so an existing property loses it. `eFlagNotSaved` is never copied.
         EXPECT_FALSE(made.GetFlag(ZemPropertyFlags::eFlagL));
         EXPECT_FALSE(made.GetFlag(ZemPropertyFlags::eFlagNotSaved));
     }
+    // Copying to the same property again adds no enumeration texts.
     EXPECT_EQ(KZemProperty::Create(other, from), other.Find("mode"));
     EXPECT_EQ(other.Find("mode").GetEnumCount(), 2);
 

@@ -8,8 +8,10 @@ namespace {
 
 using PropertyHandle = PropertyFixture;
 
-TEST_F(PropertyHandle, HandleWithoutPageReturnsNeutralValues)
+TEST_F(PropertyHandle, FunctionsOfHandleWithoutPageReturnNeutralValues)
 {
+    // A handle refers to a property of a page. This handle has no page, but calling its functions must not
+    // crash.
     KZemPropertyHandle none;
     double value = 0;
     EXPECT_FALSE(none.Valid());
@@ -46,6 +48,7 @@ TEST_F(PropertyHandle, DestroyDeletesPropertyOrEntirePageIfCalledOnRoot)
     EXPECT_FALSE(root.GetChild().Valid());
     EXPECT_EQ(root.GetFirstDescendent(), child);  // The child of a destroyed property is kept.
 
+    // Destroying a root property deletes its page.
     for (KZemPropertyHandle* page : {&instance, &root, &type}) {
         page->Destroy();
         EXPECT_FALSE(page->IsRoot());
@@ -54,11 +57,13 @@ TEST_F(PropertyHandle, DestroyDeletesPropertyOrEntirePageIfCalledOnRoot)
 
 TEST_F(PropertyHandle, GetReferenceToAndGetReferencedByReturnOwnersOfPages)
 {
+    // The page of `instance` inherits from the page of `root`. The owner of a page is usually an object.
+    // Here, it is the address of a variable.
     int owner = 0;
     int instanceOwner = 0;
     KZemPropertyHandle root = KZemPropertyHandle::Create();
     KZemPropertyHandle instance = KZemPropertyHandle::Create(root);
-    EXPECT_FALSE(instance.IsAReferenceTo());
+    EXPECT_FALSE(instance.IsAReferenceTo());  // The page of `root` has no owner yet.
     root.SetPageDataPtr(&owner);
     instance.SetPageDataPtr(&instanceOwner);
     EXPECT_EQ(instance.GetReferenceTo(), &owner);

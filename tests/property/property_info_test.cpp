@@ -29,7 +29,8 @@ using PropertyInfo = PropertyFixture;
 
 TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
 {
-    // Removing a flag from the mask makes it inherited, but keeps its value.
+    // A property page sets the flags in the mask itself, and inherits the others from another page. Removing
+    // a flag from the mask makes it inherited, but keeps its value.
     KZemPropertyFlags word(Bits(0x21));
     word.UnsetMask(Bits(0x20));
     EXPECT_EQ(word.GetFlags(), 0x21);
@@ -41,6 +42,7 @@ TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
     other.SetFlags(Bits(0x1), Bits(0x3));
     EXPECT_EQ(other.GetMask(), 0x1);
     EXPECT_EQ(other.GetMergedFlags(Bits(0x5)), 0x7);  // Inherits 0x4, and has 0x3 itself.
+    // Compares only the given flags.
     EXPECT_TRUE(other.Equal(word, Bits(0x1)));
     EXPECT_FALSE(other.Equal(word, Bits(0x2)));
 }
@@ -53,16 +55,17 @@ TEST_F(PropertyInfo, LimitsAreConvertedToTypeOfProperty)
     EXPECT_FALSE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
     EXPECT_TRUE(info->SetMinMax(KZemPropertyInfo::eValueMin, &low, eZemDouble));
     EXPECT_TRUE(info->GetMinMax(KZemPropertyInfo::eValueMin, &read, eZemDouble));
-    EXPECT_EQ(read, 2.0);  // The property is an integer.
+    EXPECT_EQ(read, 2.0);  // The property is an integer, so 2.75 became 2.
     EXPECT_FALSE(info->HasMinMax(KZemPropertyInfo::eValueMax));
 }
 
-TEST_F(PropertyInfo, SetMinMaxRejectsUnsupportedLimits)
+TEST_F(PropertyInfo, SetMinMaxRejectsLimitsForStringsBlobsUrisAndLists)
 {
     const KString text = "a text that is long enough to own memory";
     const zemBlob blob("bytes", 5);
     const zemURI uri("/a");
     const zemStringList list;
+    // The last two cases are strings that can't be converted to the type of the property.
     const struct {
         EZemType property;
         const void* limit;
@@ -81,6 +84,8 @@ TEST_F(PropertyInfo, SetMinMaxRejectsUnsupportedLimits)
 
 TEST_F(PropertyInfo, EnumValuesCanBeEditedForEnumsButNotIntegers)
 {
+    // `AddEnumValue` returns the index of the new name. It returns -1 if the name already exists, or if the
+    // type of the property has no enumeration names.
     OwnedInfo info(KZemPropertyInfo::Create("Order", eZemEnum));
     EXPECT_EQ(info->AddEnumValue("A"), 0);
     EXPECT_EQ(info->AddEnumValue("A"), -1);

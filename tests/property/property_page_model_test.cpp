@@ -324,8 +324,10 @@ private:
 
 using PropertyPageModel = PropertyFixture;
 
-TEST_F(PropertyPageModel, PagesMatchModelAfterRandomOperations)
+TEST_F(PropertyPageModel, PropertyPagesMatchSimpleModelAfterRandomOperations)
 {
+    // `Step` applies the same random operation to a property page and to its model. `Compare` compares the
+    // values, names and flags of all properties, and their positions in the tree.
     for (unsigned seed = 0; seed < 150; ++seed) {
         World world(seed);
         for (int step = 0; step < 120; ++step) {
