@@ -53,8 +53,9 @@ protected:
     Page mObject = MakePage(mClass.get());
 };
 
-TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesOfTheType)
+TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesFromDataType)
 {
+    // The page `type` defines a data type. A new property of this type gets copies of the page's properties.
     Page inner(KZemPropertyPage::Create("Inner", eZemDouble));
     inner->Add(0, "Unit", eZemString);
     Page type(KZemPropertyPage::Create("Outer", eZemVector3));
@@ -63,6 +64,7 @@ TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesOfTheType)
     const int second = type->Add(0, "Second", eZemInteger);
     Write(*type, second, 5);
 
+    // The copies get the next ids, in the order "First", "Unit", "Own", "Second".
     const int id = mObject->Add(0, "x", type.get());
     EXPECT_EQ(mObject->GetType(id), eZemVector3);
     EXPECT_EQ(mObject->GetTypeInfo(id), type.get());
@@ -75,21 +77,23 @@ TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesOfTheType)
     EXPECT_EQ(Read<int>(*mObject, id + 4), 5);
 }
 
-TEST_F(PropertyPage, DataTypeCanHaveAChildOfTheSameType)
+TEST_F(PropertyPage, DataTypeCanContainPropertyOfItsOwnType)
 {
+    // The page `type` defines a data type. Its property "Nested" has this type, too.
     Page type(KZemPropertyPage::Create("Pair", eZemDouble));
     type->Add(0, "a", eZemDouble);
     const int id = type->Add(0, "Nested", type.get());
-    // Only "a": the child doesn't contain itself.
+    // "Nested" gets a copy of "a", but not of itself.
     EXPECT_EQ(Children(*type, id).size(), 1u);
 }
 
 TEST_F(PropertyPage, FindSplitsPathsAtTheGivenSeparators)
 {
+    // With the separator `|`, "Group|Leaf" is the path of `leaf`. Otherwise, it is the name of `plain`.
     const int group = mClass->Add(0, "Group", eZemNone);
     const int leaf = mObject->Add(group, "Leaf", eZemDouble);
-    // Only a search without separators finds this property.
     const int plain = mObject->Add(0, "Group|Leaf", eZemDouble);
+    // The path, the separators, and the id that `Find` returns. -1 means that there is no such property.
     const struct {
         const char* name;
         const char* separators;
@@ -104,30 +108,32 @@ TEST_F(PropertyPage, FindSplitsPathsAtTheGivenSeparators)
     }
 }
 
-TEST_F(PropertyPage, FastFindReturnsFirstPropertyWithTheName)
+TEST_F(PropertyPage, FastFindReturnsFirstOfTwoPropertiesWithTheSameName)
 {
     const int first = mClass->Add(0, "Size", eZemDouble);
     const int second = mClass->Add(0, "Size", eZemDouble);
+    // `mObject` inherits both properties. Giving the second one its own value doesn't make it the first.
     Write(*mObject, second, 1.0);
     EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), first);
     EXPECT_TRUE(mClass->Remove(first));
     EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), second);
 }
 
-TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
+TEST_F(PropertyPage, FastFindResultDoesNotDependOnEarlierSearches)
 {
-    // `FastFind` first checks the properties after the last result. Other orders have to work too.
+    // `FastFind` first checks the properties after the last result. This must not change what it finds.
     Page vector = MakePage();
     vector->Add(0, "X", eZemDouble);
     std::vector<std::pair<std::string, int>> names;
     for (const char* name : {"A", "B", "X", "C", "D"}) {
         names.emplace_back(name, mClass->Add(0, name, vector.get()));
     }
+    // The child "X" of "A". The top-level "X" is another property.
     const int x = mClass->GetChild(names[0].second);
     const auto find = [this](const std::string& name, int parent = 0) {
         return mObject->FastFind(parent, name.c_str(), nullptr, true);
     };
-    // Searches for the five names in different orders.
+    // Searches for the five names in different orders. `step` is the distance between one name and the next.
     for (const int step : {1, 1, 4, 3, 2}) {
         for (int i = 0; i < 5; ++i) {
             const auto& [name, id] = names[size_t(i * step % 5)];
@@ -145,7 +151,7 @@ TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
     find("D");
     EXPECT_EQ(find("B"), later);
     EXPECT_EQ(find("B"), later);
-    // Takes precedence over the inherited "C".
+    // The object's own "C" takes precedence over the inherited "C".
     const int own = mObject->Add(0, "C", eZemInteger);
     find("B");
     EXPECT_EQ(find("C"), own);
@@ -153,6 +159,7 @@ TEST_F(PropertyPage, FastFindReturnsCorrectIdsInAnySearchOrder)
 
 TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
 {
+    // `mObject` inherits "Size" from `mClass`. `eInheritTypeLocal` means that `mObject` has its own value.
     const int id = mClass->Add(0, "Size", eZemDouble);
     Write(*mClass, id, 1.5);
 
@@ -162,7 +169,7 @@ TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
     Write(*mObject, id, 1.5);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit);
-    // Without the check for equality, the page stores the value.
+    // With `false`, `Set` doesn't compare the values, so the page stores the value.
     Write(*mObject, id, 1.5, false);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
 
@@ -173,8 +180,10 @@ TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
     EXPECT_EQ(Read<double>(*mObject, id), 9.0);
 }
 
-TEST_F(PropertyPage, SetComparesWithInheritedValueInTheTypeOfTheProperty)
+TEST_F(PropertyPage, SetConvertsNewValueBeforeComparingItWithInheritedValue)
 {
+    // `mObject` inherits the properties from `mClass`. `Set` stores a value only if it differs from the
+    // inherited one.
     const int number = mClass->Add(0, "Number", eZemDouble);
     const int vector = mClass->Add(0, "Vector", eZemVector3);
     const int uri = mClass->Add(0, "File", eZemURI);
@@ -201,7 +210,7 @@ TEST_F(PropertyPage, SetComparesWithInheritedValueInTheTypeOfTheProperty)
     EXPECT_EQ(Read<zemURI>(*mObject, uri).GetURI(0), "file:///C:/A.zem");
 }
 
-TEST_F(PropertyPage, SetReplacesOldValueWithConvertedValue)
+TEST_F(PropertyPage, SetReplacesOldStringsAndListsButKeepsFourthVectorComponent)
 {
     zemStringList list;
     list.Add("a");
@@ -219,7 +228,7 @@ TEST_F(PropertyPage, SetReplacesOldValueWithConvertedValue)
         EXPECT_EQ(Read<zemStringList>(*page, texts).Size(), 1u);
     }
 
-    // A vector of three numbers leaves the fourth unchanged.
+    // A vector of three numbers changes only the first three components.
     const int color = mClass->Add(0, "Color", eZemVector4);
     Write(*mClass, color, zemVectorTemplate4<double>(9, 9, 9, 0.5));
     EXPECT_TRUE(Write(*mObject, color, zemVectorTemplate3<double>(1, 2, 3)));
@@ -243,6 +252,7 @@ TEST_F(PropertyPage, SettingThreeColorComponentsKeepsAlpha)
 
 TEST_F(PropertyPage, SetKeepsInheritedValueIfConversionFails)
 {
+    // "tomorrow" isn't a date, and properties of the types `eZemNone` and `eZemReference` have no value.
     const int date = mClass->Add(0, "Date", eZemDateTime);
     const int group = mClass->Add(0, "Group", eZemNone);
     const int reference = mClass->Add(0, "Reference", eZemReference);
@@ -261,6 +271,7 @@ TEST_F(PropertyPage, SetKeepsInheritedValueIfConversionFails)
 
 TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
 {
+    // `mObject` inherits both flags from `mClass`, and then overrides only `eFlagAnimatable`.
     const int id = mClass->Add(0, "Size", eZemDouble);
     mClass->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagAnimated, true, true);
 
@@ -279,28 +290,31 @@ TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
-    // Other inherit types are rejected.
+    // `SetFlagsInheritType` accepts only `eInheritTypeLocal` (0) and `eInheritTypeInherit` (1).
     for (const int type : {2, 3, -1}) {
         EXPECT_FALSE(mObject->SetFlagsInheritType(KZemInheritType(type), Flags::eFlagAnimated, id)) << type;
         EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated) << type;
     }
 }
 
-TEST_F(PropertyPage, SetFlagsInheritTypeClearsFlagIfThereIsNothingToInherit)
+TEST_F(PropertyPage, SetFlagsInheritTypeClearsFlagOfPropertyThatIsNotInherited)
 {
+    // Only `mObject` has the property "Own". So if `eFlagP` is to be inherited, it becomes clear.
     const int id = mObject->Add(0, "Own", eZemDouble);
     mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id));
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagP, false, id), eInheritTypeInherit);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable);
 
-    // The class has no such property, so there is no flag to copy. The next id doesn't exist at all.
+    // `eInheritTypeLocal` would copy the inherited flag, but there is none.
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagP, id));
+    // There is no property with the id `id + 1`.
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
 
-TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesAllButConnections)
+TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesPropertiesToClassButKeepsConnections)
 {
+    // `mObject` is an instance of `mClass`: it inherits the properties of `mClass`.
     const int plain = mObject->Add(0, "Plain", eZemDouble);
     const int connected = mObject->Add(0, "Connected", eZemDouble);
     Write(*mObject, plain, 2.0);
@@ -308,7 +322,7 @@ TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesAllButConnections)
     mObject->ConnectSrc(0, mObject.get(), connected, eZemConnectionUnset);
 
     mObject->PushPropertiesToParentInstance();
-    // The properties now belong to the class, so a new instance has them too.
+    // The properties now belong to `mClass`, so a new instance has them too.
     Page other = MakePage(mClass.get());
     for (const KZemPropertyPage* page : {mClass.get(), mObject.get(), other.get()}) {
         EXPECT_EQ(page->FastFind(0, "Plain", nullptr, true), plain);
@@ -321,8 +335,9 @@ TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesAllButConnections)
     EXPECT_EQ(mClass->GetSrcCount(0, nullptr), 0);
 }
 
-TEST_F(PropertyPage, InstanceKeepsInheritedPropertiesOfDestroyedPage)
+TEST_F(PropertyPage, InstanceKeepsInheritedPropertiesAfterClassPageIsDestroyed)
 {
+    // `mObject` inherits "Order" from `mClass`.
     const int id = mClass->Add(0, "Order", eZemEnum);
     const int limit = 3;
     int data = 0;
@@ -352,11 +367,12 @@ TEST_F(PropertyPage, InstanceKeepsInheritedPropertiesOfDestroyedPage)
     EXPECT_EQ(mObject->FastFind(0, "Order", nullptr, true), own);
 }
 
-TEST_F(PropertyPage, ChildrenOfLargePageAreCorrectAfterAddAndRemove)
+TEST_F(PropertyPage, LargePageListsChildrenAfterPropertiesWereAddedAndRemoved)
 {
     // A page with more than 128 properties uses an index to find children.
     std::vector<int> parents;
     for (int i = 0; i < 300; ++i) parents.push_back(mClass->Add(0, "parent", eZemDouble));
+    // Each property gets the children "a", "b" and "c". Every second property then loses its child "b".
     std::vector<std::vector<int>> children;
     for (int parent : parents) {
         children.push_back({mClass->Add(parent, "a", eZemDouble), mObject->Add(parent, "b", eZemDouble),
@@ -376,6 +392,8 @@ TEST_F(PropertyPage, ChildrenOfLargePageAreCorrectAfterAddAndRemove)
 
 TEST_F(PropertyPage, GetInstancesReturnsPagesInOrderOfCreation)
 {
+    // `mObject` is the first instance of `mClass`. Eight more are created, of which three are destroyed, and
+    // then another one.
     std::vector<Page> pages;
     for (int i = 0; i < 8; ++i) {
         pages.push_back(MakePage(mClass.get()));
@@ -403,6 +421,7 @@ TEST_F(PropertyPage, RemovingPropertyOrPageRemovesItsConnections)
     Page source = MakePage();
     const int a = source->Add(0, "a", eZemReference);
     const int b = mClass->Add(0, "b", eZemReference);
+    // Connects the property "a" of `source` to the property "b" of `mObject`.
     EXPECT_TRUE(mObject->ConnectSrc(b, source.get(), a, eZemConnectionUnset));
     // There is no property 99.
     EXPECT_FALSE(mObject->ConnectSrc(b, source.get(), 99, eZemConnectionUnset));

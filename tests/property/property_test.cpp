@@ -18,8 +18,9 @@ static_assert(!kTakes<Member&, Member&> && !kTakes<Member&, Handle&> && !kTakes<
 static_assert(!kTakes<KZemPropertyMember<>&, KZemPropertyMember<>&>);
 static_assert(kTakes<Handle&, Member&> && kTakes<Handle&, Handle> && kTakes<KZemProperty&, Member&>);
 
-TEST_F(Property, CreateReturnsExistingPropertyUnlessDuplicatesAreAllowed)
+TEST_F(Property, CreateReturnsExistingPropertyWithSameNameUnlessDuplicatesAreAllowed)
 {
+    // With `true`, `Create` first searches for a property with this name. `found` is whether there is one.
     bool found = true;
     const KZemProperty a = KZemProperty::Create(root, "a", DTDouble, "Label", true, &found);
     EXPECT_FALSE(found);
@@ -31,7 +32,7 @@ TEST_F(Property, CreateReturnsExistingPropertyUnlessDuplicatesAreAllowed)
     EXPECT_EQ(a.GetPropertyDataType(), DTDouble);
     EXPECT_EQ(a.GetLabel(), "Label");
 
-    // Without the check for duplicates.
+    // With `false`, `Create` allows duplicate names.
     EXPECT_NE(KZemProperty::Create(root, "a", DTDouble, "", false, &found), a);
     EXPECT_FALSE(found);
 
@@ -48,6 +49,7 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
     EXPECT_EQ(root.GetHierarchicalName(), "Root");
     EXPECT_EQ(a.GetHierarchicalName(), "a");
     EXPECT_EQ(c.GetHierarchicalName(), "a|b|c");
+    // `FindHierarchical` accepts such a path. `Find` accepts only the name of a child.
     EXPECT_EQ(root.FindHierarchical("a|b|c"), c);
     EXPECT_FALSE(root.Find("a|b|c").IsValid());
 
@@ -59,6 +61,7 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
 
 TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)
 {
+    // `instance` inherits the property "a" from `root`, and then overrides its value and one of its flags.
     Add("a", DTDouble, 1.0);
     KZemPropertyHandle instance = KZemPropertyHandle::Create(handle);
     KZemProperty a = KZemProperty(instance).Find("a");
@@ -84,6 +87,8 @@ TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)
 
 TEST_F(Property, HoldsReturnsTrueIfSetWouldChangeNothing)
 {
+    // `instance` inherits "a" with the value 0. If the last argument of `Set` is true, a value that equals
+    // the inherited one isn't stored.
     Add("a", DTDouble, 0.0);
     KZemPropertyHandle instance = KZemPropertyHandle::Create(handle);
     KZemPropertyHandle a = instance.Find("a", true);
@@ -124,6 +129,7 @@ TEST_F(Property, InvalidPropertyReturnsEmptyResultsAndRejectsChanges)
 {
     KZemProperty none;
     double value = 7;
+    // Comparing a property with 0 checks whether it is invalid.
     EXPECT_TRUE(none == 0);
     EXPECT_TRUE(root != 0);
     EXPECT_FALSE(none.Get(&value, eZemDouble));
@@ -138,15 +144,17 @@ TEST_F(Property, InvalidPropertyReturnsEmptyResultsAndRejectsChanges)
     EXPECT_FALSE(none.ConnectSrcProperty(root));
     EXPECT_FALSE(root.ConnectSrcProperty(none));
     EXPECT_EQ(none.GetSrcObject(), nullptr);
+    // Destroying an invalid property does nothing.
     none.DestroyRecursively();
 }
 
-TEST_F(Property, TypedPropertiesConvertStringsToNumbersAndEnumItems)
+TEST_F(Property, StringsAreConvertedToNumbersAndEnumIndices)
 {
     KZemTypedProperty<KString> text = Add("text", DTString);
     EXPECT_TRUE(text.Set("2.5"));
     EXPECT_EQ(text.Get(), "2.5");
     EXPECT_EQ(KZemGet<double>(text), 2.5);
+    // The untyped `Set` of the base class accepts a value of any type.
     EXPECT_TRUE(text.KZemProperty::Set("letters", eZemString));
     EXPECT_EQ(text.Get(), "letters");
 
@@ -157,8 +165,8 @@ TEST_F(Property, TypedPropertiesConvertStringsToNumbersAndEnumItems)
     EXPECT_EQ(KZemGet<int>(mode), 1);
 
     for (const char* item : {"Off", "On", "3D", "1.5"}) mode.AddEnumValue(item);
-    // A string is the name of an item or, if no item has the name, an index. Other strings are rejected, and
-    // leave the value of the previous row unchanged.
+    // A string is the name of an item or, if no item has the name, an index. Other strings are rejected.
+    // `value` is the index afterwards, which a rejected string doesn't change.
     const struct {
         const char* text;
         bool isStored;
@@ -173,6 +181,7 @@ TEST_F(Property, TypedPropertiesConvertStringsToNumbersAndEnumItems)
 
 TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
 {
+    // "c" is a child of "b", which is a child of "a". "e" is a child of "d".
     KZemProperty a = Add("a");
     const KZemProperty b = KZemProperty::Create(a, "b", DTDouble);
     KZemProperty::Create(b, "c", DTDouble);
@@ -188,7 +197,7 @@ TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
 
     a.DestroyChildren();
     EXPECT_EQ(namesBelowRoot(), "ade");
-    // Both parameters are ignored.
+    // `Destroy` ignores both arguments, and keeps the child "e".
     d.Destroy(true, true);
     EXPECT_FALSE(d.IsValid());
     EXPECT_EQ(namesBelowRoot(), "ae");

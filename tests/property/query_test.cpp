@@ -78,8 +78,9 @@ protected:
 
 TEST_F(Query, ConnectionTypeQueryRequiresMatchInBothGroupsOfBits)
 {
-    // The first group has the bits 1 and 2, and the second group 4, 8 and 16. If the mask has no bit in a
-    // group, any bit of this group matches.
+    // The bits of a connection type form two groups: 1 and 2, and 4, 8 and 16. The query selects a type that
+    // shares a bit with the mask in each group. If the mask has no bit in a group, any bit of this group
+    // matches.
     const struct {
         int mask;
         int type;
@@ -95,8 +96,9 @@ TEST_F(Query, ConnectionTypeQueryRequiresMatchInBothGroupsOfBits)
     }
 }
 
-TEST_F(Query, IsEqualComparesClassAndArguments)
+TEST_F(Query, QueriesAreEqualIfTheyHaveTheSameClassAndArguments)
 {
+    // `make` creates ten different queries. Each must be equal only to its counterpart from the second call.
     KZemQuery* a = new LetterQuery('a');
     KZemQuery* b = new LetterQuery('b');
     const auto make = [&] {
@@ -127,8 +129,10 @@ TEST_F(Query, IsEqualComparesClassAndArguments)
     for (KZemQuery* query : others) query->Unref();
 }
 
-TEST_F(Query, SelectsWhichConnectedSourcesAreReturned)
+TEST_F(Query, SelectsConnectedSourcesByNameConnectionTypeAndOperator)
 {
+    // "target" gets the sources "a1", "b root", "b1" and "a2". `Type(5)` and `Type(9)` are types of
+    // connections.
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemPropertyHandle elsewhere = KZemPropertyHandle::Create("b root", eZemNone);
     target.ConnectSrc(handle.Add("a1", DTDouble), Type(5));
@@ -141,6 +145,7 @@ TEST_F(Query, SelectsWhichConnectedSourcesAreReturned)
     // Selects the connections with the type 9, but not those with the type 5.
     KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
     // `Passing` returns the names of the selected sources.
+    // `KZemQueryProperty` selects all sources except root properties such as "b root".
     EXPECT_EQ(Passing(target, KZemQueryProperty::Create()), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
@@ -158,10 +163,13 @@ TEST_F(Query, SelectsWhichConnectedSourcesAreReturned)
 
 TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
 {
+    // A property caches the list of sources that a query has selected. The list refers to the query, so the
+    // query must exist as long as the list.
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     target.ConnectSrc(handle.Add("b", DTDouble), Type(5));
-    // `LetterQuery` counts the existing queries in `living`, and the calls of `IsValid` in `questions`.
+    // `LetterQuery('a')` selects names that begin with "a". It counts the existing queries in `living`, and
+    // the calls of `IsValid` in `questions`. `Passing` returns the names of the selected sources.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, new LetterQuery('a')), "a");
     }
@@ -181,21 +189,22 @@ TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
     EXPECT_EQ(LetterQuery::living, 0);
 }
 
-TEST_F(Query, ResultsAreCachedEvenIfQueryClassLacksIsEqual)
+TEST_F(Query, ResultsAreCachedEvenIfQueryClassDoesNotOverrideIsEqual)
 {
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     // Selects properties that have a source. The class doesn't override `IsEqual`.
     KZemQuery* fed = new FedQuery;
+    // `Passing` returns the names of the selected sources: those that have no source themselves.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(fed, eQueryNot)), "a");
     }
-    // Only the first of the three operators had to check the source.
+    // Only the first of the three operators had to check the source. `questions` counts these checks.
     EXPECT_EQ(LetterQuery::questions, 1);
     fed->Unref();
 }
 
-TEST_F(Query, IsValidMayReadConnectionsWhileConnecting)
+TEST_F(Query, IsValidCanReadConnectionsWhileThePropertyIsBeingConnected)
 {
     KZemProperty source = Add("source");
     KZemProperty target = Add("target");
@@ -209,8 +218,9 @@ TEST_F(Query, IsValidMayReadConnectionsWhileConnecting)
     fed->Unref();
 }
 
-TEST_F(Query, IsDestroyedWithTheLastCriteria)
+TEST_F(Query, IsDestroyedWithTheLastCriteriaThatUsesIt)
 {
+    // Each `KZemCriteria` keeps its query alive. `LetterQuery::living` is the number of existing queries.
     KZemQuery* query = new LetterQuery('a');
     KZemCriteria criteria(query);
     query->Unref();

@@ -41,14 +41,16 @@ void UseTextsInAProcessOfItsOwn()
 
 }  // namespace
 
-TEST(StringSymbol, EqualStringsShareOneCopyWhileGlobalMapExists)
+TEST(StringSymbol, SymbolsOfEqualStringsHaveTheSamePointerWhileGlobalMapExists)
 {
-    // Creates symbols of equal strings in a child process, and compares their pointers.
+    // The global map stores each string once. A child process creates symbols before and after it allocates
+    // the map, and compares their pointers. It exits with 0 if all checks have passed.
     EXPECT_EXIT(UseTextsInAProcessOfItsOwn(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Symbol, EachNewPairOfStringsGetsTheNextId)
 {
+    // `again` has the same strings as `ax`, so it gets no new id.
     const KZemSymbol ax("a", "test x"), bx("b", "test x"), again("a", "test x"), ay("a", "test y");
     EXPECT_GE(ax.GetID(), 1u);
     EXPECT_EQ(bx.GetID(), ax.GetID() + 1);

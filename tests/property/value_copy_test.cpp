@@ -31,14 +31,15 @@ using Vector4 = zemVectorTemplate4<double>;
 
 TEST(ValueCopy, ConvertsOnlyBetweenListedTypes)
 {
+    // The types to which numbers can be converted. Types are written as values of `EZemType`: 1 is
+    // `eZemByte`.
     const std::set<int> number = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 21};
     const auto without = [&](std::set<int> types) {
         std::set<int> rest = number;
         for (int type : types) rest.erase(type);
         return rest;
     };
-    // For each `EZemType`, the numbers of the types to which its values can be converted. The first row is
-    // type 0.
+    // For each type, the types to which it can be converted. The index of a row is the value of its type.
     const std::set<int> expected[] = {
         {},                                                        // eZemNone
         number,                                                    // eZemByte
@@ -77,6 +78,7 @@ TEST(ValueCopy, ConvertsOnlyBetweenListedTypes)
         for (int to = 0; to <= eZemTypeCount; to++) {
             void* src = zemCreate(EZemType(from));
             void* dst = zemCreate(EZemType(to));
+            // An empty string can't be converted to a date.
             if (from == eZemString && to == eZemDateTime)
                 *static_cast<KString*>(src) = "01/01/2000 00:00:00.000";
             if (zemCopy(dst, EZemType(to), src, EZemType(from))) supported.insert(to);
@@ -98,12 +100,14 @@ TEST(ValueCopy, IntegersKeepAllBitsThatFitTheNewType)
     EXPECT_EQ(Convert<KString>(4294967295u), "4294967295");
     EXPECT_EQ(Convert<int>(big), 1);  // The lowest 32 bits.
 
+    // All bits of -1 are set, so it becomes the largest unsigned number.
     EXPECT_EQ(Convert<uint64_t>(-1), UINT64_MAX);
     EXPECT_EQ(Convert<uint64_t>(4294967295u), 4294967295u);
     EXPECT_EQ(Convert<int>((unsigned char)255), 255);
     EXPECT_EQ(Convert<int>((signed char)-1), -1);
     EXPECT_EQ(Convert<unsigned char>(300), 44);  // 300 modulo 256.
     EXPECT_EQ(Convert<double>(UINT64_MAX), 0x1p64);
+    // All components of a vector get the number.
     EXPECT_EQ(Convert<Vector3>(-2), Vector3(-2));
 }
 
@@ -113,6 +117,7 @@ TEST(ValueCopy, FloatingPointNumbersAreTruncatedToIntegers)
     EXPECT_EQ(Convert<int>(-3.9), -3);
     EXPECT_EQ(Convert<unsigned char>(300.0), 44);  // 300 modulo 256.
     EXPECT_EQ(Convert<unsigned int>(4294967295.5), 4294967295u);
+    // This number is too large for a signed integer.
     EXPECT_EQ(Convert<uint64_t>(0x1.8p63), uint64_t(3) << 62);
     // Every number except 0 is true.
     EXPECT_TRUE(Convert<bool>(std::nan("")));
@@ -132,20 +137,22 @@ TEST(ValueCopy, ValuesAreConvertedToStrings)
     EXPECT_EQ(Convert<KString>(2.5), "2.500000");
     EXPECT_EQ(Convert<KString>(zemHalfFloat(0.5f)), "0.500000");
     EXPECT_EQ(Convert<KString>(Vector3(1, 2, 3)), "1.000000,2.000000,3.000000");
+    // The string doesn't contain the bytes of a blob.
     EXPECT_EQ(Convert<KString>(zemBlob("abc", 3)), "<blob>");
     EXPECT_EQ(Convert<KString>(zemDistance(2.0, "ft")), "2.000000 ft");
     EXPECT_EQ(Convert<KString>(zemURI("C:\\a|b")), "C:\\a|b");
     EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");  // In frames.
 }
 
-TEST(ValueCopy, ConvertedListsAreAppendedToTheOldValue)
+TEST(ValueCopy, ConversionsBetweenStringsAndListsAppendToTheOldValue)
 {
     zemStringList ab;
     ab.Add("a");
     ab.Add("b");
-    // The second argument of `Convert` is the old value.
+    // The second argument of `Convert` is the old value. In a string, each item follows a colon.
     EXPECT_EQ(Convert<KString>(ab, KString("x")), "x:a:b");
     EXPECT_EQ(Convert<zemStringList>(KString(":a:b")), ab);
+    // The old items "a" and "b", and the new items "c" and "d".
     EXPECT_EQ(Convert<zemStringList>(KString("c::d"), ab).Size(), 4u);
     EXPECT_EQ(Convert<zemStringList>(zemURI("rel\\c"), ab).Get(2), "rel/c");
     EXPECT_EQ(Convert<KString>(zemStringList(), KString("x")), "x");
@@ -165,6 +172,7 @@ TEST(ValueCopy, VectorsOfDifferentSizesCopyCommonComponents)
     // The fourth component keeps its old value, 9.
     EXPECT_EQ(Convert<Vector4>(Vector3(1, 2, 3), Vector4(9)), Vector4(1, 2, 3, 9));
     EXPECT_EQ(Convert<Vector3>(Vector4(1, 2, 3, 4)), Vector3(1, 2, 3));
+    // A number gets only the first component.
     EXPECT_EQ(Convert<double>(Vector4(5, 6, 7, 8)), 5.0);
     // Distances are converted to inches, and times to seconds.
     EXPECT_DOUBLE_EQ(Convert<double>(zemDistance(2.0, "ft")), 24.0);
@@ -173,6 +181,7 @@ TEST(ValueCopy, VectorsOfDifferentSizesCopyCommonComponents)
 
 TEST(ValueCopy, BlobsContainTheBytesOfTheConvertedValue)
 {
+    // The blob doesn't include the terminating null character.
     EXPECT_EQ(Convert<zemBlob>(KString("abc")), zemBlob("abc", 3));
     EXPECT_EQ(Convert<zemBlob>(KString()), zemBlob());
     const double number = 1.5;
@@ -189,10 +198,11 @@ TEST(ValueCopy, InvalidDateStringLeavesDateUnchanged)
 
 TEST(ValueCopy, IsEqualComparesNumbersOrBitsDependingOnType)
 {
+    // Doubles are compared as numbers: a NaN isn't equal to itself, and 0 is equal to -0.
     const double nan = NAN, zero = 0.0, minusZero = -0.0;
     EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
     EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
-    // As integers, and as half floats, values are equal only if their bits are.
+    // Integers and half floats are equal only if all their bits are equal.
     EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
     const zemHalfFloat halfNan{NAN};
     EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));

@@ -10,9 +10,9 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-TEST(ValueTypes, EachTypeHasExpectedSizeAndStartsAsZero)
+TEST(ValueTypes, EachTypeHasExpectedSizeAndNewValuesAreZero)
 {
-    // In the order of `EZemType`.
+    // The sizes in bytes, in the order of `EZemType`.
     const size_t sizes[eZemTypeCount] = {0,  1,   1, 2, 2, 4, 8,  8,  2,  1,  4,  4,  8,  16, 24,
                                          32, 128, 4, 8, 8, 1, 24, 24, 10, 24, 24, 24, 24, 24, 24};
     for (int i = 0; i < eZemTypeCount; i++) {
@@ -20,13 +20,15 @@ TEST(ValueTypes, EachTypeHasExpectedSizeAndStartsAsZero)
         EXPECT_EQ(zemGetSize(type), sizes[i]) << i;
         void* value = zemCreate(type);
         EXPECT_EQ(value != nullptr, i != eZemNone) << i;
+        // These types consist only of numbers, so all bytes must be 0.
         if (value && type <= eZemTime && type != eZemString) {
             EXPECT_EQ(std::string(static_cast<char*>(value), sizes[i]), std::string(sizes[i], '\0')) << i;
         }
         EXPECT_EQ(zemDestroy(type, value), i != eZemNone) << i;
+        // Destroying a null pointer is allowed.
         EXPECT_EQ(zemDestroy(type, nullptr), i != eZemNone) << i;
     }
-    // Invalid types.
+    // For invalid types, no value is created, and `zemDestroy` doesn't delete the given one.
     for (EZemType type : {eZemTypeCount, EZemType(-1)}) {
         int bystander = 5;
         EXPECT_EQ(zemGetSize(type), 0u);
@@ -42,6 +44,7 @@ TEST(ValueTypes, Vector4AndMatrixCanBeAssignedFromSmallerTypes)
     // Three components leave the fourth unchanged.
     row = zemVectorTemplate3<double>(7, 8, 9);
     EXPECT_EQ(row, Row(7, 8, 9, 4));
+    // A vector with four components can be used as one with three.
     zemVectorTemplate3<double>& three = row;
     three[1] = 0;
     EXPECT_EQ(row, Row(7, 0, 9, 4));
@@ -53,6 +56,7 @@ TEST(ValueTypes, Vector4AndMatrixCanBeAssignedFromSmallerTypes)
     // A vector is assigned to all rows.
     matrix = row;
     matrix[2] = Row(1, 2, 3, 4);
+    // The rows are stored one after the other: index 11 is the last element of `matrix[2]`.
     const double* numbers = matrix[0];
     EXPECT_EQ(numbers[11], 4.0);
     EXPECT_NE(matrix, zemVectorTemplate4<Row>(row));
@@ -66,6 +70,7 @@ TEST(ValueTypes, CopyStrConvertsStringsToNumbers)
     zemCopyStr(narrow, "70000");
     EXPECT_EQ(narrow, 4464);  // 70000 modulo 65536.
     int number;
+    // A string without a number is converted to 0.
     zemCopyStr(number, "none");
     EXPECT_EQ(number, 0);
     unsigned int natural;
@@ -75,6 +80,7 @@ TEST(ValueTypes, CopyStrConvertsStringsToNumbers)
     zemCopyStr(huge, "18446744073709551615");
     EXPECT_EQ(huge, UINT64_MAX);
     zemHalfFloat half;
+    // Ignores spaces before the number, and other characters after it.
     zemCopyStr(half, " 1.5x");
     EXPECT_EQ(half.value(), 1.5f);
     bool flag = true;
@@ -95,6 +101,7 @@ uint32_t BitsOf(float value)
 #if defined(__FLT16_MANT_DIG__)
 TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 {
+    // Compares the conversions with those of the compiler's own half float, `_Float16`.
     for (int i = 0; i <= 0xFFFF; i++) {
         const unsigned short bits = (unsigned short)i;
         zemHalfFloat half;
@@ -116,7 +123,8 @@ TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 
 TEST(HalfFloat, ConversionFromFloatTruncatesInsteadOfRounding)
 {
-    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity.
+    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity. The next number
+    // after 1 is about 1.00098, so 1.0009 becomes 1.
     const struct {
         float value;
         int bits;
@@ -135,11 +143,13 @@ TEST(Blob, CopiesShareBytesUntilACopyIsModified)
     zemBlob c;
     c = b;
     EXPECT_EQ(c.Access(), a.Access());
+    // `b` gets its own copy of the bytes first.
     static_cast<char*>(b.Modify())[0] = 'x';
     EXPECT_EQ(b, zemBlob("xbc", 3));
     EXPECT_EQ(a, zemBlob("abc", 3));
     EXPECT_EQ(a.Access(), c.Access());
 
+    // Now only `c` uses the original bytes, so `Modify` doesn't copy them.
     a.Clear();
     const void* own = c.Access();
     EXPECT_EQ(c.Modify(), own) << "a single owner writes in place";
@@ -147,7 +157,7 @@ TEST(Blob, CopiesShareBytesUntilACopyIsModified)
     EXPECT_NE(a, c);
 }
 
-TEST(Blob, AssignAcceptsPartOfItsOwnBytes)
+TEST(Blob, CanBeAssignedFromItsOwnBytesAndFromItself)
 {
     zemBlob blob("0123456789", 10);
     blob.Assign(static_cast<const char*>(blob.Access()) + 4, 5);
@@ -159,6 +169,7 @@ TEST(Blob, AssignAcceptsPartOfItsOwnBytes)
 
 TEST(Distance, ConstructorFindsUnitByNameOrAbbreviation)
 {
+    // The name of the unit isn't case-sensitive. `"` is an abbreviation of inch.
     const zemDistance feet(2.0, "FEET");
     EXPECT_EQ(feet.unit(), KZemSystemUnit::Foot);
     EXPECT_EQ(feet.unitName(), "ft");
@@ -175,8 +186,10 @@ TEST(DateTime, FromStringReadsTheResultOfToString)
     const zemDateTime last(31, 12, 2009, 23, 59, 59, 999);
     EXPECT_EQ(last.toString(), "31/12/2009 23:59:59.999");
     zemDateTime read;
+    // A new date is invalid, and its string is empty.
     EXPECT_FALSE(read.isValid());
     EXPECT_EQ(read.toString(), "");
+    // A space or a tab separates the date and the time.
     for (const char* text : {"31/12/2009 23:59:59.999", "31/12/2009\t23:59:59.999"}) {
         read.Clear();
         EXPECT_TRUE(read.fromString(text)) << text;
@@ -188,6 +201,8 @@ TEST(DateTime, FromStringReadsTheResultOfToString)
 TEST(DateTime, FromStringLeavesDateUnchangedIfStringIsInvalid)
 {
     const zemDateTime before(1, 2, 2003, 4, 5, 6, 7);
+    // The numbers 257, 70000 and 65536 are out of range. They must not be truncated to 8 or 16 bits, which
+    // would make them valid.
     for (const char* text : {"", "31/12/2009 23:59:59", "00/12/2009 00:00:00.000", "01/257/2009 00:00:00.000",
                              "01/12/70000 00:00:00.000", "01/12/2009 00:00:00.65536",
                              "01-12-2009 00:00:00.000", static_cast<const char*>(nullptr)}) {
@@ -209,7 +224,7 @@ TEST(DateTime, CurrentDateTimeGMTIsValid)
 
 TEST(URI, FileNamesAreConvertedToURIsAndBack)
 {
-    // File names are separated by `|`.
+    // The file names, separated by `|`, their URIs, and the file names that these are converted back to.
     const struct {
         const char* name;
         std::vector<std::string> uris;
@@ -238,6 +253,7 @@ TEST(URI, FileNamesAreConvertedToURIsAndBack)
 
 TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithSlash)
 {
+    // "/home/X" starts with a slash, but "C:\X" doesn't, even if it is written as the URI "file:///C:/X".
     const struct {
         const char* a;
         const char* b;
@@ -251,6 +267,7 @@ TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithSlash)
 
 TEST(URI, SchemeIsRecognizedByPrefixIgnoringCase)
 {
+    // A scheme must be followed by `://`, so "http:/x" has none.
     const struct {
         const char* text;
         EUriScheme scheme;
@@ -259,8 +276,9 @@ TEST(URI, SchemeIsRecognizedByPrefixIgnoringCase)
     for (const auto& c : cases) EXPECT_EQ(zemURI::Scheme(c.text), c.scheme) << c.text;
 }
 
-TEST(ValueLists, OutOfRangeIndicesReturnDefaultsOrFalse)
+TEST(ValueLists, GetReturnsDefaultAndSetAndRemoveFailIfIndexIsOutOfRange)
 {
+    // The default depends on the type of the list: -1, NaN, a zero vector or an empty string.
     zemIntegerList integers;
     integers.SetSize(2);
     EXPECT_EQ(integers.Get(1), 0);

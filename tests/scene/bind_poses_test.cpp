@@ -62,10 +62,10 @@ protected:
 
 }  // namespace
 
-TEST_F(BindPoses, SkinnedNodesWithoutBindPoseAreAddedToOneNewPose)
+TEST_F(BindPoses, CreateMissingBindPosesAddsOnePoseForAllSkinnedNodesWithoutBindPose)
 {
-    // Each bone has a name, the matrix of the skinned node, and its own matrix. `At(x)` is a translation by
-    // x.
+    // `AddSkinned` creates a node and its bones. Each bone has a name, the matrix of the skinned node, and
+    // its own matrix. `At(x)` is a translation by x.
     KZemPose* given = KZemPose::Create(scene, "");
     given->SetIsBindPose(true);
     given->Add(AddSkinned(scene, "C", {{"c", At(0), At(1)}}), KZemMatrix());
@@ -81,26 +81,31 @@ TEST_F(BindPoses, SkinnedNodesWithoutBindPoseAreAddedToOneNewPose)
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(manager->GetBindPoseCount(scene), 2);
     const KZemPose* made = scene->GetPose(2);
-    // "B" is missing because its first cluster has no bone.
+    // The new pose contains the nodes "A", "a" and "b". "B" is missing because its first cluster has no bone.
     ASSERT_EQ(NodesOf(made), "Aab");
     EXPECT_STREQ(made->GetName(), "ZemSDKBindPose");
     EXPECT_TRUE(made->GetMatrix(0) == At(2));
     EXPECT_TRUE(made->GetMatrix(1) == At(3));
 }
 
-TEST_F(BindPoses, CreationStopsAtSkinsWithUnknownBonePositions)
+TEST_F(BindPoses, CreateMissingBindPosesStopsAtFirstSkinWithoutGlobalMatrices)
 {
+    // Clusters usually contain the global matrices of the node and the bone, in this order.
     AddSkinned(scene, "A", {{"a", At(0), At(0)}, {"b", At(0.5), At(0)}});
-    // The clusters of "C" contain the matrix of the node relative to each bone: all bones are near the
-    // origin, but the matrices of the node differ by more than 0.5. "E" comes after "C", so it gets no pose.
+    // The clusters of "C" contain the matrix of the node relative to each bone instead, so the positions of
+    // the bones are unknown. This is detected because all bones are near the origin, but the matrices of the
+    // node differ by more than 0.5.
     AddSkinned(scene, "C", {{"c", At(0), At(0.5)}, {"d", At(0.6), At(0)}});
+    // "E" comes after "C", so it gets no pose.
     AddSkinned(scene, "E", {{"e", At(0), At(1)}});
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(NodesOf(scene->GetPose(0)), "Aab");
 }
 
-TEST_F(BindPoses, BonesKeepPositionRelativeToNodeIfParentIsTransformed)
+TEST_F(BindPoses, NewBindPoseUsesCurrentMatrixOfNodeIfParentIsTransformed)
 {
+    // `At(x, angle)` is a translation by x and a rotation about Z. According to the cluster, the node was at
+    // 2 and its bone at 5. But because of its parent, the node is somewhere else now.
     KZemNode* parent = KZemNode::Create(scene, "");
     parent->SetDefaultT(KZemVector4(10, 0, 0));
     parent->SetDefaultR(KZemVector4(0, 0, 90));

@@ -106,14 +106,16 @@ protected:
 
 TEST_F(Conversion, ConvertingAxesTransformsEveryNodeAndIsReversible)
 {
+    // `GetFrames` returns all axis systems, each with the matrix that converts to it.
     unsigned seed = 0;
     for (const Frame& frame : GetFrames()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, false);
+        // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
-        // `before` contains the global matrices of all nodes at several times of each take.
         frame.axes.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetAxisSystem() == frame.axes);
+        // Each global matrix is now multiplied by `frame.matrix`.
         ExpectMoved(random, before, frame.matrix);
         // Back to the original axes.
         Axes::ToviYUp.ConvertScene(random.scene);
@@ -127,9 +129,11 @@ TEST_F(Conversion, ConvertingUnitsScalesEveryNodeAndIsReversible)
         SCOPED_TRACE(i);
         const Unit& unit = Unit::sPredefinedUnits[i];
         RandomScene random(manager, unsigned(i), i % 2 == 0);
+        // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
         unit.ConvertScene(random.scene);
         EXPECT_TRUE(random.scene->GetGlobalSettings().GetSystemUnit() == unit);
+        // The larger the unit, the smaller the coordinates.
         ExpectMoved(random, before, Scaling(1 / unit.GetScaleFactor()));
         // Back to the original unit.
         Unit::cm.ConvertScene(random.scene);
@@ -139,6 +143,8 @@ TEST_F(Conversion, ConvertingUnitsScalesEveryNodeAndIsReversible)
 
 TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
 {
+    // `InsertZemRoot` converts a scene with a new node "Zem_Root", which rotates and scales all other nodes.
+    // When this node is removed, its children get the rotation and scaling.
     unsigned seed = 100;
     for (const Frame& frame : GetFrames()) {
         SCOPED_TRACE(++seed);
@@ -149,10 +155,10 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
         // three scenes, replace this type, and also check the nodes before "Zem_Root" is removed.
         for (int i = 0; seed % 3 && i < 10; ++i)
             random.nodes[size_t(i)]->SetTransformationInheritType(eInheritRSrs);
+        // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
         const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * frame.matrix;
 
-        // Makes the nodes descendants of a new node "Zem_Root", whose transform converts them.
         ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, frame.axes, unit));
         ASSERT_EQ(random.scene->GetRootNode()->GetChildCount(), 1);
         if (seed % 3) ExpectMoved(random, before, change);
@@ -170,7 +176,7 @@ TEST_F(Conversion, ReferenceCloneAndOriginalAreBothConverted)
     KZemNode* left = right->TypedClone(nullptr, KZemObject::eReferenceClone);
     left->SetDefaultT({-5, 0, 0});
     for (KZemNode* node : {left, right}) root->AddChild(node);
-    // The new position of each node is the old position of the other.
+    // `DirectX` reverses X, so the new position of each node is the old position of the other.
     Axes::DirectX.ConvertScene(scene);
     EXPECT_EQ(left->GetGlobalFromDefaultTake().GetT(), KZemVector4(5, 0, 0));
     EXPECT_EQ(right->GetGlobalFromDefaultTake().GetT(), KZemVector4(-5, 0, 0));
@@ -194,6 +200,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
     KFCurve* intensity = light->Intensity.GetKFCurve(nullptr);
     intensity->KeySetValue(intensity->KeyAdd(KTime(0)), 1e4f);
 
+    // Converts the scene to meters with Z up. Removing "Zem_Root" must not convert the attributes again.
     ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviZUp, Unit::m));
     ASSERT_TRUE(KZemRootNodeUtility::RemoveAllZemRoots(scene));
     for (KZemCamera* each : {camera, clone}) {
@@ -215,7 +222,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
     EXPECT_FLOAT_EQ(intensity->KeyGetValue(0), 1);
 }
 
-TEST_F(Conversion, WorldSpacePropertiesOfObjectsAreConverted)
+TEST_F(Conversion, PropertiesInWorldSpaceAreConvertedButLocalOnesAreNot)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
     KZemLight* light = KZemLight::Create(scene, "");
@@ -280,9 +287,11 @@ TEST_F(Conversion, CamerasShowTheSameImageAfterConversion)
     camera->OrthoZoom.Set(100);
     KZemNode* const seen = Add(root);
     seen->SetDefaultT({60, 30, 0});
+    // Returns the position of the node `seen` in the camera's image.
     const auto project = [&](int type) {
         camera->CameraProjectionType.Set(type);
         KZemXMatrix world = eye->GetGlobalFromDefaultTake();
+        // `ComputeWorldToScreen` expects a matrix without scaling.
         for (int row = 0; row < 3; ++row) {
             const double length = world.GetRow(row).Length();
             for (int i = 0; i < 3; ++i) world[row][i] /= length;
@@ -311,6 +320,7 @@ TEST_F(Conversion, ProducerCamerasAreConvertedUnlessResetToDefaultPosition)
     KZemCamera* read = KZemCamera::Create(scene, "");
     member->SetNodeAttribute(read);
     read->Position.Set({-4000, 0, 0});
+    // Compares the positions of both cameras.
     const auto expect = [&](const KZemVector4& madeAt, const KZemVector4& readAt) {
         EXPECT_EQ(KZemVector4(made->Position.Get()), madeAt);
         EXPECT_EQ(KZemVector4(read->Position.Get()), readAt);
@@ -337,6 +347,7 @@ TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
     lighting.SetFogEnd(5000);
     lighting.SetFogStart(1000);
     lighting.AddShadowPlane({true, {0, 100, 0}, {0, 1, 0}});
+    // Expects that lengths are multiplied by `metres`, and that the shadow plane faces `up`.
     const auto expect = [&](double metres, const KZemVector4& up) {
         EXPECT_DOUBLE_EQ(lighting.GetFogStart(), 1000 * metres);
         EXPECT_DOUBLE_EQ(lighting.GetFogEnd(), 5000 * metres);
@@ -357,6 +368,7 @@ TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
 
 TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
 {
+    // All takes must be converted, not only the current one.
     KZemLight* light = KZemLight::Create(scene, "");
     KZemCamera* camera = KZemCamera::Create(scene, "");
     light->SetDecayType(KZemLight::eQuadraticDecay);
@@ -385,7 +397,8 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
     Key(second->Intensity, layer, nullptr, 1);
     second->Intensity.GetCurveNode(layer)->ConnectSrcObject(brightness);
 
-    // The intensity decays with the square of the distance. The Y curve of the interest becomes the Z curve.
+    // Expects that lengths are multiplied by `metres`. The intensity decays with the square of the distance.
+    // The Y curve of the interest becomes the Z curve.
     const auto expect = [&](float metres) {
         for (const char* take : takes) {
             EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * metres * metres);
@@ -407,6 +420,7 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
 
 TEST_F(Conversion, SkinClustersAreConvertedWithTheirBones)
 {
+    // A cluster stores the global matrices of the mesh and the bone at the time of binding.
     KZemNode* bone = Add(Add(root));
     bone->SetDefaultT({1, 2, 3});
     KZemMesh* mesh = KZemMesh::Create(manager, "");
@@ -443,16 +457,18 @@ TEST_F(Conversion, ConvertedPoseEntriesMoveToTheEndInReverseOrder)
     scene->AddPose(pose);
     for (int i = 0; i < 4; ++i)
         pose->Add(nodes[i], KZemXMatrix({100, 200, 300}, {}, {1, 1, 1}), i == 1 || i == 2);
+    // Expects that the entry `index` of the pose belongs to `nodes[node]`.
     const auto expect = [&](int index, int node, const KZemVector4& place, bool isLocal) {
         EXPECT_EQ(pose->Find(nodes[node]), index);
         EXPECT_EQ(pose->GetMatrix(index).GetRow(3), place) << index;
         EXPECT_EQ(pose->IsLocalMatrix(index), isLocal) << index;
     };
-    // Only global matrices are converted. Their entries move to the end.
+    // Only global matrices are converted, and their entries move to the end. The order is now 1, 2, 3, 0.
     Axes::ToviZUp.ConvertScene(scene);
     expect(0, 1, {100, 200, 300}, true);
     expect(2, 3, {100, -300, 200}, false);
     // Also converts the local matrix of `top`, because this is a child of the root node.
+    // The order is now 2, 0, 3, 1.
     Unit::m.ConvertScene(scene);
     expect(0, 2, {100, 200, 300}, true);
     expect(1, 0, {1, -3, 2}, false);
@@ -461,6 +477,7 @@ TEST_F(Conversion, ConvertedPoseEntriesMoveToTheEndInReverseOrder)
 
 TEST_F(Conversion, CharacterPosesAreConvertedLikeTheScene)
 {
+    // A character pose has its own nodes. "hips" must have the same position in the pose and in the scene.
     scene->GetGlobalSettings().SetAxisSystem(Axes::ToviZUp);
     KZemNode* hips = KZemNode::Create(scene->GetRootNode(), "hips");
     auto* pose = KZemCharacterPose::Create(scene, "stance");
@@ -478,6 +495,7 @@ TEST_F(Conversion, AnimationStacksAreConvertedEvenIfCurvesAreMissingOrShared)
     KZemAnimLayer* layers[] = {KZemAnimLayer::Create(stack, "base"), KZemAnimLayer::Create(stack, "more")};
     KZemNode* node = Add(root);
     KZemProperty& t = node->mLclTranslation;
+    // `Key` creates a curve with this value for one channel.
     KZemAnimCurve* y = Key(t, layers[0], "Y", 200);
     Key(t, layers[0], "Z", 300)->SetPostExtrapolation(KZemAnimCurve::eExtrapolationMirror);
     // The channels X and Z of the second layer share a curve.
@@ -508,6 +526,7 @@ TEST_F(Conversion, AnimationLayersOfTakesAreConverted)
 {
     KZemNode* node = Add(root);
     node->SetDefaultT({100, 200, 300});
+    // Adds a layer to both properties, with the value 3 for Y.
     for (KZemProperty* property : {&node->mLclTranslation, &node->mLclScaling})
         property->GetKFCurveNode(true, "take")->LayerCreate(1)->FindRecursive("Y")->FCurveGet()->SetValue(3);
     scene->SetCurrentTake("take");
@@ -518,9 +537,10 @@ TEST_F(Conversion, AnimationLayersOfTakesAreConverted)
     EXPECT_TRUE(AreNear(node->GetGlobalFromCurrentTake(KTime(0)), Scaling(0.01) * kYToZ * before, 1e-6));
 }
 
-TEST_F(Conversion, ConvertingAxesDisablesRotationLimitsThatUsePreRotation)
+TEST_F(Conversion, ConvertingAxesDisablesRotationLimitsThatDependOnPreRotation)
 {
-    // Only the first node has a pre-rotation.
+    // With `SetUseRotationSpaceForLimitOnly`, the pre-rotation affects only the limits. The conversion resets
+    // the pre-rotation, so the old limits would be wrong. Only the first node has a pre-rotation.
     KZemNode* nodes[] = {Add(root), Add(root)};
     for (KZemNode* node : nodes) {
         node->SetRotationActive(true);
@@ -538,6 +558,7 @@ TEST_F(Conversion, ChangingHandednessMirrorsNodesAndProducerCameras)
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemNode* nodes[] = {Add(root), scene->GetGlobalCameraSettings().GetCameraProducerFront()->GetNode()};
     for (KZemNode* node : nodes) node->SetDefaultT({1, 2, 3});
+    // `DirectX` is left-handed, `ToviYUp` is right-handed.
     Axes::DirectX.ConvertScene(scene);
     for (KZemNode* node : nodes)
         EXPECT_TRUE(
@@ -549,16 +570,20 @@ TEST_F(Conversion, ChangingHandednessMirrorsNodesAndProducerCameras)
 
 TEST_F(Conversion, ZemRootMirrorsNodesThatDoNotInheritItsScaling)
 {
+    // For left-handed axes, "Zem_Root" gets a negative scaling. Some of the random nodes don't inherit it, so
+    // they must get a negative scaling themselves.
     RandomScene random(manager, 1, true);
     const std::vector<KZemXMatrix> before = random.Sample();
     for (const auto& [axes, by] : {std::pair(Axes::DirectX, kMirror), {Axes::ToviYUp, KZemXMatrix()}}) {
         ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, axes, Unit::cm));
+        // All global matrices are now multiplied by `by`.
         ExpectMoved(random, before, by);
     }
 }
 
 TEST_F(Conversion, ZemRootConvertsAxesAndUnitInAnyOrder)
 {
+    // The node "Zem_Root" converts its descendants with its own rotation and scaling.
     for (const bool unitFirst : {false, true}) {
         scene = KZemScene::Create(manager, "scene");
         KZemNode* carrier = KZemNode::Create(scene->GetRootNode(), "Zem_Root");
@@ -571,6 +596,8 @@ TEST_F(Conversion, ZemRootConvertsAxesAndUnitInAnyOrder)
 
 TEST_F(Conversion, ZemRootConvertsNodesInTakesThatAnimateZemRoot)
 {
+    // In "Walk" and "Run", curves replace the rotation and scaling of "Zem_Root". So the conversion must
+    // adapt these curves, too.
     KZemNode* carrier = KZemNode::Create(root, "Zem_Root");
     KZemNode* node = Add(carrier);
     node->SetDefaultT({1, 2, 3});
@@ -597,7 +624,8 @@ TEST_F(Conversion, UnitMultiplierAffectsScalingButNotTranslation)
     KZemNode* node = Add(root);
     node->SetDefaultT({100, 0, 0});
     Unit(2.0, 10.0).ConvertScene(scene);
-    // A length of 1 becomes 1 / 2, and the scaling is also multiplied by 2 * 10.
+    // The unit is 2 cm long, and its multiplier is 2 * 10. A length of 1 becomes 1 / 2, and the scaling is
+    // also multiplied by the multiplier.
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix({50, 0, 0}, {}, {10, 10, 10}));
     EXPECT_EQ(node->GetScalingOffset(kSet), KZemVector4());
 }
@@ -608,6 +636,7 @@ TEST_F(Conversion, InvalidUnitsAndAxesConvertNothing)
     node->SetDefaultT({1, 2, 3});
     const KZemXMatrix before = node->GetGlobalFromDefaultTake();
     for (double factor : {0.0, -1.0, std::numeric_limits<double>::infinity(), std::nan("")}) {
+        // First, the new unit is invalid, and then the old one.
         settings.SetSystemUnit(Unit::cm);
         Unit(factor).ConvertScene(scene);
         settings.SetSystemUnit(Unit(factor));
@@ -628,6 +657,7 @@ TEST_F(Conversion, InsertZemRootAddsAtMostOneNodeAndOnlyIfNeeded)
 {
     KZemNode* node = Add(root);
     EXPECT_FALSE(KZemRootNodeUtility::InsertZemRoot(nullptr, Axes::ToviYUp, Unit::cm));
+    // The scene already has these axes and this unit, so no node is added.
     EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
     EXPECT_EQ(node->GetParent(), root);
     // These functions do nothing, because the node isn't called "Zem_Root".
@@ -637,6 +667,7 @@ TEST_F(Conversion, InsertZemRootAddsAtMostOneNodeAndOnlyIfNeeded)
 
     const int count = CountLiving<KZemNode>();
     EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviZUp, Unit::m));
+    // Replaces the first "Zem_Root".
     EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviZUp, Unit::dm));
     EXPECT_EQ(CountLiving<KZemNode>(), count + 1);
     EXPECT_EQ(node->GetScene(), scene);
@@ -646,6 +677,8 @@ TEST_F(Conversion, InsertZemRootAddsAtMostOneNodeAndOnlyIfNeeded)
 
 TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
 {
+    // A "Zem_Root" only converts axes and unit if its rotation is a multiple of 90 degrees, its scaling is
+    // uniform, and it is neither moved nor animated.
     const auto getCurve = [](KZemProperty& property, const char* channel) {
         property.GetKFCurveNode(true, "Walk");
         return property.GetKFCurve(channel, "Walk");
@@ -744,6 +777,7 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
 
 TEST_F(Conversion, CurvesWithoutKeysAreConverted)
 {
+    // A curve without keys has a constant value, which replaces the value of the property.
     for (const char* take : {"Default", "walk"}) {
         scene = KZemScene::Create(manager, "scene");
         scene->CreateTake("walk");
@@ -769,6 +803,7 @@ TEST_F(Conversion, CurvesWithoutKeysAreConverted)
 
 TEST_F(Conversion, ClearingKeysAfterConversionLeavesDefaultTransform)
 {
+    // Without keys, a curve returns its default value. The conversion must also convert this value.
     scene->CreateTake("walk");
     scene->SetCurrentTake("walk");
     KZemNode* node = Add(root);
@@ -783,7 +818,8 @@ TEST_F(Conversion, ClearingKeysAfterConversionLeavesDefaultTransform)
 
 TEST_F(Conversion, ConvertingAxesKeepsTheEffectOfRotationLimits)
 {
-    // With `SetUseRotationSpaceForLimitOnly`, the limits treat 170 degrees about Y as 10, and 100 as 80.
+    // With `SetUseRotationSpaceForLimitOnly`, the limits treat 170 degrees about Y as 10, and 100 as 80. So
+    // the maximum of 45 affects only the second angle.
     for (const double angle : {170, 100}) {
         KZemNode* node = Add(root);
         node->SetUseRotationSpaceForLimitOnly(kSet, true);
@@ -799,6 +835,7 @@ TEST_F(Conversion, ConvertingAxesKeepsTheEffectOfRotationLimits)
 
 TEST_F(Conversion, ChildrenOfNodeWithZeroScalingAreConverted)
 {
+    // With `eInheritRrs`, `spine` doesn't inherit the scaling 0 of its parent `hips`.
     KZemNode* hips = Add(Add(root));
     KZemNode* spine = Add(hips);
     hips->SetTransformationInheritType(eInheritRSrs);

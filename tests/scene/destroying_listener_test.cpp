@@ -165,10 +165,13 @@ protected:
 
 TEST_F(DestroyingListener, MayDestroyTheChangedObject)
 {
+    // A listener destroys an object as soon as one of its properties changes. The function that has changed
+    // the property must not use the object afterwards.
     KZemNode* node = nullptr;
     KZemLight* light = nullptr;
     KZemCamera* camera = nullptr;
     KZemConstraintParent* constraint = nullptr;
+    // `make` creates the object, and `change` changes its properties.
     const struct {
         const char* what;
         std::function<KZemObject*()> make;
@@ -187,6 +190,7 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
              return light;
          },
          [&] { light->Intensity.Set(7); }},
+        // Evaluating an animated property stores the result as its value.
         {"a light that is evaluated",
          [&] {
              light = KZemLight::Create(scene, "");
@@ -223,6 +227,7 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
         {"a constraint that gets a source",
          [&] { return constraint = KZemConstraintParent::Create(scene, ""); },
          [&] { constraint->AddConstraintSource(scene->GetRootNode(), 100); }},
+        // Copies the node's local state to its properties and to the current take.
         {"a node that takes its state over", [&] { return node = KZemNode::Create(scene, ""); },
          [&] { node->SetCurrentTakeFromLocalState(KTime(0), true); }},
         {"a node that loses its pivots", [&] { return node = KZemNode::Create(scene, ""); },
@@ -252,6 +257,7 @@ TEST_F(DestroyingListener, MayDestroyTheSceneOfTheChangedObject)
 
 TEST_F(DestroyingListener, MayDestroyTheNodeThatGetsItsFirstAttribute)
 {
+    // The first attribute of a node becomes its default attribute, which changes a property of the node.
     const std::function<void(KZemNode&)> ways[] = {
         [](KZemNode& node) { KZemLight::Create(&node, ""); },
         [this](KZemNode& node) { EXPECT_TRUE(node.AddNodeAttribute(KZemLight::Create(scene, ""))); },
@@ -264,11 +270,14 @@ TEST_F(DestroyingListener, MayDestroyTheNodeThatGetsItsFirstAttribute)
         give(*node);
         EXPECT_EQ(destroyer.calls, 1);
     }
+    // Only the root node is left.
     EXPECT_EQ(scene->GetNodeCount(), 1);
 }
 
 TEST_F(DestroyingListener, ExceptionOfFailedChangeHidesExceptionOfListener)
 {
+    // Listeners are notified when `changes` is destroyed. If this happens because of an exception, the
+    // exception of the listener is ignored.
     class Thrower : public kzemevents::KZemListener {
     public:
         explicit Thrower(KZemObject& object) { BindHandler(object, &Thrower::OnChange); }
@@ -328,7 +337,8 @@ TEST_F(DestroyingListener, MayDestroyTheSceneWhenClearMovesTextureToOtherScene)
 TEST_F(DestroyingListener, MayDestroyTheObjectDuringAssignment)
 {
     // `Assign` creates two objects of the class, and assigns one to the other. A listener destroys the
-    // changed object. `ExpectSurvived` expects that this doesn't crash.
+    // changed object. `ExpectSurvived` expects that this doesn't crash. `DestroyWhenChanged(a, b)` destroys
+    // `b` when a property of `a` changes.
     const Change changes[] = {
         {"KZemAnimLayer", Assign<KZemAnimLayer>()},
         {"KZemAnimStack", Assign<KZemAnimStack>()},
@@ -384,6 +394,7 @@ TEST_F(DestroyingListener, MayDestroyTheObjectDuringAssignment)
 
 TEST_F(DestroyingListener, MayDestroyTheObjectWhileFunctionsChangeItsProperties)
 {
+    // These classes give access to protected functions.
     struct OpenLight : KZemLight {
         using KZemLight::ConstructProperties;
         using KZemLight::Init;
@@ -399,6 +410,8 @@ TEST_F(DestroyingListener, MayDestroyTheObjectWhileFunctionsChangeItsProperties)
     const auto place = [this](KZemNode& node) { PlaceWithPivots(node); };
     const auto animate = [](KZemLight& light) { light.Intensity.GetKFCurveNode(true, "Default"); };
 
+    // Sets a property that is animated by the takes of another object, `container`. A listener destroys
+    // either the object with the property or `container`.
     const auto setAnimatedElsewhere = [this](bool destroysContainer) {
         return [=] {
             auto* object = RegisteredObject::Create<AnimatedElsewhere>(*manager, "KZemObject");
@@ -413,7 +426,8 @@ TEST_F(DestroyingListener, MayDestroyTheObjectWhileFunctionsChangeItsProperties)
     };
 
     // `To` creates an object and calls the function for it. A listener destroys the object when it changes.
-    // `ExpectSurvived` expects that this doesn't crash.
+    // `ExpectSurvived` expects that this doesn't crash. `DestroyWhenChanged(a, b)` destroys `b` when a
+    // property of `a` changes.
     const Change changes[] = {
         {"KZemAnimLayer::Reset", To<KZemAnimLayer>([](auto& layer) { layer.Reset(); })},
         {"KZemAnimStack::Reset", To<KZemAnimStack>([](auto& stack) { stack.Reset(); })},
@@ -522,11 +536,14 @@ TEST_F(DestroyingListener, MayDestroyObjectsThatLeaveTheirDocument)
     folder.Write("wood.png");
     KZemTypedProperty<KString>(scene->GetSceneInfo()->mSrcDocumentUrl).Set((folder / "a.zem").c_str());
     KZemScene* other = KZemScene::Create(manager.get(), "");
+    // Adds two properties with relative file names.
     const auto nameFiles = [](KZemObject& object) {
         for (const char* name : {"Front", "Back"})
             KZemTypedProperty<KString>(KZemProperty::Create(&object, name, DTXRefUri)).Set("wood.png");
     };
     const auto move = [=](auto& object) { object.SetDocument(other); };
+    // `To` creates an object, calls `nameFiles`, and then the first function. A listener destroys the object
+    // when it changes. `DestroyWhenChanged(a, b)` destroys `b` when a property of `a` changes.
     const Change changes[] = {
         {"KZemObject::DisconnectSrcObject",
          To<KZemObject>([this](auto& object) { scene->DisconnectSrcObject(&object); }, nameFiles)},
@@ -572,11 +589,14 @@ TEST_F(DestroyingListener, MayDestroyObjectsThatLeaveTheirDocument)
              original->Destroy();
          }},
     };
+    // Expects that none of the functions crashes.
     for (const Change& change : changes) ExpectSurvived(change.name, change.run);
 }
 
 TEST_F(DestroyingListener, MayDestroyTheSceneWhileFunctionsChangeTransformsOfNodes)
 {
+    // Creates nodes with pivots, and calls `change`. A listener destroys the scene when the transform of a
+    // node changes.
     const auto convert = [this](const std::function<void(KZemNode & root, KZemNode & carrier)>& change) {
         return [=] {
             KZemNode* parent = KZemNode::Create(scene, "parent");
@@ -611,12 +631,15 @@ TEST_F(DestroyingListener, MayDestroyTheSceneWhileFunctionsChangeTransformsOfNod
         {"KZemNode::SetDefaultTakeFromLocalState",
          convert([](auto& root, auto&) { root.SetDefaultTakeFromLocalState(true); })},
     };
+    // Expects that none of the functions crashes.
     for (const Change& change : changes) ExpectSurvived(change.name, change.run);
 }
 
 TEST_F(DestroyingListener, MayDestroyTheSceneWhileCameraManipulatorMovesCamera)
 {
     using Manipulator = KZemCameraManipulator;
+    // Creates a camera, and calls `prepare` and `change`. During `change`, a listener destroys the scene when
+    // the node of the camera moves.
     const auto manipulate = [this](const std::function<void(Manipulator&, KZemCamera&)>& prepare,
                                    const std::function<void(Manipulator&, KZemCamera&)>& change) {
         return [=] {
@@ -637,6 +660,7 @@ TEST_F(DestroyingListener, MayDestroyTheSceneWhileCameraManipulatorMovesCamera)
     const auto initialize = [](Manipulator& manipulator, KZemCamera& camera) {
         manipulator.Initialize(camera, Manipulator::eTurnCameraToInterest);
     };
+    // Moves the camera as if the user dragged the mouse.
     const auto drag = [=](Manipulator::eAction action) {
         const auto begin = [=](Manipulator& manipulator, KZemCamera& camera) {
             initialize(manipulator, camera);
@@ -652,11 +676,14 @@ TEST_F(DestroyingListener, MayDestroyTheSceneWhileCameraManipulatorMovesCamera)
         {"dolly", drag(Manipulator::eDolly)},
         {"pan", drag(Manipulator::ePan)},
     };
+    // Expects that none of the functions crashes.
     for (const Change& change : changes) ExpectSurvived(change.name, change.run);
 }
 
 TEST_F(DestroyingListener, MayDestroyTheSceneDuringExport)
 {
+    // Exporters change the scene temporarily. A listener destroys the scene at the first change, which must
+    // not crash the exporter.
     const TemporaryFolder folder;
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     FillScene();
@@ -683,8 +710,9 @@ TEST_F(DestroyingListener, MayDestroyTheSceneDuringExport)
     }
 }
 
-TEST_F(DestroyingListener, MayDestroyTheSceneDuringExportWithoutPivots)
+TEST_F(DestroyingListener, MayDestroyTheSceneWhileWriterReplacesPivotsWithAnimation)
 {
+    // A listener destroys the scene at the first change, which must not crash the writer.
     const TemporaryFolder folder;
     FillScene();
     KZemWriterZem writer(*manager, *KZemExporter::Create(manager.get(), ""), 0);
@@ -703,6 +731,8 @@ TEST_F(DestroyingListener, MayDestroyTheSceneDuringExportWithoutPivots)
 
 TEST_F(DestroyingListener, MayDestroyTheSceneDuringImport)
 {
+    // Writes a file in each format that has a writer, and imports the file into `scene`. A listener destroys
+    // `scene` at the first change, which must not crash the importer.
     const TemporaryFolder folder;
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     KZemScene* original = KZemScene::Create(manager.get(), "");

@@ -33,6 +33,7 @@ protected:
 
 TEST_F(NodeAttributeTest, GetNodeReturnsLastConnectedNode)
 {
+    // `Attach` adds a new attribute to `node`.
     KZemNodeAttribute* attribute = Attach();
     other->AddNodeAttribute(attribute);
     EXPECT_EQ(attribute->GetNode(), other);
@@ -49,6 +50,7 @@ TEST_F(NodeAttributeTest, GetNodeReturnsLastConnectedNode)
 
 TEST_F(NodeAttributeTest, FirstAttributeOfNodeBecomesItsDefaultAttribute)
 {
+    // `GetNodeAttribute` returns the default attribute.
     KZemNodeAttribute* made = KZemLight::Create(node, "");
     EXPECT_EQ(node->GetNodeAttribute(), made);
     EXPECT_EQ(node->GetLight(), made);
@@ -60,6 +62,7 @@ TEST_F(NodeAttributeTest, FirstAttributeOfNodeBecomesItsDefaultAttribute)
     EXPECT_EQ(other->GetNodeAttribute(), connected);
 
     KZemNode* third = KZemNode::Create(document, "");
+    // Clones the camera `connected` and adds the clone to `third`.
     KCloneZemObject(connected, third, 0, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
     EXPECT_TRUE(third->GetCamera());
 
@@ -85,6 +88,7 @@ TEST_F(NodeAttributeTest, DefaultAttributeIsReplacedOnlyIfItIsRemoved)
         node = KZemNode::Create(manager, "");
         KZemNodeAttribute* const attributes[] = {Attach(), Attach(), Attach()};
         EXPECT_EQ(node->GetNodeAttribute(), attributes[0]);
+        // An attribute can't be added twice, and there is no attribute with the index 3.
         EXPECT_FALSE(node->AddNodeAttribute(attributes[1]));
         EXPECT_FALSE(node->SetDefaultNodeAttributeIndex(3));
         // Makes an existing attribute the default attribute.
@@ -109,12 +113,15 @@ TEST_F(NodeAttributeTest, DefaultAttributeIsKeptIfEarlierAttributeIsDisconnected
             first->Destroy();
         else
             owner->DisconnectSrcObject(first);
+        // The index of `second` has changed from 1 to 0.
         EXPECT_EQ(owner->GetNodeAttribute(), second) << isDestroyed;
     }
 }
 
 TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrReturned)
 {
+    // `SetNodeAttribute` replaces all attributes of the node, and returns the old default attribute. `Attach`
+    // adds a new attribute to `node`.
     KZemNodeAttribute* shared = Attach();
     KZemNodeAttribute* previous = Attach();
     Attach();
@@ -136,8 +143,10 @@ TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrRet
     EXPECT_STREQ(node->GetTypeFlags().GetStringAt(0), "Null");
 }
 
-TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByType)
+TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByAttributeType)
 {
+    // Only nodes with FK or IK effectors use multiple layers. Nodes with cameras, lights or optical markers
+    // use the old take mode.
     const auto marker = [this](int type) {
         KZemMarker* made = KZemMarker::Create(manager, "");
         made->SetType(KZemMarker::EType(type));
@@ -165,6 +174,8 @@ TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByType)
 
 TEST_F(NodeAttributeTest, GetMeshFindsNonDefaultAttributesButGetLightDoesNot)
 {
+    // If the default attribute isn't a mesh, `GetMesh` returns the first mesh of the node. `GetLight` returns
+    // only the default attribute.
     KZemLight* light = KZemLight::Create(node, "");
     KZemMesh* first = KZemMesh::Create(node, "");
     KZemMesh* second = KZemMesh::Create(node, "");
@@ -201,6 +212,7 @@ TEST_F(NodeAttributeTest, ClonesHaveTheirOwnColorAndNode)
         // `KZemColor` limits the 2 to 1.
         EXPECT_EQ(clone->GetColor(), KZemColor(1, 0.5, 0, 1));
         EXPECT_EQ(clone->GetTakeNodeCount(), 2);  // The default take and "Walk".
+        // This doesn't change the color of the original.
         clone->SetColor(KZemColor(0, 0, 1, 1));
         EXPECT_EQ(attribute->mColor.Get()[0], 2);
         EXPECT_EQ(attribute->TypedClone(other, type)->GetNode(), other);

@@ -59,8 +59,10 @@ protected:
 
 }  // namespace
 
-TEST_F(NodeChanges, DoNotInvalidateCachesOfOtherManagers)
+TEST_F(NodeChanges, DoNotInvalidateCachedMatricesOfOtherManagers)
 {
+    // Nodes cache their matrices until the version number of their SDK manager changes. `scene` and `other`
+    // belong to different managers, and only `other` is changed.
     scene.Evaluate();
     other.Evaluate();
     const std::pair<const char*, std::function<void()>> changes[] = {
@@ -95,8 +97,10 @@ TEST_F(NodeChanges, DoNotInvalidateCachesOfOtherManagers)
     }
 }
 
-TEST_F(NodeChanges, CurveChangesInOtherThreadsReachAllManagersThatUseTheCurve)
+TEST_F(NodeChanges, CurveChangesInOtherThreadsMoveNodesOfAllManagersThatUseTheCurve)
 {
+    // `scene` and `other` belong to different SDK managers. Each has a node whose X position is animated:
+    // `GetX` returns the channel, and `Evaluate` the position at 0 s.
     KFCurve* const x = scene.GetX().FCurveGet();
     KFCurveNode* const warp = KFCurveNodeCreate("warp", nullptr);
     KFCurve* const warpCurve = KFCurveCreate();
@@ -135,6 +139,7 @@ TEST_F(NodeChanges, CurveChangesInOtherThreadsReachAllManagersThatUseTheCurve)
 
 TEST_F(NodeChanges, TakeChangesInvalidateCachedMatricesOfTheNode)
 {
+    // Each take moves the node to another position. The take 0 is the default, 3 is "C" and 4 is "D".
     KZemNode& node = *scene.child;
     const char* const names[] = {"A", "B", "C", "D"};
     for (int i = 0; i < 4; ++i) {
@@ -162,6 +167,8 @@ TEST_F(NodeChanges, TakeChangesInvalidateCachedMatricesOfTheNode)
 
 TEST_F(NodeChanges, ChangingParentOrOriginalInOtherManagerMovesTheNode)
 {
+    // `far.parent` belongs to another SDK manager. It is either the parent of `near.child`, or the original
+    // of which this parent is a clone.
     for (const bool isOriginal : {false, true}) {
         KZemSdkManager* const managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};
         const AnimatedScene near(managers[0]), far(managers[1]);

@@ -49,6 +49,7 @@ protected:
 
 TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
 {
+    // The root "R" has the children "A" and "B". "x" is a child of "1".
     Add(Add(a, "1"), "x");
     Add(a, "2");
     Add(b, "3");
@@ -61,7 +62,7 @@ TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
         {{root, KZemNodeIterator::eParentFirst}, "RA1x2B3"},
         {{nullptr, KZemNodeIterator::eSiblingsFirst}, ""},
     };
-    // Doesn't affect existing iterators.
+    // Removing a node from the tree doesn't affect existing iterators.
     root->RemoveChild(a);
     for (auto c : cases) {
         std::string order;
@@ -72,6 +73,7 @@ TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
 
 TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
 {
+    // A new iterator is already at the first node.
     KZemNodeIterator iterator(root, KZemNodeIterator::eParentFirst);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(iterator.Prev(), nullptr);
     for (KZemNode* node : {root, a, b}) EXPECT_EQ(iterator.Next(), node);
@@ -82,8 +84,10 @@ TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
     EXPECT_EQ(iterator.Get(), root);
 }
 
-TEST_F(NodeWalkers, DuplicateNamesAreFoundAcrossCallsUntilReset)
+TEST_F(NodeWalkers, FinderRemembersNamesFromEarlierSearchesUntilReset)
 {
+    // The root "R" has the children "A" and "B". "A" gets a child that is also called "B". This child is
+    // visited first, so `b` is the duplicate.
     Add(a, "B");
     Add(b, "b");
     Finder finder;
@@ -104,6 +108,7 @@ TEST_F(NodeWalkers, DuplicateNamesAreFoundAcrossCallsUntilReset)
 
 TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
 {
+    // The scene and the tree of `root` both have a node "B".
     struct Exposed : Finder {
         using Finder::CheckGenericNodeName;
         using Finder::Finder;
@@ -122,6 +127,7 @@ TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
 
 TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoNames)
 {
+    // Both nodes use the materials "m" and "n". Each has its own textures "t" with videos "v".
     KZemSurfaceMaterial* materials[] = {KZemSurfaceMaterial::Create(manager, "m"),
                                         KZemSurfaceMaterial::Create(manager, "n")};
     for (KZemNode* node : {a, b}) {
@@ -165,7 +171,8 @@ TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoName
 
 TEST_F(NodeWalkers, ApplyRecursiveOverrideIsCalledForAllNodesOfDeepTree)
 {
-    // Skips nodes whose name starts with "-", and their descendants.
+    // Searching a very deep tree must not overflow the stack. `Pruning` skips nodes whose name starts with
+    // "-", and their descendants.
     struct Pruning : KZemNodeFinder {
         void Reset() override { KZemNodeFinder::Reset(); }
         bool CheckNode(KZemNode&) override { return true; }
