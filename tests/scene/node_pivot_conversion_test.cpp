@@ -157,8 +157,10 @@ protected:
 
 }  // namespace
 
-TEST_F(PivotConversion, RemovingPivotsKeepsControlPointsInPlaceInAllTakes)
+TEST_F(PivotConversion, RemovingPivotsDoesNotMoveControlPointsInAnyTake)
 {
+    // `MakeTree` creates random animated nodes with pivots. `Look` returns the global positions of their
+    // control points in each frame of all takes.
     for (int round = 0; round < 40; ++round) {
         // If false, the origins of the nodes move to their rotation pivots.
         const bool keepPivots = round % 2;
@@ -179,6 +181,10 @@ TEST_F(PivotConversion, RemovingPivotsKeepsControlPointsInPlaceInAllTakes)
 
 TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
 {
+    // The limits affect the positions of the control points, which `Look` returns for each frame. Removing
+    // the pivots must not change these positions.
+
+    // Sets limits for all axes, and switches on a random selection of them.
     const auto limit = [this](KZemLimits& limits, double low, double high) {
         limits.SetLimitMin({low, low, low});
         limits.SetLimitMax({high, high, high});
@@ -188,6 +194,7 @@ TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
     };
     for (int round = 0; round < 20; ++round) {
         MakeTree(false);
+        // This node has no pivots.
         KZemNode* plain = AddNode(scene->GetRootNode());
         for (KZemNode* node : nodes) {
             limit(node->GetLimits().mTranslationLimits, -1, 1);
@@ -205,23 +212,27 @@ TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
     }
 }
 
-TEST_F(PivotConversion, RemovingPivotsKeepsRotationsThatAreWithinTheirLimits)
+TEST_F(PivotConversion, RemovingPivotsDoesNotRotateNodesWithRotationLimits)
 {
+    // In each case, the angles about Y and Z are limited to 45 degrees.
     const struct {
         bool isActive;
         bool isForLimitsOnly;
         KZemVector4 preRotation;
         KZemVector4 angles;
     } cases[] = {
+        // The limit ignores the pre-rotation. After the conversion, the angle about Z is 110 degrees, but the
+        // limit must not reduce it.
         {true, false, {0, 0, 90}, {0, 0, 20}},
-        // For the limits, this rotation consists of 10 degrees about Y and 180 degrees about X and Z.
+        // The limit reduces this angle to 45 degrees. It must still be 45 degrees after the conversion.
         {false, true, {0, 0, 0}, {0, 170, 0}},
     };
     for (const auto& c : cases) {
         KZemNode* node = AddNode(scene->GetRootNode());
         node->SetPreRotation(kSource, c.preRotation);
         node->SetUseRotationSpaceForLimitOnly(kSource, c.isForLimitsOnly);
-        // Doesn't set the property "RotationActive", which is updated only when a file is written.
+        // Unlike `SetRotationActive`, this doesn't update the property "RotationActive". The conversion must
+        // not rely on that property.
         node->GetLimits().SetRotationLimitActive(c.isActive);
         node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 45});
         node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, true);
@@ -232,13 +243,18 @@ TEST_F(PivotConversion, RemovingPivotsKeepsRotationsThatAreWithinTheirLimits)
     }
 }
 
-TEST_F(PivotConversion, ConvertingToDestinationPivotsKeepsTheAnimation)
+TEST_F(PivotConversion, ConvertingToDestinationPivotsDoesNotMoveControlPoints)
 {
+    // `Look` returns the positions of the control points in each frame. After the conversion, the destination
+    // pivots must give the same positions as the source pivots did before.
+
+    // Only the current take is converted.
     takes = {"walk"};
     for (int round = 0; round < 20; ++round) {
         MakeTree(false);
         for (KZemNode* node : nodes) {
             PickPivots(*node, kTarget);
+            // In every other round, both pivot sets have the same pre-rotation.
             if (round % 2) node->SetPreRotation(kTarget, node->GetPreRotation(kSource));
         }
         const Points before = Look();
@@ -249,10 +265,13 @@ TEST_F(PivotConversion, ConvertingToDestinationPivotsKeepsTheAnimation)
 
 TEST_F(PivotConversion, KeyReductionRemovesKeysOfConstantCurvesButKeepsTheirValue)
 {
+    // The rotation has two equal keys. So the translation that replaces the pivot is constant too, and needs
+    // no keys.
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetRotationPivot(kSource, {1, 2, 3});
     for (const char* take : takes) AddKeys(node->mLclRotation, take, {{0, 0, 40}, {0, 0, 40}});
     const Points before = Look();
+    // The second argument switches on the key reduction.
     node->ResetPivotSetAndConvertAnimation(30, true, true);
     EXPECT_EQ(node->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 0);
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
@@ -260,6 +279,8 @@ TEST_F(PivotConversion, KeyReductionRemovesKeysOfConstantCurvesButKeepsTheirValu
 
 TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
 {
+    // The tolerance of the key reduction depends on the size of the movement. With a fixed tolerance, tiny
+    // movements would lose their keys.
     for (const double size : {1.0, 1e-2, 1e-4}) {
         KZemNode* node = AddNode(scene->GetRootNode());
         node->SetRotationPivot(kSource, KZemVector4(1, 2, 3) * size);
@@ -280,8 +301,10 @@ TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
     }
 }
 
-TEST_F(PivotConversion, RemovingPivotsKeepsRepetitionsAfterTheLastKey)
+TEST_F(PivotConversion, RemovingPivotsKeepsAnimationThatRepeatsAfterTheLastKey)
 {
+    // The rotation about the pivot repeats after its last key. Without the pivot, the node needs a
+    // translation that repeats in the same way.
     for (const uint32_t mode : {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR}) {
         for (const bool reducesKeys : {false, true}) {
             KZemNode* node = AddNode(scene->GetRootNode());
@@ -297,10 +320,12 @@ TEST_F(PivotConversion, RemovingPivotsKeepsRepetitionsAfterTheLastKey)
             turn->SetPostExtrapolation(mode);
             turn->SetPostExtrapolationCount(10);
             Choose(takes[0]);
+            // Returns the global position of a point of the node.
             const auto look = [&](int halfFrame) {
                 const KTime time = Frame(halfFrame) / 2;
                 return KZemVector4(node->GetGlobalFromCurrentTake(time).MultT({5, 1, 0}));
             };
+            // Compare 100 frames. The last key of the rotation is at frame 12.
             Points before;
             for (int i = 0; i < 200; ++i) before.push_back(look(i));
             node->ResetPivotSetAndConvertAnimation(30, reducesKeys, true);
@@ -313,6 +338,8 @@ TEST_F(PivotConversion, RemovingPivotsKeepsRepetitionsAfterTheLastKey)
 
 TEST_F(PivotConversion, KeyReductionKeepsQuaternionRotationsIfOneAngleIsConstant)
 {
+    // Quaternions are interpolated between keys that all three angles have at the same time. So the key
+    // reduction can't remove keys of a single angle.
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
     node->SetUseQuaternionForInterpolation(kTarget, true);
@@ -330,6 +357,8 @@ TEST_F(PivotConversion, KeyReductionKeepsQuaternionRotationsIfOneAngleIsConstant
 
 TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
 {
+    // Before the conversion, the rotation between the keys is interpolated with quaternions. Afterwards, the
+    // curves must give the same rotation without quaternions.
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetUseQuaternionForInterpolation(kSource, true);
     for (const char* take : takes) {
@@ -342,8 +371,10 @@ TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
-TEST_F(PivotConversion, SharedMeshesAndReferenceClonesAreConvertedOnlyOnce)
+TEST_F(PivotConversion, RemovingPivotsConvertsSharedMeshesAndPropertiesOnlyOnce)
 {
+    // The clone shares the mesh of the original, and reads its properties from the original. Converting a
+    // mesh or a property twice would move the control points.
     for (const bool cloneComesFirst : {false, true}) {
         nodes.clear();
         KZemNode* root = KZemNode::Create(scene, "");
@@ -360,13 +391,15 @@ TEST_F(PivotConversion, SharedMeshesAndReferenceClonesAreConvertedOnlyOnce)
 
         const Points before = Look();
         root->ResetPivotSetAndConvertAnimation();
-        // A second conversion of the same mesh or property would have moved the control points.
         EXPECT_LT(MostMoved(before, Look()), 1e-4) << cloneComesFirst;
     }
 }
 
 TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
 {
+    // In each case, the source pivots differ from the destination pivots, which have default values. The
+    // pre-rotation is inactive, so it makes no difference.
+
     // Curves that aren't resampled keep 2 keys. At 30 frames per second, the others get 13 keys for their 12
     // frames. Invalid frame rates count as 30.
     const struct {
@@ -392,8 +425,11 @@ TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
     }
 }
 
-TEST_F(PivotConversion, RemovingPivotsKeepsSteppedKeysOnTheirFrames)
+TEST_F(PivotConversion, RemovingPivotsKeepsTheFramesAtWhichSteppedAnimationChanges)
 {
+    // The rotation changes in steps, at every third frame. The conversion must not move a step to another
+    // frame.
+
     // At 23.976 frames per second, a frame isn't a whole number of ticks.
     for (const KTime::ETimeMode mode : {KTime::eRate23976, KTime::eRateNtscFull, KTime::eRate24}) {
         const double rate = KTime::GetFrameRate(mode);
@@ -411,6 +447,7 @@ TEST_F(PivotConversion, RemovingPivotsKeepsSteppedKeysOnTheirFrames)
             curve.KeySet(i, at(3 * i), float(i), KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD);
         }
         Choose("walk");
+        // Returns the Z coordinate of a rotated point for each frame.
         const auto look = [&] {
             std::vector<double> heights;
             for (int i = 0; i < 90; ++i) {
@@ -430,6 +467,8 @@ TEST_F(PivotConversion, RemovingPivotsKeepsSteppedKeysOnTheirFrames)
 
 TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPoses)
 {
+    // `MakeTree` creates random nodes with meshes and pivots. The bind pose and the clusters of the skin
+    // store the global matrices of these nodes.
     MakeTree(true);
     KZemNode* skinned = nodes[1];
     nodes[3]->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
@@ -446,7 +485,7 @@ TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPose
         skin->AddCluster(cluster);
     }
 
-    // Moves the origins of the nodes, so the matrices in the pose and in the clusters have to change too.
+    // This moves the origins of the nodes, so the stored matrices have to change too.
     scene->GetRootNode()->SetRotationPivotAsCenterRecursive();
     for (int i = 0; i < skin->GetClusterCount(); ++i) {
         KZemNode* node = nodes[size_t(i)];
@@ -462,6 +501,8 @@ TEST_F(PivotConversion, SetRotationPivotAsCenterRecursiveUpdatesSkinsAndBindPose
 
 TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
 {
+    // The conversion moves the origin of the node. The meshes must stay where they are, so their control
+    // points and skins need new coordinates.
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetGeometricTranslation(kSource, {100, 0, 0});
     node->SetRotationPivot(kSource, {7, 0, 0});
@@ -487,6 +528,8 @@ TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
 
 TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
 {
+    // The source pivots of `parent` differ from the destination pivots, which have default values.
+    // `ConvertPivotAnimation` compensates for this in the curves and in the pivot of the mesh.
     KZemNode* parent = AddNode(scene->GetRootNode());
     KZemNode* child = AddNode(parent);
     parent->SetDefaultS({2, 1, 1});

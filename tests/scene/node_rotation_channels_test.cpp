@@ -35,6 +35,9 @@ protected:
 
 TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheirNode)
 {
+    // Each case creates a rotation channel in another way. `GetChannel` returns the rotation channel of a
+    // take, and creates it if necessary. `MakeTurning` creates a node with the rotation order ZYX.
+
     const struct {
         const char* how;
         std::function<KFCurveNode*(KZemNode*)> make;
@@ -71,16 +74,17 @@ TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheir
     }
 }
 
-TEST_F(RotationChannels, ChannelsOfAllTakesFollowRotationSettingsOfTheirNode)
+TEST_F(RotationChannels, ChannelsOfAllTakesAreUpdatedWhenRotationSettingsOfTheNodeChange)
 {
     KZemNode* node = MakeTurning();
     node->SetRotationOrder(kDestination, eEulerYXZ);
     KZemNode* other = MakeTurning(eEulerXZY);
     const KFCurveNode* channels[] = {GetChannel(node, "Default"), GetChannel(node, "a"),
                                      GetChannel(node, "b")};
-    // The changes build on each other. The order is XYZ while the rotation settings are inactive or only for
-    // limits. "other set" loads the destination pivots, and "limits" also copies the rotation order of
-    // `other`.
+    // Each case changes a setting of the node. `order` and `usesQuaternions` are the expected settings of the
+    // channels. The changes build on each other. The order is XYZ while the rotation settings are inactive or
+    // only for limits. "other set" loads the destination pivots, and "limits" also copies the rotation order
+    // of `other`.
     const struct {
         const char* change;
         std::function<void()> make;
@@ -116,6 +120,8 @@ TEST_F(RotationChannels, ChannelsOfAllTakesFollowRotationSettingsOfTheirNode)
 
 TEST_F(RotationChannels, SetUseQuaternionOnAChannelOverridesTheSettingOfTheNode)
 {
+    // `own` is the setting of the channel, and `asked` that of the node. The channel and its clone must keep
+    // `own`.
     for (const bool own : {false, true}) {
         KZemNode* node = MakeTurning();
         GetChannel(node)->SetUseQuaternion(own);
@@ -143,6 +149,7 @@ TEST_F(RotationChannels, EvaluationUsesRotationOrderOfTheRequestedPivotSet)
     node->SetRotationOrder(kDestination, eEulerYXZ);
     const KFCurveNode* channel = addLayers(node);
     addLayers(twin);
+    // With its destination pivots, `node` has the same rotation order as `twin`.
     EXPECT_EQ(node->GetGlobalFromCurrentTake(KTime(0), kDestination),
               twin->GetGlobalFromCurrentTake(KTime(0)));
     // Evaluation hasn't changed the order of the channel.

@@ -50,7 +50,7 @@ protected:
 
 TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
 {
-    // The tree is root(a(c(d)), b).
+    // The tree is root(a(c(d)), b). The root also gets an attribute, which doesn't count as a child.
     KZemNodeAttribute::Create(root, "no child");
     EXPECT_TRUE(root->AddChild(a));
     EXPECT_EQ(ChildNames(root), "ba");
@@ -71,9 +71,10 @@ TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
     EXPECT_EQ(root->GetChild(2), nullptr);
 }
 
-TEST_F(NodeTest, ConnectionsCannotCreateCyclesOrSecondParents)
+TEST_F(NodeTest, ConnectionsThatWouldCreateCyclesOrSecondParentsAreRefused)
 {
-    // The tree is root(a(c(d)), b).
+    // The tree is root(a(c(d)), b). Each case tries to connect `child` to `parent`. If `isCircle` is set,
+    // this would create a cycle. Otherwise, it would give `child` a second parent.
     const struct {
         KZemNode* parent;
         KZemNode* child;
@@ -85,6 +86,7 @@ TEST_F(NodeTest, ConnectionsCannotCreateCyclesOrSecondParents)
         const std::function<bool()> ways[] = {
             [&] { return test.parent->ConnectSrcObject(test.child); },
             [&] { return test.child->ConnectDstObject(test.parent); },
+            // Without a cycle, `AddChild` would succeed and move the child.
             [&] { return test.isCircle && test.parent->AddChild(test.child); },
         };
         for (const auto& connect : ways) {
@@ -97,10 +99,11 @@ TEST_F(NodeTest, ConnectionsCannotCreateCyclesOrSecondParents)
     }
 }
 
-TEST_F(NodeTest, SetTargetDoesNotChangeParentsOrChildren)
+TEST_F(NodeTest, SetTargetAndSetTargetUpDoNotChangeParentsOrChildren)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
-    // Many connections, because `GetParent` searches a few connections in another way.
+    // Make many nodes aim at the target: `GetParent` searches long lists of connections in another way than
+    // short ones.
     for (int i = 0; i < 40; ++i) KZemNode::Create(manager, "")->SetTarget(target);
     EXPECT_EQ(target->GetParent(), nullptr);
     ASSERT_TRUE(b->AddChild(target));
@@ -126,6 +129,7 @@ TEST_F(NodeTest, FindChildSearchesDepthFirst)
     EXPECT_EQ(root->FindChild("d", true), d);
     EXPECT_EQ(root->FindChild("d", false), b);       // Only among the children.
     EXPECT_EQ(root->FindChild("b", true, true), b);  // By its initial name.
+    // No descendant of the root has one of these names.
     for (const char* name : {"b", "D", "root", static_cast<const char*>(nullptr)}) {
         EXPECT_EQ(root->FindChild(name), nullptr);
     }
@@ -158,7 +162,7 @@ TEST_F(NodeTest, VeryDeepTreesDoNotOverflowTheStack)
     EXPECT_NE(last->GetUpdateId(KZemObject::eUpdateIdDependency), dependent);
 }
 
-TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfNodesAndDefaultAttributes)
+TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfDescendantsAndTheirDefaultAttributes)
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
@@ -175,21 +179,25 @@ TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfNodesAndDefaultAttributes)
     EXPECT_EQ(stop, Seconds(30));
 }
 
-TEST_F(NodeTest, SettingAPropertyUpdatesOnlyItsChannelInTheDefaultTake)
+TEST_F(NodeTest, SettingAPropertyChangesItsCurvesOnlyInTheDefaultTake)
 {
     KFCurveNode* inDefault = a->mLclTranslation.GetKFCurveNode(true, "Default");
     KFCurveNode* inWalk = a->mLclTranslation.GetKFCurveNode(true, "Walk");
     ASSERT_TRUE(a->SetCurrentTakeNode("Walk"));
+    // The translation has curves in both takes. Only those of "Default" get the new value, although "Walk" is
+    // the current take.
     a->mLclTranslation.Set({1, 2, 3});
     a->mLclScaling.Set({4, 5, 6});
     EXPECT_EQ(inDefault->Get(1)->FCurveGet()->GetValue(), 2);
     EXPECT_EQ(inWalk->Get(1)->FCurveGet()->GetValue(), 0);
+    // The scaling has no curves, and setting it creates none.
     EXPECT_EQ(a->mLclScaling.GetKFCurveNode(false, "Default"), nullptr);
 }
 
 TEST_F(NodeTest, OnlyChangesThatAffectTransformsInvalidateCachedMatrices)
 {
     a->CreateTakeNode("Walk");
+    // `counts` is set for changes that affect transforms. The changes build on each other.
     const struct {
         const char* what;
         std::function<void()> change;
@@ -228,10 +236,11 @@ TEST_F(NodeTest, OnlyChangesThatAffectTransformsInvalidateCachedMatrices)
     }
 }
 
-TEST_F(NodeTest, AddMaterialAddsEachMaterialOnlyOnce)
+TEST_F(NodeTest, AddMaterialRejectsNullAndDuplicateMaterials)
 {
     KZemSurfaceMaterial* red = KZemSurfaceMaterial::Create(manager, "red");
     KZemSurfaceMaterial* blue = KZemSurfaceMaterial::Create(manager, "blue");
+    // `AddMaterial` returns the index of the new material, or -1.
     EXPECT_EQ(a->AddMaterial(red), 0);
     EXPECT_EQ(a->AddMaterial(blue), 1);
     EXPECT_EQ(a->AddMaterial(red), -1);
@@ -246,9 +255,10 @@ TEST_F(NodeTest, AddMaterialAddsEachMaterialOnlyOnce)
     EXPECT_EQ(ChildNames(a), "c");
 }
 
-TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
+TEST_F(NodeTest, ChangingTheFirstNodeDoesNotChangeDefaultValuesOfOtherNodes)
 {
-    // The root is the first node, so its creation has also created the default values of all nodes.
+    // The default values of all nodes were created together with the first node, the root. Changing the root
+    // must not change them.
     root->mAxisLen.Set(3);
     root->SetVisibility(false);
     EXPECT_EQ(root->GetDefaultVisibility(), 0.0);
@@ -258,7 +268,8 @@ TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
     for (KZemProperty property = a->GetFirstProperty(); property.IsValid();
          property = a->GetNextProperty(property)) {
         EXPECT_FALSE(property.Modified()) << property.GetName().Buffer();
-        // Only the local transform and the visibility can be animated. They are the last four properties.
+        // Only the local transform and the visibility can be animated. They are the last 4 of the 68
+        // properties.
         EXPECT_EQ(property.GetFlag(ZemPropertyFlags::eFlagAnimatable), ++count > 64);
     }
     EXPECT_EQ(count, 68);
@@ -273,11 +284,13 @@ TEST_F(NodeTest, ChangedPropertiesOfANodeDoNotAffectOtherNodes)
 
 TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
 {
+    // Makes the protected functions accessible.
     struct Access : KZemNode {
         using KZemNode::AddCharacterLink;
         using KZemNode::RemoveCharacterLink;
     };
     const auto add = &Access::AddCharacterLink, remove = &Access::RemoveCharacterLink;
+    // The test needs no real character, because the node only stores the pointer.
     KZemCharacter* const character = reinterpret_cast<KZemCharacter*>(b);
     // The arguments after the type are the id and the sub-id.
     for (int id : {5, 6, 5}) (a->*add)(character, KZemNode::eControlSetEffectorAux, id, 1);
@@ -294,6 +307,7 @@ TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
     ASSERT_TRUE(a->GetCharacterLink(0, &found, &type, &id, &subId));
     EXPECT_EQ(found, character);
     EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));  // 3 is eControlSetEffectorAux.
+    // Remove all links. Otherwise, the node could access the character when it is destroyed.
     while (a->GetCharacterLink(0, &found, &type, &id, &subId)) (a->*remove)(found, type, id, subId);
 }
 

@@ -141,6 +141,7 @@ TEST_F(NodeTransformTest, GlobalMatricesOfRandomTreesAgreeWithEigen)
     for (int i = 0; i < 1500 && !HasFailure(); ++i) {
         KZemNode* asked = nodes[size_t(values.Below(400))];
         const auto set = KZemNode::EPivotSet(values.Below(2));
+        // `WorldTransform` calculates the expected matrix with Eigen.
         const Eigen::Matrix4d expected = WorldTransform(asked, set).mMatrix.matrix();
         const double tolerance = 1e-9 * expected.cwiseAbs().maxCoeff();
         EXPECT_CLOSE(Mapped(asked->GetGlobalFromCurrentTake(Seconds(1), set)), expected, tolerance);
@@ -150,6 +151,10 @@ TEST_F(NodeTransformTest, GlobalMatricesOfRandomTreesAgreeWithEigen)
 
 TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
 {
+    // Two groups of nodes get the same random edits. The nodes `asked` are evaluated before and after each
+    // edit, so they have cached matrices. The nodes `fresh` are created after the edit, so they have none.
+    // Both groups must return the same matrices.
+
     using Nodes = std::vector<KZemNode*>;
     constexpr int kCount = 6;
     const auto make = [this] {
@@ -238,6 +243,7 @@ TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
 TEST_F(NodeTransformTest, KeysMoveNodesOnlyIfTheirTakeIsCurrent)
 {
     node->SetDefaultT({1, 2, 3});
+    // In the take "Walk", the X translation changes from 10 to 20 within two seconds.
     AddKey(node->mLclTranslation, "Walk", 0, 0, 10);
     AddKey(node->mLclTranslation, "Walk", 0, 2, 20);
     EXPECT_EQ(child->GetGlobalFromCurrentTake(Seconds(1)).GetT(), KZemVector4(1, 2, 3));
@@ -249,17 +255,22 @@ TEST_F(NodeTransformTest, KeysMoveNodesOnlyIfTheirTakeIsCurrent)
 
 TEST_F(NodeTransformTest, EvaluationSupportsChannelsWithExtraOrMissingCurves)
 {
+    // A translation channel normally has three curves, for X, Y and Z. This one gets 40 more, and later keeps
+    // only the first.
     node->SetDefaultT({1, 2, 3});
     KFCurveNode* channel = node->mLclTranslation.GetKFCurveNode(true, "Default");
     for (int i = 0; i < 40; ++i) channel->Add(channel->Get(0)->Clone(false));
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0)), KZemVector4(1, 2, 3));
     while (channel->GetCount() > 1) channel->Delete(1);
     channel->Get(0)->FCurveGet()->SetValue(7);
+    // Y and Z still have the values of the property.
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0)), KZemVector4(7, 2, 3));
 }
 
 TEST_F(NodeTransformTest, QuaternionInterpolationUsesRotationOrderOfTheNode)
 {
+    // The angles change from `from` to `to` within two seconds. After one second, the rotation must be the
+    // same as the one that Eigen interpolates with `slerp`.
     const KZemVector4 from(10, 20, 30), to(80, -50, 100);
     for (int axis = 0; axis < 3; ++axis) {
         AddKey(node->mLclRotation, "Default", axis, 0, from[axis]);
@@ -300,6 +311,8 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), false), KZemVector4(-5, 7, 9));
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), true), KZemVector4(0, 5, 9));
 
+    // The angle of 80 degrees exceeds its limit of 10. The pre-rotation adds 30 degrees to the global
+    // rotation.
     node->SetDefaultR({0, 0, 80});
     node->SetPreRotation(kSource, {0, 0, 30});
     node->SetRotationActive(true);
@@ -313,9 +326,10 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     }
 }
 
-TEST_F(NodeTransformTest, RotationLimitsSupportAnglesAbove90Degrees)
+TEST_F(NodeTransformTest, RotationLimitsKeepAnglesAbove90DegreesThatAreWithinTheLimits)
 {
-    // The maximum `bound` is relative to the pre-rotation `space`.
+    // The angles can be from 0 to `bound`, relative to the pre-rotation `space`. `limited` are the expected
+    // angles.
     const struct {
         KZemVector4 space;
         KZemVector4 angles;
@@ -344,9 +358,10 @@ TEST_F(NodeTransformTest, RotationLimitsSupportAnglesAbove90Degrees)
     }
 }
 
-TEST_F(NodeTransformTest, RotationLimitsApplyEvenIfOtherLimitsAreOff)
+TEST_F(NodeTransformTest, RotationMinimumAppliesEvenIfMaximumOrLimitsOfOtherAxesAreOff)
 {
-    // Limits are relative to the pre-rotation `space`, so a minimum of 0 means 30 degrees.
+    // `hasMin` and `hasMax` switch on the limits for X, Y and Z. Limits are relative to the pre-rotation
+    // `space`, so a minimum of 0 means 30 degrees. `limited` are the expected angles.
     const struct {
         KZemVector4 space;
         KZemVector4 angles;
@@ -377,6 +392,8 @@ TEST_F(NodeTransformTest, RotationLimitsApplyEvenIfOtherLimitsAreOff)
 
 TEST_F(NodeTransformTest, InheritTypePropertyAffectsDefaultTakeOnlyAfterItIsApplied)
 {
+    // With `eInheritRrs`, the node ignores the scaling of its parent. Setting the property isn't enough to
+    // apply this type to `GetGlobalFromDefaultTake`.
     parent->SetDefaultS({2, 2, 2});
     node->mInheritType.Set(eInheritRrs);
     EXPECT_EQ(child->GetGlobalFromDefaultTake().GetS(), KZemVector4(2, 2, 2));
@@ -397,26 +414,31 @@ TEST_F(NodeTransformTest, AimingWithoutUpNodeUsesTheUpAxisOfTheScene)
     KZemNode* target = KZemNode::Create(scene->GetRootNode(), "target");
     target->SetDefaultT({3, 4, 5});
     eye->SetTarget(target);
+    // The up axis is 1, 2 or 3 for X, Y or Z. A negative number means the opposite direction.
     for (const int up : {2, 3, 1, -3, -2, -1}) {
         const auto front = Axes::eFrontSecond;
         scene->GetGlobalSettings().SetAxisSystem(Axes(Axes::eUpVector(up), front, Axes::eRightHanded));
+        // The last argument aims the node at its target.
         const KZemXMatrix& aimed = eye->GetGlobalFromCurrentTake(KTime(0), kSource, true);
         const int axis = std::abs(up) - 1;
+        // The Y axis points up.
         EXPECT_GT(aimed.GetRow(1)[axis] * up, 0) << up;
         // The Z axis is horizontal.
         EXPECT_NEAR(aimed.GetRow(2)[axis], 0, 1e-9) << up;
     }
 }
 
-TEST_F(NodeTransformTest, XAxisOfANodePointsAtItsTarget)
+TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
     KZemNode* up = KZemNode::Create(manager, "up");
     node->SetTarget(target);
+    // Two nodes can aim at each other.
     target->SetTarget(node);
     node->SetDefaultR({0, 0, 90});
     child->SetDefaultT({1, 0, 0});
-    // `before` is the post-target rotation. `x` and `y` are the expected directions of the node's axes.
+    // The node is at the origin. `before` is its post-target rotation. `x` and `y` are the expected
+    // directions of its axes.
     const struct {
         KZemVector4 target;
         bool hasUp;
@@ -438,7 +460,8 @@ TEST_F(NodeTransformTest, XAxisOfANodePointsAtItsTarget)
         up->SetDefaultT(c.up);
         node->SetTargetUp(c.hasUp ? up : nullptr);
         node->SetPostTargetRotation(c.before);
-        // Children don't rotate with the aim, whether the parent or the child is evaluated first.
+        // The last argument of the evaluation functions aims the node at its target. Children don't rotate
+        // with it, whether the parent or the child is evaluated first.
         EXPECT_EQ(child->GetGlobalFromCurrentTake(KTime(0), kSource, true).GetT(), KZemVector4(0, 1, 0));
         for (const KZemXMatrix& aimed : {node->GetGlobalFromCurrentTake(KTime(0), kSource, true),
                                          node->GetGlobalFromDefaultTake(kSource, true)}) {
@@ -450,7 +473,7 @@ TEST_F(NodeTransformTest, XAxisOfANodePointsAtItsTarget)
     }
 }
 
-TEST_F(NodeTransformTest, AimingSupportsNegativeAndNonUniformScalingOfTheParent)
+TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteNegativeOrNonUniformScalingOfTheParent)
 {
     const KZemVector4 place(30, 5, 7);
     KZemNode* target = KZemNode::Create(manager, "target");
@@ -475,7 +498,7 @@ TEST_F(NodeTransformTest, AimingSupportsNegativeAndNonUniformScalingOfTheParent)
             const bool isMirrored = scaling.x * scaling.y * scaling.z < 0;
             node->SetPostTargetRotation({0, 0, 0});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {1, 0, 0}, isMirrored);
-            // Lights shine along -Y.
+            // Lights shine along -Y, so this rotation makes -Y point at the target.
             node->SetPostTargetRotation({0, 0, 90});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {0, -1, 0}, isMirrored);
         }
@@ -494,7 +517,7 @@ TEST_F(NodeTransformTest, AimingSupportsNegativeAndNonUniformScalingOfTheParent)
     expectAim(node->GetGlobalState(), {1, 0, 0}, true);
 }
 
-TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
+TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimStraightUpOrDown)
 {
     using Axes = KZemAxisSystem;
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -502,8 +525,10 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
     KZemNode* eye = KZemNode::Create(group, "eye");
     KZemNode* target = KZemNode::Create(group, "target");
     eye->SetTarget(target);
-    // The eye is above the target by `height`, and beside it by `aside`. If `isStill` is set, `aside` is only
-    // a rounding error, and the eye must not rotate. Far from the origin, rounding errors are larger.
+    // The eye is above the target by `height`, and beside it by `aside`. If `isStill` is set, `aside` is 0 or
+    // only a rounding error, and the eye must not rotate about the vertical axis because of it. Far from the
+    // origin, rounding errors are larger. `group` is the X position of the parent, and `x` the X position of
+    // the target in the parent.
     const struct {
         const char* what;
         double group, x, height, aside;
@@ -526,6 +551,7 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
         for (const auto& c : cases) {
             group->SetDefaultT(getPlace(c.group, 0, 0));
             target->SetDefaultT(getPlace(c.x, 0, 0));
+            // The Y axis of an eye that doesn't rotate.
             const KZemVector4 still = isZUp ? KZemVector4(0, 1, 0) : KZemVector4(c.height < 0 ? -1 : 1, 0, 0);
             for (const auto& [x, y] :
                  {std::pair(1, 0), std::pair(-1, 0), std::pair(0, 1), std::pair(0, -1)}) {
@@ -535,6 +561,8 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
                 ExpectRotation(Block(aimed));
                 const KZemVector4 way = target->GetGlobalFromDefaultTake().GetT() - aimed.GetT();
                 EXPECT_NEAR(aimed.GetRow(0).DotProduct(way), way.Length(), 1e-9 * way.Length());
+                // Other eyes point their Y axis horizontally towards the target. At the height of the target,
+                // they point it up.
                 const KZemVector4 meant = getPlace(-x, -y, 0);
                 EXPECT_LT(aimed.GetRow(1).Distance(c.isStill       ? still
                                                    : c.height == 0 ? getPlace(0, 0, 1)
@@ -545,7 +573,7 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimVertically)
     }
 }
 
-TEST_F(NodeTransformTest, EvaluationSupportsVeryDeepTrees)
+TEST_F(NodeTransformTest, EvaluatingVeryDeepTreesDoesNotOverflowTheStack)
 {
     constexpr int kDepth = 100'000;
     KZemNode* last = child;
@@ -553,7 +581,7 @@ TEST_F(NodeTransformTest, EvaluationSupportsVeryDeepTrees)
     parent->SetRotationOffset(kSource, {1, 0, 0});
     last->SetRotationOffset(kSource, {0, 1, 0});
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 1, 0));
-    // Also resets the pivots of all descendants.
+    // This also resets the pivots of all descendants, such as the offset of `last`.
     node->ResetPivotSet(kSource);
     EXPECT_EQ(last->GetGlobalFromCurrentTake(KTime(0)).GetT(), KZemVector4(1, 0, 0));
 }

@@ -34,9 +34,11 @@ protected:
 
 TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
 {
+    // `At` returns a matrix with this X translation. `Add` returns the index of the entry, or -1.
     EXPECT_EQ(pose->Add(nullptr, At(1)), -1);
     EXPECT_EQ(pose->Add(a, At(1)), 0);
     EXPECT_EQ(pose->Add(b, At(2)), 1);
+    // If the third argument is true, the matrix is relative to the parent.
     EXPECT_EQ(pose->Add(c, At(3), true), 2);
     EXPECT_EQ(pose->Add(c, At(9)), 2);
     // If the last argument is false, `Add` rejects another matrix for the same node.
@@ -62,8 +64,9 @@ TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
     EXPECT_EQ(pose->GetCount(), 2);
 }
 
-TEST_F(PoseTest, FindIgnoresPrefixesAndSearchesInitialOrCurrentNames)
+TEST_F(PoseTest, FindIgnoresPrefixesOfNamesAndSearchesInitialOrCurrentNames)
 {
+    // The initial names of the nodes are "a", "Model::b" and "c". "Model::" is a prefix.
     for (KZemNode* node : {a, b, c}) pose->Add(node, At(0));
     c->SetName("renamed");
     c->SetNameSpace("rig");
@@ -101,7 +104,8 @@ TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromAnotherBindPose)
     KZemPose* other = MakePose(second, "o", true);
     bind->Add(b, At(0));
     bind->Add(a, At(1));
-    // The bind pose `bind` contains the node with the matrix At(1).
+    // If the last argument of `Add` is false, a node must have the same matrix in all bind poses. In `bind`,
+    // this node has the matrix At(1). The rest pose can have another matrix.
     EXPECT_EQ(rest->Add(a, At(2), false, false), 0);
     EXPECT_EQ(other->Add(a, At(2), false, false), -1);
     EXPECT_EQ(other->Add(a, At(1 + 1e-7), false, false), 0);

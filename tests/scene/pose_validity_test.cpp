@@ -76,10 +76,12 @@ protected:
 
 TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 {
-    // The mesh m, with the ancestors a and b, is skinned to the bone l, with the ancestors c and d. `entries`
-    // are the nodes in the pose. `faults` has four lists, each followed by a semicolon: missing ancestors,
-    // missing bones, missing ancestors of bones, and bones with wrong matrices. `IsValidBindPose` reports the
-    // error `first`, and `IsValidBindPoseVerbose` the error `last`.
+    // Each letter is a node. The mesh m has the ancestors a and b. It is skinned to the bone l, which has the
+    // ancestors c and d. `entries` are the nodes in the pose. `faults` has four lists, each followed by a
+    // semicolon: missing ancestors, missing bones, missing ancestors of bones, and bones with wrong matrices.
+
+    // `IsValidBindPose` stops at the first error, `first`. `IsValidBindPoseVerbose` continues, so its last
+    // error is `last`.
     const struct {
         const char *entries, *faults;
         KZemPose::EError first, last;
@@ -99,24 +101,30 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
     }
 }
 
-TEST_F(PoseValidity, OnlyChildrenOfARootWithoutSkeletonMayBeMissingInBindPose)
+TEST_F(PoseValidity, ChildrenOfTheRootCanBeMissingInBindPoseUnlessTheRootIsABone)
 {
-    // The pose lacks the nodes a and c. They are children of `root`, whose name is r. `ListFaults` returns
-    // missing ancestors before the first semicolon. Its second argument is the root for the check.
+    // The pose lacks the ancestors a and c of its nodes, and their parent `root`, whose name is r.
+    // `ListFaults` checks the ancestors up to its second argument, and returns the missing ones before the
+    // first semicolon.
+
+    // Here, r is a child of the root, so only a and c count as missing.
     KZemPose* pose = MakePose("mbld");
     EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), "ac;;;;");
+    // This node isn't an ancestor of r, so r counts as missing too.
     EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")), "arc;;;;");
+    // a and c are children of `root`, but `root` is now a bone.
     root->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
     EXPECT_EQ(ListFaults(*pose, root), "ac;;;;");
 }
 
 TEST_F(PoseValidity, BindPoseIsValidIfMeshAndBoneHaveMovedTogether)
 {
-    // The first two entries are the mesh and its bone.
+    // The first two entries are the mesh and its bone. Only their position relative to each other matters.
     KZemPose* pose = MakePose("mlabcd");
     const KZemMatrix moved(KZemVector4(5, 6, 7), KZemVector4(40, 50, 60), KZemVector4(1, 1, 1));
     for (const int i : {0, 1}) pose->GetMatrix(i) = moved * pose->GetMatrix(i);
     EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");  // No faults.
+    // Move only the bone. The last argument of `ListFaults` is the tolerance.
     pose->GetMatrix(1)[3][0] += 0.01;
     EXPECT_EQ(ListFaults(*pose, root, 0.02), ";;;;");
     EXPECT_EQ(ListFaults(*pose, root, 0.001), ";;;l;");  // The bone has a wrong matrix.
@@ -134,7 +142,8 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseAddsFailuresToTheNotification)
     EXPECT_FALSE(pose->IsValidBindPoseVerbose(root, notification));
     EXPECT_TRUE(MakePose("abmcdl")->IsValidBindPoseVerbose(root, notification));
 
-    // One missing ancestor, the bone, its two ancestors, the null root, and a pose that isn't a bind pose.
+    // The ids of the expected entries: one missing ancestor (2), the missing bone (3), its two missing
+    // ancestors (4), the null root (1), and a pose that isn't a bind pose (0).
     const std::vector<int> entries = {2, 3, 4, 4, 1, 0};
     ASSERT_EQ(notification->GetNbDetails(), int(entries.size()));
     for (size_t i = 0; i < entries.size(); ++i) {

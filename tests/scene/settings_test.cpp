@@ -53,6 +53,9 @@ protected:
 
 TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
 {
+    // `up` is 1, 2 or 3 for X, Y or Z, and `front` is 1 or 2 for one of the other two axes. Negative values
+    // mean the opposite direction. `coor` is 0 for right-handed and 1 for left-handed systems.
+
     std::vector<Axes> all;
     for (int up : {-3, -2, -1, 1, 2, 3}) {
         for (int front : {-2, -1, 1, 2}) {
@@ -65,6 +68,7 @@ TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
                 EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);  // Negative if left-handed.
                 for (const Axes& other : all) {
                     EXPECT_NE(axes, other);
+                    // `From` calls `GetConversionMatrix`. `Frame` returns the axes as the rows of a matrix.
                     EXPECT_EQ(axes.From(other), other.Frame().inverse() * axes.Frame());
                 }
                 all.push_back(axes);
@@ -76,6 +80,8 @@ TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
 TEST(AxisSystem, PredefinedSystemsConvertPointsToYUp)
 {
     using System = KZemAxisSystem;
+    // `point` is the point (1, 2, 3) after the conversion to a right-handed system with Y up and Z to the
+    // front.
     const struct {
         int number;
         const System& constant;
@@ -92,15 +98,17 @@ TEST(AxisSystem, PredefinedSystemsConvertPointsToYUp)
     }
 }
 
-TEST_F(GlobalSettings, GettersReadPropertiesAndCorrectInvalidValues)
+TEST_F(GlobalSettings, GettersReturnValidValuesEvenIfPropertiesAreInvalid)
 {
+    // By default, no original up axis is stored, so the getter returns -1.
     EXPECT_EQ(settings->GetAxisSystem(), KZemAxisSystem::Rovanthel);
     EXPECT_EQ(settings->GetSystemUnit(), KZemSystemUnit::cm);
     EXPECT_EQ(settings->GetOriginalUpAxis(), -1);
     settings->SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(KZemGet<int>(settings->FindProperty("CoordAxisSign", DTInteger)), -1);
 
-    // Valid axes are 0 to 2, and valid signs are 1 and -1.
+    // Valid axes are 0 to 2, and valid signs are 1 and -1. An invalid up axis counts as X, and a negative
+    // sign as -1. An invalid original up axis counts as none.
     KZemTypedProperty<int>(settings->FindProperty("UpAxis")).Set(5);
     KZemTypedProperty<int>(settings->FindProperty("UpAxisSign")).Set(-3);
     KZemTypedProperty<int>(settings->FindProperty("OriginalUpAxis")).Set(3);
@@ -125,7 +133,7 @@ TEST_F(GlobalSettings, CloneCopiesAxesAndUnit)
     EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST(GlobalTimeSettings, OnlyRateDefaultFollowsTheGlobalTimeMode)
+TEST(GlobalTimeSettings, GetTimeModeReturnsTheGlobalTimeModeOnlyForRateDefault)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
@@ -138,6 +146,7 @@ TEST(GlobalTimeSettings, OnlyRateDefaultFollowsTheGlobalTimeMode)
 
 TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
 {
+    // `SetFrameRateString` also sets the custom rate of the process, but each scene keeps its own.
     TimeSettings film, other, broadcast;
     film.SetFrameRateString("15");
     other.SetFrameRateString("12");
@@ -147,7 +156,7 @@ TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
     EXPECT_EQ(film.GetFrameRateString(), "15");
     EXPECT_EQ(film.GetFrameRate(), 15);
     EXPECT_EQ(broadcast.GetFrameRateString(), "59.94");
-    // The last custom rate that the process has accepted.
+    // Without a number, the scene gets the last custom rate that the process has accepted: the 12 of `other`.
     film.SetTimeMode(KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "12");
     film.SetFrameRateString("PAL");
@@ -155,12 +164,12 @@ TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
-TEST(GlobalTimeSettings, RateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
+TEST(GlobalTimeSettings, ScenesWithRateCustomGetTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
-    // `early` selects eRateCustom before the process does, and `late` while the process has the rate 12.5.
-    // `told` also gets a rate of its own.
+    // `early` selects eRateCustom before the process does, so it gets the next rate of the process, 12.5.
+    // `late` selects it while the process has this rate. `told` also gets a rate of its own, which it keeps.
     TimeSettings early, late, told;
     for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
     told.SetFrameRateString("14");
@@ -175,7 +184,7 @@ TEST(GlobalTimeSettings, RateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
+TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsDoNotChangeTheTimeline)
 {
     TimeSettings settings, copy;
     EXPECT_FALSE(settings.SetCurrentTimeMarker(0));
@@ -185,6 +194,7 @@ TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
     settings.SetSnapOnFrameMode(TimeSettings::ESnapOnFrameMode(3));
     settings.SetTimelineDefautTimeSpan(KTimeSpan(1, 2));
 
+    // Copy the settings, and then assign the copy to itself.
     const TimeSettings& same = copy = settings;
     copy = same;
     // Restoring the defaults removes the markers. The copy still has them.
@@ -195,6 +205,7 @@ TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsKeepTheTimeline)
     ASSERT_EQ(copy.GetTimeMarkerCount(), 1);
     EXPECT_EQ(copy.GetTimeMarker(copy.GetCurrentTimeMarker())->mName, "start");
     EXPECT_TRUE(copy.GetSnapOnFrame());
+    // The error record isn't copied.
     EXPECT_EQ(copy.GetLastErrorID(), TimeSettings::eNoError);
 
     // The timeline is neither reset nor copied.
@@ -235,6 +246,7 @@ TEST(GlobalLightSettings, AssignmentCopiesFogDistancesAndShadowPlanes)
     settings.SetFogEnd(3000);
     settings.SetFogStart(2000);
     settings.AddShadowPlane({});
+    // Copy the settings, and then assign the copy to itself.
     const LightSettings& same = copy = settings;
     copy = same;
     settings.RestoreDefaultSettings();
