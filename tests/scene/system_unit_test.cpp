@@ -9,16 +9,18 @@ namespace {
 
 TEST(SystemUnit, PredefinedUnitsHaveFixedOrder)
 {
+    // The import option for the unit stores an index into this list.
     std::vector<std::string> names;
     for (int i = 0; i < KZemSystemUnit::kPredefinedUnitCount; i++)
         names.push_back(KZemSystemUnit::sPredefinedUnits[i].GetScaleFactorAsString_Plurial().Buffer());
-    // The import option for the unit stores an index into this list.
     EXPECT_THAT(names, testing::ElementsAre("Millimeters", "Centimeters", "Decimeters", "Meters",
                                             "Kilometers", "Inches", "Feet", "Yards", "Miles"));
 }
 
-TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviation)
+TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviationOfPredefinedUnit)
 {
+    // A unit has a length in centimeters and a multiplier. All units that aren't predefined are called
+    // "custom unit".
     const struct {
         KZemSystemUnit unit;
         const char* abbreviation;
@@ -48,24 +50,28 @@ TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviation)
 
 TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
 {
+    // Lengths in centimeters. Those of a nanometer and an angstrom differ by less than 1e-6, the tolerance
+    // for larger units, but the units aren't equal.
     const KZemSystemUnit nanometre(1e-7), angstrom(1e-8);
     EXPECT_FALSE(nanometre == angstrom);
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
 }
 
-TEST(SystemUnit, GetMultiplierIncludesScaleFactorUnlessMultiplierIsOne)
+TEST(SystemUnit, GetMultiplierReturnsScaleFactorTimesMultiplierUnlessMultiplierIsOne)
 {
+    // The constructor expects the scale factor and the multiplier.
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);
     EXPECT_EQ(KZemSystemUnit(2.0, 1.0).GetMultiplier(), 1.0);
 }
 
-TEST(SystemUnit, ConversionFactorIsRatioOfUnitsAndNeverZero)
+TEST(SystemUnit, ConversionFactorIsRatioOfLengthsAndNeverZero)
 {
     const KZemSystemUnit &cm = KZemSystemUnit::cm, &m = KZemSystemUnit::m;
     EXPECT_DOUBLE_EQ(cm.GetConversionFactorTo(m), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorFrom(cm), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorTo(cm), 100.0);
-    // Not 0: a scene that is scaled by 0 can't be converted back.
+    // For a unit of length 0, the factor is a tiny number instead of 0, because a scene that is scaled by 0
+    // can't be converted back.
     EXPECT_EQ(KZemSystemUnit(0.0, 1.0).GetConversionFactorTo(cm), -2.220446049250313e-16);
 }
 

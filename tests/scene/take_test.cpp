@@ -103,10 +103,11 @@ protected:
 
 using namespace take_test;
 
-TEST_F(Takes, FailedTakeNodeCallsSetErrorMessage)
+TEST_F(Takes, FailedTakeFunctionsRecordErrorMessage)
 {
     EXPECT_EQ(actor->error.GetLastErrorID(), -1);
     ASSERT_NE(actor->CreateTakeNode("Walk"), nullptr);
+    // `current` is the index of the current take after the failed call: 0 for "Default", 1 for "Walk".
     const struct {
         bool (*attempt)(Actor&);
         const char* text;
@@ -119,7 +120,7 @@ TEST_F(Takes, FailedTakeNodeCallsSetErrorMessage)
         {[](Actor& a) { return a.RemoveTakeNode("Default"); }, "Cannot remove default take node", 1},
         {[](Actor& a) { return a.RemoveTakeNode(2); }, "Index out of range", 1},
         {[](Actor& a) { return a.RemoveTakeNode("walk"); }, "Unknown take node name", 1},
-        // If the new current take doesn't exist, "Default" becomes current.
+        // Selecting a take that doesn't exist selects "Default".
         {[](Actor& a) { return a.SetCurrentTakeNode(7); }, "Index out of range", 0},
         {[](Actor& a) { return a.SetCurrentTakeNode("walk"); }, "Unknown take node name", 0},
     };
@@ -134,11 +135,14 @@ TEST_F(Takes, FailedTakeNodeCallsSetErrorMessage)
     }
 }
 
-TEST_F(Takes, RemovingCurrentTakeSelectsAdjacentTake)
+TEST_F(Takes, RemovingCurrentTakeByIndexSelectsPreviousTakeAndByNameNextTake)
 {
     // If the current take is removed by index, the previous take becomes current. If it is removed by name,
-    // the next take becomes current, or none after the last take. Removing another take changes nothing.
+    // the next take becomes current, or none if it was the last take. Removing another take doesn't change
+    // the current one.
     const char* names[] = {"Default", "A", "B", "C"};
+    // `current` and `removed` are indices. `byIndex` and `byName` are the names of the current take after
+    // removing a take by its index or by its name.
     const struct {
         int current, removed;
         const char *byIndex, *byName;
@@ -154,20 +158,23 @@ TEST_F(Takes, RemovingCurrentTakeSelectsAdjacentTake)
     }
 }
 
-TEST_F(Takes, TakeRenamedToCurrentTakeOfSceneBecomesCurrent)
+TEST_F(Takes, ObjectPlaysTakeThatIsRenamedToCurrentTakeOfScene)
 {
+    // An object plays the take that is current in its scene, or "Default" if the object doesn't have that
+    // take.
     for (bool byName : {false, true}) {
         actor->Reset();
         for (const char* take : {"Walk", "Run", "Swim"}) actor->CreateTakeNode(take);
         scene->SetCurrentTake("Run");
-        // Without the scene's current take, the object plays "Default".
+        // Remove "Run" from the object. It is still the current take of the scene.
         EXPECT_TRUE(byName ? actor->RemoveTakeNode("Run") : actor->RemoveTakeNode(2));
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
+        // Rename "Swim" to "Run".
         KZemTakeNode* swim = actor->GetTakeNode(2);
         swim->SetName("Run");
         EXPECT_EQ(actor->GetCurrentTakeNode(), swim);
 
-        // The host has chosen a different take for this object, so renaming doesn't change the current take.
+        // If the host has chosen another take for this object, renaming doesn't change the current take.
         actor->SetCurrentTakeNode("Walk");
         for (const char* name : {"Swim", "Run"}) swim->SetName(name);
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
@@ -177,9 +184,11 @@ TEST_F(Takes, TakeRenamedToCurrentTakeOfSceneBecomesCurrent)
 TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
 {
     KZemTypedProperty<Vector3>& translation = actor->translation;
+    // Returns the index of the take, or -1.
     const auto find = [&](const char* name) {
         return actor->SetCurrentTakeNode(name) ? actor->GetCurrentTakeNodeIndex() : -1;
     };
+    // Checks that the functions that search for takes by name find all existing takes, but not missing ones.
     const auto checkAll = [&](const char* step) {
         SCOPED_TRACE(step);
         // If several takes have the same name, `SetCurrentTakeNode` selects the first one, and
@@ -204,22 +213,27 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
         }
     };
     translation.GetKFCurveNode(true, "Default");
-    // Objects with more than 16 takes have an index that finds takes by name.
+    // Objects with more than 16 takes have an index that finds takes by name. It must stay up to date.
+    // Create the take "gone" among takes that are called "0" to "39" in mixed order, and rename it.
     for (int i = 0; i < 40; ++i) actor->CreateTakeNode(i == 20 ? "gone" : std::to_string(i * 7 % 40).c_str());
     KZemTakeNode* held = actor->GetTakeNode(21);
     held->SetName("new");
     checkAll("renamed");
+    // After this step, two takes are called "0", and two "14".
     held->SetName("0");
     actor->GetDefaultTakeNode()->SetName("14");
     checkAll("namesakes");
     actor->RemoveTakeNode("0");
     actor->RemoveTakeNode(30);
     checkAll("removed");
+    // Changing and destroying a copy of the object doesn't affect the original.
     Actor* copy = Actor::Create(scene, "copy");
     *copy = *actor;
     copy->GetTakeNode(5)->SetName("zz");
     copy->Destroy();
     checkAll("copied");
+    // Remove takes until the object doesn't need the index, and then add takes until it needs the index
+    // again.
     while (actor->GetTakeNodeCount() > 10) actor->RemoveTakeNode(3);
     held = actor->CreateTakeNode("late");
     for (int i = 100; i < 120; ++i) actor->CreateTakeNode(std::to_string(i).c_str());
@@ -229,10 +243,10 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
     checkAll("reset");
 }
 
-TEST_F(Takes, SelectingTakeCountsAsNodeChangeButEvaluatingCurveDoesNot)
+TEST_F(Takes, SelectingTakeInvalidatesCachedMatricesButEvaluatingCurveDoesNot)
 {
     actor->translation.CreateKFCurveNode("Walk");
-    // Nodes calculate their matrices again when this version has changed.
+    // Nodes cache their matrices until this version changes.
     uint64_t count = KZemGetNodeChanges(*actor).GetVersion();
     actor->SetCurrentTakeNode("Walk");
     EXPECT_GT(KZemGetNodeChanges(*actor).GetVersion(), count);
@@ -243,6 +257,9 @@ TEST_F(Takes, SelectingTakeCountsAsNodeChangeButEvaluatingCurveDoesNot)
 
 TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
 {
+    // `tree` is the expected channel: its name, and the value of its curve. If the property has several
+    // components, the channel has a curve for each. Vectors and matrices are set to 0, 1, 2 and so on, all
+    // other properties to 2.
     const struct {
         const char* name;
         const KZemDataType& type;
@@ -251,7 +268,7 @@ TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
         {"Number", DTDouble, "Number=2"},
         {"Count", DTInteger, "Count=2"},
         {"On", DTBool, "On=1"},
-        // The curves of enumerations and strings start with 0.
+        // The curves of enumerations and strings always start with 0.
         {"Kind", DTEnum, "Kind=0"},
         {"Text", DTString, "Text=0"},
         {"Tint", DTColor4, "Tint(X=0 Y=1 Z=2 W=3)"},
@@ -274,9 +291,10 @@ TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
     EXPECT_EQ(KZemProperty::Create(actor, "Still", DTDouble).GetKFCurveNode(true), nullptr);
 }
 
-TEST_F(Takes, TakeNodeAccessorsReturnCurvesOfMatchingProperties)
+TEST_F(Takes, GettersOfTakeNodeReturnCurveOfPropertyOrNull)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
+    // The translation isn't animated yet.
     EXPECT_EQ(take.GetTranslationX(), nullptr);
     EXPECT_STREQ(take.GetLastErrorString(), "Curve not found");
 
@@ -292,9 +310,11 @@ TEST_F(Takes, TakeNodeAccessorsReturnCurvesOfMatchingProperties)
     EXPECT_EQ(channel->GetDataType(), KDataTypeLclRotation::DataType);
     EXPECT_EQ(channel->GetLayerType(), KFCURVENODE_LAYER_EULER);
     EXPECT_EQ(take.GetEulerRotationZ(), channel->Get(2)->FCurveGet());
+    // The second argument is the index of a component: 2 is Z, and 3 doesn't exist.
     EXPECT_EQ(take.GetPropertyAnimation(&rotation, 2), take.GetEulerRotationZ());
     EXPECT_EQ(take.GetPropertyAnimation(&rotation, 3), nullptr);
     EXPECT_EQ(take.GetVisibility(), visibility.GetKFCurve());
+    // The visibility is a single number, so only the index 0 exists.
     EXPECT_EQ(take.GetPropertyAnimation(&visibility, 0), visibility.GetKFCurve());
     EXPECT_EQ(take.GetPropertyAnimation(&visibility, 1), nullptr);
     EXPECT_EQ(take.GetParentConstraintRotationOffsetY(Actor::Create(manager, "left/arm")),
@@ -302,18 +322,21 @@ TEST_F(Takes, TakeNodeAccessorsReturnCurvesOfMatchingProperties)
     EXPECT_EQ(take.GetConstraintObjectWeight(nullptr), nullptr);
 }
 
-TEST_F(Takes, GetShapeChannelReturnsCurveOfTakeWithSameName)
+TEST_F(Takes, GetShapeChannelReturnsCurveFromTakeOfMeshWithSameName)
 {
+    // `KZemTakeNode::GetShapeChannel` searches the take of the mesh that has the name of the take node.
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     KZemNode::Create(scene, "")->SetNodeAttribute(mesh);
     mesh->AddShape(KZemShape::Create(scene, ""), "Smile");
     mesh->AddShape(KZemShape::Create(scene, ""), "Frown");
+    // Create curves for the shape with the index 1, "Frown", in two takes of the mesh.
     const KFCurve* walking = mesh->GetShapeChannel(1, true, "Walk");
     ASSERT_NE(walking, nullptr);
     ASSERT_NE(mesh->GetShapeChannel(1, true, "Run"), walking);
     scene->SetCurrentTake("Run");
     EXPECT_EQ(KZemTakeNode("Walk").GetShapeChannel(mesh, 1), walking);
 
+    // No mesh, shapes that don't exist, and a take that the mesh doesn't have.
     const struct {
         const char* take;
         KZemGeometry* geometry;
@@ -324,21 +347,24 @@ TEST_F(Takes, GetShapeChannelReturnsCurveOfTakeWithSameName)
         EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << &c - missing;
         EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << &c - missing;
     }
-    // The search for "Jump" hasn't created this take.
+    // "Default", "Walk" and "Run": the search for "Jump" hasn't created this take.
     EXPECT_EQ(mesh->GetTakeNodeCount(), 3);
 }
 
-TEST_F(Takes, SceneCanEvaluatePropertyOfAnotherObject)
+TEST_F(Takes, EvaluateOfSceneSetsPropertyOfAnotherObjectToValueOfCurve)
 {
     actor->translation.GetKFCurveNode(true, nullptr);
+    // A key at 0 seconds with the value 7.
     Key(actor->translation.GetKFCurve("Y"), 0, 7);
     const KZemEvaluationInfo info{KTime(0)};
     EXPECT_TRUE(scene->Evaluate(actor->translation, &info));
     EXPECT_EQ(actor->translation.Get()[1], 7);
 }
 
-TEST_F(Takes, PropertyNamedLikeTransformChannelGetsSeparateChannel)
+TEST_F(Takes, PropertyNamedLikeChannelOfTranslationGetsSeparateChannel)
 {
+    // The curves of the translation are in the channels "Defaults", "Transform", "T" and "X", "Y" or "Z". A
+    // property of the user can have one of these names, but must not use or delete these channels.
     for (const char* name : {"x", "T", "t", "Transform", "Defaults"}) {
         for (bool userFirst : {false, true}) {
             SCOPED_TRACE(std::string(name) + (userFirst ? " first" : " last"));
@@ -360,18 +386,21 @@ TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
 {
     KZemProperty heat = actor->Add("heat", DTDouble);
     KFCurveNode* channel = heat.GetKFCurveNode(true);
+    // The channel "heat" belongs to the property "heat", so the property "Heat" gets another channel.
     KZemProperty other = actor->Add("Heat", DTDouble);
     EXPECT_EQ(other.GetKFCurveNode(), nullptr);
     EXPECT_NE(other.GetKFCurveNode(true), channel);
     Key(other.GetKFCurveNode()->FCurveGet(), 0, 5);
     EXPECT_EQ(heat.GetKFCurve(nullptr)->KeyGetCount(), 0);
+    // Destroying a property deletes only its own channel.
     heat.Destroy();
     EXPECT_EQ(Tree(), "Defaults(Heat=0)");
     EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
     other.Destroy();
     EXPECT_EQ(Tree(), "Defaults");
 
-    // Files can contain the name in another case.
+    // Now there is a channel "Heat", but no property with exactly this name. This happens if a file contains
+    // the name in another case. So the property "HEAT" uses the channel.
     actor->GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate("Heat", true);
     EXPECT_NE(actor->FindProperty("HEAT").GetKFCurveNode(), nullptr);
 }
@@ -381,14 +410,15 @@ TEST_F(Takes, DestroyingPropertyRemovesChannelFromAllTakes)
     KZemProperty glow = actor->Add("Glow", DTDouble);
     glow.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
-    // The channel belongs to "Glow", so it is kept.
+    // Destroying a property "glow" keeps the channels, because they belong to "Glow". `Tree(0)` lists the
+    // channels of the take "Default", and `Tree(1)` those of "Walk".
     KZemProperty::Create(actor, "glow", DTString).Destroy();
     EXPECT_EQ(Tree(0) + Tree(1), "Defaults(Glow=0)Defaults(Glow=0)");
     glow.Destroy();
     EXPECT_EQ(Tree(0) + Tree(1), "DefaultsDefaults");
 }
 
-TEST_F(Takes, SettingPropertyUpdatesCurrentAndDefaultTake)
+TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
 {
     actor->translation.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
@@ -396,6 +426,7 @@ TEST_F(Takes, SettingPropertyUpdatesCurrentAndDefaultTake)
     actor->SetCurrentTakeNode("Run");
     actor->translation.Set(Vector3(4, 5, 6));
     const std::string moved = "Defaults(Transform(T(X=4 Y=5 Z=6)))";
+    // The curves of the takes "Default", "Walk" and "Run". Before, the translation was (1, 2, 3).
     EXPECT_EQ(Tree(0), moved);
     EXPECT_EQ(Tree(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
     EXPECT_EQ(Tree(2), moved);
@@ -404,22 +435,24 @@ TEST_F(Takes, SettingPropertyUpdatesCurrentAndDefaultTake)
     EXPECT_EQ(Tree(1), moved);
 }
 
-TEST_F(Takes, CallbackEventCopiesDefaultValueOfCurveToProperty)
+TEST_F(Takes, PropertyGetsDefaultValueOfCurveAfterCallbackEvent)
 {
-    // Curves don't report a new default value themselves, so the caller sends the event.
+    // Curves don't report a new default value themselves. A host has to send this event, which sets the
+    // property to the value.
     const auto announce = [](KFCurve* curve, float value) {
         curve->SetValue(value);
         curve->CallbackAddEvent(1, -1);
     };
     actor->translation.CreateKFCurveNode("Default");
-    // The second call must not register a second callback.
+    // The second call must not register a second callback, which would update the property twice.
     actor->translation.CreateKFCurveNode("Default");
     const int updates = actor->GetUpdateId();
     announce(actor->translation.GetKFCurve("Y"), 7.0f);
     EXPECT_EQ(actor->translation.Get(), Vector3(1, 7, 3));
     EXPECT_EQ(actor->GetUpdateId(), updates + 1);
 
-    // Only 1 means true. Integers and enumerations are truncated, and limited to the range of `int`.
+    // For a Boolean property, only 1 means true. For integers and enumerations, the number is truncated and
+    // limited to the range of `int`.
     const struct {
         const KZemDataType& type;
         float announced;
@@ -436,14 +469,15 @@ TEST_F(Takes, CallbackEventCopiesDefaultValueOfCurveToProperty)
         property.Destroy();
     }
 
-    // Curves and properties can be destroyed in any order.
+    // Curves and properties can be destroyed in any order. The curve of X is replaced before the property is
+    // destroyed. The curve of Y still exists afterwards, and its event must not access the property.
     actor->translation.GetKFCurveNode()->Get(0)->FCurveSet(KFCurveCreate());
     actor->translation.Destroy();
     announce(actor->GetDefaultTakeNode()->GetTranslationY(), 8.0f);
     EXPECT_EQ(actor->GetDefaultTakeNode()->GetTranslationY()->GetValue(), 8.0f);
 }
 
-TEST_F(Takes, NewTakesAndAssignedObjectsHaveIndependentKeys)
+TEST_F(Takes, NewTakesAndAssignedObjectsGetIndependentCopiesOfKeys)
 {
     actor->translation.CreateKFCurveNode("Default");
     Key(actor->translation.GetKFCurve("X"), 12, 5.0f);
@@ -461,19 +495,21 @@ TEST_F(Takes, NewTakesAndAssignedObjectsHaveIndependentKeys)
     KZemTakeNodeContainer& copy = *KZemTakeNodeContainer::Create(manager, "copy");
     KTime start = Seconds(10), stop = Seconds(20);
     EXPECT_FALSE(copy.GetAnimationInterval(start, stop));
+    // Assigning another object copies its takes. They are kept when that object is destroyed.
     const KZemTakeNodeContainer& same = copy = *actor;
     // Assigning an object to itself doesn't change its takes.
     copy = same;
     actor->Destroy();
     EXPECT_STREQ(copy.GetCurrentTakeNodeName(), "Walk");
     EXPECT_TRUE(copy.GetAnimationInterval(start, stop));
-    // The keys at 12 and 30 seconds extend the interval, which was from 10 to 20 seconds.
+    // The interval was from 10 to 20 seconds. It is extended to include the keys at 12 and 30 seconds.
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
 }
 
 TEST_F(Takes, GetKFCurveNodeForNewTakeCopiesValuesOfDefaultTake)
 {
+    // The translation is (1, 2, 3). In the default take, the curve of X gets the value 7.
     actor->translation.GetKFCurveNode(true, "Default")->Get(0)->FCurveGet()->SetValue(7);
     KFCurveNode* channel = actor->translation.GetKFCurveNode(true, "walk");
     ASSERT_NE(channel, nullptr);
@@ -484,7 +520,7 @@ TEST_F(Takes, GetKFCurveNodeForNewTakeCopiesValuesOfDefaultTake)
 TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
 {
     Actor* late = Actor::Create(manager, "late");
-    // The object isn't in a scene yet.
+    // An object that isn't in a scene needs the name of a take.
     EXPECT_EQ(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_EQ(late->GetTakeNodeCount(), 1);
 
@@ -492,23 +528,25 @@ TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
     actor->SetCurrentTakeNode("Walk");
     const KFCurveNode* own = actor->translation.GetKFCurveNode(true);
     EXPECT_EQ(own, actor->translation.GetKFCurveNode(false, "Walk"));
+    // The take "Default" has no channels.
     EXPECT_EQ(Tree(0), "Defaults");
     EXPECT_EQ(actor->GetTakeNodeCount(), 2);
 
+    // `late` doesn't have the current take of the scene yet. Creating a channel also creates this take.
     scene->SetCurrentTake("Walk");
     scene->AddMember(late);
     late->translation.CreateKFCurveNode("Run");
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Default");
-    // Creating a channel also creates the current take of the scene.
     EXPECT_NE(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Walk");
 }
 
-TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfMissing)
+TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfObjectLacksThatTake)
 {
     const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
     actor->translation.GetKFCurveNode(true);
     Key(curve("Default"), 1, 5.0f);
+    // The object has no take "Walk" yet.
     scene->SetCurrentTake("Walk");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Default"));
     EXPECT_TRUE(actor->IsAnimated());
@@ -523,6 +561,7 @@ TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfMissing)
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Run"));
     EXPECT_EQ(actor->translation.GetKFCurveNode(true), actor->translation.GetKFCurveNode(false, "Run"));
 
+    // If the current take is removed, the object plays "Default" until the take exists again.
     scene->SetCurrentTake("Walk");
     scene->RemoveTake("Walk");
     EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
@@ -533,19 +572,23 @@ TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfMissing)
 TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
 {
     KZemEvaluationInfo info{Seconds(1)};
+    // The property has no channel yet.
     EXPECT_FALSE(actor->translation.Evaluate(&info));
     KFCurveNode* channel = actor->translation.GetKFCurveNode(true);
+    // X changes from 0 to 10 within 2 seconds. Y and Z keep their values, 2 and 3.
     Key(channel->Get(0)->FCurveGet(), 0, 0.0f);
     Key(channel->Get(0)->FCurveGet(), 2, 10.0f);
+    // Delete the component Z of the channel.
     channel->Delete(2);
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(5, 2, 3));
+    // Add 100 components that the property doesn't have.
     for (int i = 0; i < 100; ++i) channel->FindOrCreate(KString(i).Buffer());
     info.mTime = Seconds(2);
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(10, 2, 3));
 
-    // The value of a string can't be evaluated.
+    // Properties with a single value can be evaluated too, except strings.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
         Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
@@ -555,14 +598,15 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     }
 }
 
-TEST_F(Takes, AddRotationToTranslationRotatesValuesAndAlignsKeys)
+TEST_F(Takes, AddRotationToTranslationRotatesCurvesAndGivesThemKeysAtSameTimes)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
+    // The translation has no curves yet.
     EXPECT_FALSE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     actor->translation.GetKFCurveNode(true);
     KFCurve* curves[] = {take.GetTranslationX(), take.GetTranslationY(), take.GetTranslationZ()};
 
-    // A rotation by 90 degrees about X changes (x, y, z) to (x, -z, y).
+    // A rotation by 90 degrees about X changes (x, y, z) to (x, -z, y). The translation was (1, 2, 3).
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     EXPECT_EQ(Tree(), "Defaults(Transform(T(X=1 Y=-3 Z=2)))");
     Key(curves[0], 0, 0.0f);
@@ -583,21 +627,24 @@ TEST_F(Takes, AddRotationToTranslationRotatesValuesAndAlignsKeys)
     }
 }
 
-TEST_F(Takes, DocumentTakeFunctionsContinueIfMemberFails)
+TEST_F(Takes, TakeFunctionsOfDocumentChangeOtherMembersIfOneFails)
 {
+    // These functions change the takes of all members, and return false if one of the members fails.
     KZemDocument* document = KZemDocument::Create(manager, "document");
     Actor* first = Actor::Create(document, "first");
     Actor* second = Actor::Create(document, "second");
     first->CreateTakeNode("A");
     second->CreateTakeNode("B");
 
+    // `first` has no take "B".
     EXPECT_FALSE(document->SetCurrentTake("B"));
     EXPECT_STREQ(document->GetLastErrorString(), "Not all nodes have a take node called B");
     EXPECT_STREQ(second->GetCurrentTakeNodeName(), "B");
+    // `first` already has a take "A".
     EXPECT_FALSE(document->CreateTake("A"));
     EXPECT_STREQ(second->GetTakeNodeName(2), "A");
 
-    // Each name is listed once.
+    // `FillTakeNameArray` lists each name once, although both members have the takes "Default" and "A".
     KArrayTemplate<KString*> array;
     document->FillTakeNameArray(array);
     std::vector<std::string> names;
@@ -613,7 +660,7 @@ TEST_F(Takes, DocumentTakeFunctionsContinueIfMemberFails)
     EXPECT_TRUE(document->SetTakeInfo(info));
     EXPECT_EQ(kept->mDescription, "again");
 
-    // `RemoveTake` destroys the take that contains the passed name.
+    // The passed name "A" belongs to a take that `RemoveTake` destroys.
     EXPECT_TRUE(document->RemoveTake(first->GetTakeNodeName(1)));
     EXPECT_FALSE(document->RemoveTake("B"));
     EXPECT_EQ(first->GetTakeNodeCount() + second->GetTakeNodeCount(), 2);

@@ -171,7 +171,7 @@ protected:
     Prefixer paths;
 };
 
-TEST(AssetStrings, WideStringPreservesInvalidUTF8)
+TEST(AssetStrings, ConvertingToWideStringAndBackPreservesInvalidUTF8)
 {
     const struct {
         const char* bytes;
@@ -179,7 +179,9 @@ TEST(AssetStrings, WideStringPreservesInvalidUTF8)
     } cases[] = {
         {"", L""},
         {"w\xC3\xB6\xE2\x82\xAC\xF0\x9F\x8C\xB2", L"w\u00F6\u20AC\U0001F332"},
-        // Each invalid byte is stored as 0xDC00 plus its value.
+        // Each invalid byte is stored as 0xDC00 plus its value. The cases are a character that isn't encoded
+        // as UTF-8, an encoding that is too long, a surrogate, a number above 0x10FFFF, and an incomplete
+        // character.
         {"w\xF6x", {L'w', 0xDCF6, L'x'}},
         {"\xC0\xAF", {0xDCC0, 0xDCAF}},
         {"\xED\xB2\x80", {0xDCED, 0xDCB2, 0xDC80}},
@@ -196,8 +198,9 @@ TEST(AssetStrings, WideStringPreservesInvalidUTF8)
     EXPECT_TRUE(UTF8String("abc").substr(9).isEmpty());
 }
 
-TEST_F(AssetLibrary, FileStreamReadsWrittenDataAndReportsFullDisk)
+TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
 {
+    // The buffer of 2 bytes is smaller than the data.
     FileDataStream stream(file, L"wb+", 2);
     char text[8] = {};
     // The stream isn't open yet.
@@ -210,7 +213,8 @@ TEST_F(AssetLibrary, FileStreamReadsWrittenDataAndReportsFullDisk)
     EXPECT_TRUE(stream.close());
     EXPECT_EQ(folder.Read("library\xFF"), "abCde");
 
-    // Writing to this device fails, as if the disk were full.
+    // Writing to this device fails, as if the disk were full. The stream notices this only when it flushes
+    // its buffer, which is larger than the library.
     FileDataStream full(L"/dev/full", L"wb", 1 << 16);
     ASSERT_TRUE(full.open());
     EXPECT_THROW(Own(assets.createLibrary({}))->serialize(full, paths), std::runtime_error);
@@ -221,6 +225,7 @@ TEST(AssetStream, FileDataStreamWritesIntoPipe)
 {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
+    // This path leads to the end of the pipe that accepts data.
     FileDataStream stream(UTF8String(("/dev/fd/" + std::to_string(ends[1])).c_str()), L"wb");
     EXPECT_TRUE(stream.open() && stream.write("ab", 2) == 2 && stream.close());
     close(ends[1]);
@@ -231,7 +236,8 @@ TEST(AssetStream, FileDataStreamWritesIntoPipe)
 
 TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty)
 {
-    // A duplicate name, invalid numbers of entries, and a "BaseSchema" that isn't a string.
+    // Each property is defined by its name, kind, flags and number of entries. These definitions contain a
+    // duplicate name, invalid numbers of entries, and a "BaseSchema" that isn't a string.
     const std::vector<KZemAssetPropertyDefinition> unsound[] = {
         {{"a", P::eInteger}, {"a", P::eColor}}, {{"a", P::eScalar, 0, 0}},
         {{"a", P::eScalar, P::eList, -1}},      {{"a", P::eBoolean, P::eList, 0}},
@@ -240,6 +246,7 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty
     for (const auto& properties : unsound) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
     // The fixture has already added this schema.
     EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
+    // Without a schema, no asset can be created.
     EXPECT_EQ(Make("Bad", ""), nullptr);
     const auto bitmap = Own(Make("Bitmap", "b"));
     // The asset's name, schema and type. Then, for each property: its name, kind, flags and texts, whether
@@ -249,7 +256,7 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty
     EXPECT_THROW(ValueOf<P::IUriValue>(*bitmap, 0).get(0), std::out_of_range);
 }
 
-TEST_F(AssetLibrary, AddInstanceReturnsUniqueIdOfEachInstance)
+TEST_F(AssetLibrary, AddInstanceReturnsOneIdPerInstanceAndRejectsDuplicateId)
 {
     const auto library = Own(assets.createLibrary({}));
     const auto first = Own(Make("Bitmap", "same"));
@@ -260,13 +267,15 @@ TEST_F(AssetLibrary, AddInstanceReturnsUniqueIdOfEachInstance)
     EXPECT_NE(id, other);
     // A different instance with the id of the first can't be added.
     EXPECT_FALSE(library->addInstance(Own(assets.createInstance(first->schema(), id, "")).get(), other));
-    // This library contains only the first instance.
+    // `other` isn't found in a library that contains only the first instance.
     Save(*first);
     EXPECT_EQ(Read(other), nullptr);
 }
 
 TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
 {
+    // A schema with a property for each type of value. Each is defined by its name, kind, flags and number of
+    // entries, followed by two texts.
     ASSERT_TRUE(assets.AddSchema("All", "materialappearance",
                                  {{"Blob", P::eBinary},
                                   {"Texts", P::eText, P::eList, 2},
@@ -278,6 +287,7 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
                                   {"Maps", P::eReferenceList},
                                   // An unknown kind.
                                   {"Odd", 99}}));
+    // Set the values of the properties, which have the indices 0 to 6.
     const auto material = Own(Make("All", "Model::m"));
     ValueOf<P::IBinaryValue>(*material, 0).setData("a\0b", 3);
     ValueOf<P::IStringValue>(*material, 1).set("a::b \"\xFF\"\n", 1);
@@ -289,6 +299,7 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
     ValueOf<P::IScalarValue>(*material, 5).setUnit(0x2016);
     ValueOf<P::IColorValue>(*material, 6).set(0.25, -1, 2, 0.5, 1);
     Property(*material, 6).setConnectionEnabled(false);
+    // The material and the bitmap refer to each other, and the material also refers to itself.
     const auto bitmap = Own(MakeBitmap({"", "b.png"}));
     for (IAssetInstance* source : {bitmap.get(), material.get(), bitmap.get()})
         Property(*material, 7).connect(source);
@@ -314,6 +325,7 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
 
 TEST_F(AssetLibrary, ChainOf50000ConnectedAssetsIsStoredAndRead)
 {
+    // A recursive function could overflow the stack here.
     constexpr int kLength = 50000;
     IAssetInstance* head = Make("Bitmap", "end");
     for (int i = 0; i < kLength; ++i) {
@@ -321,6 +333,7 @@ TEST_F(AssetLibrary, ChainOf50000ConnectedAssetsIsStoredAndRead)
         head = Make("Bitmap", "");
         Property(*head, 1).connect(rest.get());
     }
+    // Follow the connections of the assets that were read, and count them.
     IAssetInstance* link = Read(Save(*Own(head)));
     int length = -1;
     for (; link; ++length) link = Property(*Own(link), 1).connection(0);
@@ -329,11 +342,13 @@ TEST_F(AssetLibrary, ChainOf50000ConnectedAssetsIsStoredAndRead)
 
 TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
 {
+    // Two different files are called "wood.png". They contain "oak" and "pine".
     folder.Write("textures/wood.png", "oak");
     assets.pathResolver()->addSearchPath("textures");
     const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
                                         folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
-    // Without embedded files, the library contains only the path of each file.
+    // Without embedded files, the library contains only the path of each file. The host can change this path
+    // when the library is stored. Here, it adds "stored/".
     paths.prefix = "stored/";
     EXPECT_EQ(ValueOf<P::IUriValue>(*Own(Read(Save(*bitmap))), 0).get(0), "stored/wood.png");
     // Embedded files get a URI that starts with "qmp:". The missing file keeps its path.
@@ -342,7 +357,7 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
     EXPECT_EQ(paths.calls, 10);
     const auto& uris = ValueOf<P::IUriValue>(*read, 0);
     EXPECT_EQ(uris.get(0).find("qmp:?asset=/"), 0u);
-    // Both lead to "textures/wood.png".
+    // The first and the third path lead to the same file, "textures/wood.png".
     EXPECT_EQ(uris.get(0), uris.get(2));
     EXPECT_EQ(uris.get(4), "stored/lost.png");
 
@@ -354,7 +369,9 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
         const std::string name = path.substr(folder.Path().size() + 1).value();
         return name + "=" + folder.Read(name);
     };
-    // Each result is the path of the extracted file and its content.
+    // The arguments are the index of the embedded file, the target folder, and whether to replace an existing
+    // file. The result is the path of the extracted file and its content. Unless an existing file has the
+    // same content, the extracted file gets another name.
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
     EXPECT_EQ(extract(1, "new/media"), "new/media/wood_1.png=pine");
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
@@ -371,6 +388,7 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
 
 TEST_F(AssetLibrary, DamagedLibraryIsRejectedOrReadUnchanged)
 {
+    // Reading a damaged file either fails or returns the original asset, but never a changed one.
     const auto bitmap = Own(MakeBitmap({"a.png"}));
     Property(*bitmap, 1).connect(bitmap.get());
     const UTF8String id = Save(*bitmap);
@@ -420,6 +438,7 @@ TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 1}, false},
     };
     for (const auto& c : cases) {
+        // The library contains the schema "S" with a single property, and an instance of this schema.
         const auto library = OpenForged({{"AssetLibrary", {1}},
                                          {"Schema", {"S", "", 1, "p", c.kind, c.flags, 1, "", ""}},
                                          {"Instance", c.instance}});
@@ -437,6 +456,7 @@ TEST_F(AssetLibrary, StoringAssetThrowsIfValueHasNoEntries)
 
 TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
 {
+    // Opens a library that contains an embedded file with this name and the content "evil".
     const auto open = [&](const std::string& name, int version) {
         return OpenForged({{"AssetLibrary", {version}}, {"File", {"qmp:?asset=/x", name, "evil"}}});
     };
@@ -445,6 +465,8 @@ TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
     folder.Write("media/other");
     // This link leads out of the target folder.
     std::filesystem::create_directory_symlink(folder.Path(), folder / "media/link");
+    // The names of embedded files, and the paths of the extracted files. An empty path means that the file
+    // can't be extracted.
     const struct {
         const char* name;
         std::string path;

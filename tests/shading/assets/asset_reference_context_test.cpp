@@ -281,20 +281,23 @@ protected:
 
 TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
 {
+    // `Tell` lists the objects of a scene, their connections, and the properties of the assets.
     Build();
     const Facts before = Tell(*scene);
     ASSERT_TRUE(Save(scene));
     KZemScene* once = Load();
     EXPECT_EQ(error, KZemIO::eNoError);
     const Facts after = Tell(*once);
-    // The platform determines the length of a list of choices and the values of read-only properties. It
-    // doesn't store properties that aren't in the schema.
+    // Only three properties of the asset "blue" differ: the platform determines the length of a list of
+    // choices and the values of read-only properties, and doesn't store properties that aren't in the schema.
+    // Each line contains the value before saving and, if the property still exists, the value after loading.
     EXPECT_THAT(ListMissing(before, after),
                 testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
                                      "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
     // The flag `eDistance` of the asset platform, and the flag `eFlagP` of a property that has texts.
     EXPECT_EQ(after.at("blue.Width flags"), "1024");
     EXPECT_EQ(after.count("blue.Text P"), 1u);
+    // Saving and loading the scene a second time changes nothing.
     ASSERT_TRUE(Save(once, "again.zem"));
     const Facts again = Tell(*Load("again.zem"));
     EXPECT_THAT(ListMissing(after, again), testing::IsEmpty());
@@ -311,7 +314,8 @@ TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows
     const int objectCount = CountLiving<KZemObject>();
     int call = 1;
     for (bool hasFailed = true; hasFailed; ++call) {
-        // The first call of the platform throws, then the second, and so on.
+        // In the first run, the first call of the platform throws, in the second run the second call, and so
+        // on. The loop ends when a run has fewer calls.
         failing.FailAt(call);
         KZemAssetReferenceContext context(*manager);
         const bool isDone = context.WriteAssetReferences(scene);
@@ -319,12 +323,14 @@ TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows
         // Both can be true: exceptions are ignored when objects are released.
         EXPECT_TRUE(isDone || hasFailed);
         EXPECT_TRUE(isDone || DumpConnections(*scene) == before) << call;
+        // Everything that the platform has returned was released.
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         context.RestoreAfterWrite(scene);
         ASSERT_THAT(DumpConnections(*scene), testing::ContainerEq(before)) << call;
         ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
     }
     EXPECT_GT(call, 100);
+    // The exporter reports the failure too.
     failing.FailAt(20);
     EXPECT_FALSE(Save(scene));
 }
@@ -334,11 +340,12 @@ TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
     Build();
     ASSERT_TRUE(Save(scene));
     const Facts whole = Tell(*Load());
+    // Without an asset platform, the loaded scene contains a proxy for each asset.
     Use(nullptr);
     KZemScene* poor = Load();
-    // Without a platform, the scene contains a proxy for each asset.
     EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
-    // The platform is available again, but the scene contains proxies. So the new file needs the old library.
+    // With the platform, save the scene that contains proxies. The new file must also contain the asset
+    // library of the old file, from which the assets are restored when the new file is loaded.
     Use(&platform);
     ASSERT_TRUE(Save(poor, "poor.zem"));
     const Facts restored = Tell(*Load("poor.zem"));
@@ -350,8 +357,11 @@ TEST_F(AssetReferences, AssetsOfNestedDocumentAreKeptIfSceneIsLoadedWithoutPlatf
 {
     KZemDocument* shelf = KZemDocument::Create(scene, "shelf");
     KZemTexture* wood = KZemTexture::Create(shelf, "wood");
+    // This property makes the texture an asset.
     Put(wood, "BaseSchema", DTString, KString("Bitmap"));
     ASSERT_TRUE(Save(scene));
+    // Load the scene without the platform, so that it contains a proxy instead of the asset. Then save it
+    // with the platform.
     Use(nullptr);
     KZemScene* poor = Load();
     Use(&platform);
@@ -372,24 +382,27 @@ TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrow
     int objectCount = 0, call = 1;
     for (bool hasFailed = true; hasFailed; ++call) {
         if (!poor) {
+            // Load a scene that contains a proxy for each asset.
             Use(nullptr);
             poor = Load();
             Use(&failing);
             before = DumpConnections(*poor);
             objectCount = CountLiving<KZemObject>();
         }
-        // The first call of the platform throws, then the second, and so on.
+        // In the first run, the first call of the platform throws, in the second run the second call, and so
+        // on. The loop ends when a run has fewer calls.
         failing.FailAt(call);
         const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(poor);
         hasFailed = failing.HasFailed();
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         if (isRead) {
-            // Exceptions are ignored when objects are released.
+            // Even after an exception, this is possible: exceptions are ignored when objects are released.
             ASSERT_THAT(ListMissing(whole, Tell(*poor)), testing::IsEmpty()) << call;
             std::exchange(poor, nullptr)->Destroy();
             continue;
         }
         ASSERT_TRUE(hasFailed);
+        // The scene still contains the proxies, and no new objects.
         ASSERT_THAT(DumpConnections(*poor), testing::ContainerEq(before)) << call;
         ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
     }
@@ -402,6 +415,7 @@ TEST_F(AssetReferences, ImporterReportsDamagedAssetLibraryAndKeepsProxies)
     ASSERT_TRUE(Save(scene));
     Use(nullptr);
     KZemScene* damaged = Load();
+    // Replace the asset library of the scene by bytes that the platform can't read.
     Put(Find(damaged, "QMARAssetReferencesVersion3.0"), "QMARAssetReferencesBlobVersion3.0", DTBlob,
         zemBlob("no library", 10));
     ASSERT_TRUE(Save(damaged));
@@ -415,8 +429,9 @@ TEST_F(AssetReferences, ImporterReportsDamagedAssetLibraryAndKeepsProxies)
         zemBlob("no library", 10));
 }
 
-TEST_F(AssetReferences, LibraryMarkedAsProxyIsNotReplacedByAsset)
+TEST_F(AssetReferences, ObjectWithAssetLibraryIsNotReplacedByAssetIfMarkedAsProxy)
 {
+    // Loading a scene replaces each proxy by the asset with the proxy's id.
     Asset<KZemTexture>("wood", "Bitmap");
     ASSERT_TRUE(Save(scene));
     Use(nullptr);
@@ -424,7 +439,8 @@ TEST_F(AssetReferences, LibraryMarkedAsProxyIsNotReplacedByAsset)
     Use(&platform);
     const KString id =
         KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
-    // A damaged file can mark the library itself as a proxy.
+    // A damaged file can mark the object that contains the asset library as a proxy, by giving it the id of
+    // an asset.
     Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
     const int objectCount = CountLiving<KZemObject>();
     EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
@@ -434,8 +450,9 @@ TEST_F(AssetReferences, LibraryMarkedAsProxyIsNotReplacedByAsset)
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
 }
 
-TEST_F(AssetReferences, AssetRemainsProxyUntilClassIsRegistered)
+TEST_F(AssetReferences, AssetIsLoadedAsProxyUntilItsClassIsRegistered)
 {
+    // Assets of this type are loaded as objects of the class "RPCGeometry". It isn't registered yet.
     platform.AddSchema("Tree", "RPCGeometry", {{"Height", P::eInteger}});
     Put(Asset<KZemObject>("tree", "Tree"), "Height", DTInteger, 12);
     Asset<KZemTexture>("bark", "Bitmap");
@@ -457,7 +474,7 @@ TEST_F(AssetReferences, AssetRemainsProxyUntilClassIsRegistered)
     EXPECT_TRUE(type.GetFlag(ZemPropertyFlags::eFlagL));
 }
 
-TEST_F(AssetReferences, EmbeddedAssetFilesAreExtractedToMediaFolder)
+TEST_F(AssetReferences, EmbeddedFileOfSeveralAssetsIsExtractedOnceToMediaFolder)
 {
     const std::string file = folder.Write("elsewhere/wood.png", "wood");
     for (const char* name : {"wood", "same"})
@@ -465,6 +482,7 @@ TEST_F(AssetReferences, EmbeddedAssetFilesAreExtractedToMediaFolder)
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", true);
     ASSERT_TRUE(Save(scene));
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", false);
+    // The original file doesn't exist any more, so both textures have to use the extracted one.
     std::filesystem::remove(file);
     KZemScene* loaded = Load();
     for (const char* name : {"wood", "same"}) {
@@ -474,8 +492,10 @@ TEST_F(AssetReferences, EmbeddedAssetFilesAreExtractedToMediaFolder)
     EXPECT_EQ(folder.Read("scene.zmf/wood.png"), "wood");
 }
 
-TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndSourcesThatOnlyAssetsUse)
+TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAssetsUse)
 {
+    // The asset "paint" uses "alone", which uses "behind". It also uses "shared", which uses "below". But
+    // "shared" is also used by "plain", which isn't an asset.
     auto* paint = Asset<KZemSurfaceMaterial>("paint", "Paint");
     KZemTexture *alone = builder.Texture("alone"), *behind = builder.Texture("behind");
     KZemTexture *shared = builder.Texture("shared"), *below = builder.Texture("below");
@@ -503,7 +523,8 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
     for (const char* name : {kCurrent, kLegacy}) scene->AddRootMember(KZemObject::Create(scene, name));
     Asset<KZemTexture>("wood", "Bitmap");
     for (const bool hasLegacy : {true, false}) {
-        // Scenes with this property don't get a library for older readers.
+        // A scene gets two libraries: the current one, and one for older readers. Scenes with this property
+        // get only the current one.
         if (!hasLegacy) KZemProperty::Create(scene, "OOP", DTBool);
         KZemAssetReferenceContext context(*manager);
         ASSERT_TRUE(context.WriteAssetReferences(scene));
@@ -511,6 +532,7 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
             KZemObject* holder = Find(scene, name);
             ASSERT_EQ(holder != nullptr, hasLegacy || name == kCurrent);
             EXPECT_TRUE(!holder || scene->IsRootMember(holder));
+            // The new object has a property that contains the library. The old one had no properties.
             EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
         }
         // The scene contains the new libraries only while it is written.
@@ -521,6 +543,7 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
 
 TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFolder)
 {
+    // The search folders are "project/textures" and "project/more".
     const std::string project = folder / "project";
     platform.pathResolver()->addSearchPath("more");
     for (const char* file : {"project/textures/a/wood.png", "project/more/oak.png", "elsewhere/x.png"})
@@ -531,6 +554,7 @@ TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFol
         {project + "/more/oak.png", "oak.png"},
         {"file://" + project + "/more/oak.png", "oak.png"},
         {"a/wood.png", "a/wood.png"},
+        // The paths of files outside of the project, of missing files and of web pages don't change.
         {folder / "elsewhere/x.png", folder / "elsewhere/x.png"},
         {project + "/missing.png", project + "/missing.png"},
         {"missing.png", "missing.png"},

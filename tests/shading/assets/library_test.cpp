@@ -74,10 +74,12 @@ TEST_F(Library, NestedLibrariesAreRestoredFromNativeFiles)
 {
     KZemLibrary* kitchen = KZemLibrary::Create(library, "kitchen");
     KZemLibrary::Create(kitchen, "floor");
-    // If a library was read from the file of a scene, its information lacks the properties of libraries.
+    // Replace the document information of "kitchen" by an object without the properties that only libraries
+    // have. This also happens if a library is read from the file of a scene.
     kitchen->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemDocument::Create(library, "notes");
-    // The ids of native formats.
+    // The ids of the binary, text and encrypted formats of version 6, and of the binary and text formats of
+    // version 7.
     for (const int format : {0, 1, 2, 3, 4}) {
         Save(format);
         const KZemLibrary* read = Read();
@@ -92,8 +94,10 @@ TEST_F(Library, NestedLibraryIsRecognizedIfFileContainsNoSubType)
 {
     KZemLibrary::Create(library, "kitchen");
     KZemScene::Create(library, "show");
+    // The ids of the text formats of versions 6 and 7.
     for (const int textFormat : {1, 4}) {
         Save(textFormat);
+        // Remove the types "Library" and "Document" from the records of the nested documents.
         const std::regex subType(", \"(Library|Document)\" \\{");
         folder.Write("a.zem", std::regex_replace(folder.Read("a.zem"), subType, ", \"\" {"));
         const KZemLibrary* read = Read();
@@ -102,7 +106,7 @@ TEST_F(Library, NestedLibraryIsRecognizedIfFileContainsNoSubType)
     }
 }
 
-TEST_F(Library, AssetFiltersSelectObjectsByClass)
+TEST_F(Library, AssetCriteriaExcludeCollectionsAndDependentsCriteriaExcludeWidgets)
 {
     KZemCollection::Create(library, "collection");
     KZemScene::Create(library, "scene");
@@ -113,13 +117,15 @@ TEST_F(Library, AssetFiltersSelectObjectsByClass)
     KZemSwatchScene::Create(library, "swatch");
     library->ConnectSrcObject(RegisteredObject::Create(*manager, "KZemUIWidgetColor", "widget"));
 
+    // These criteria select the assets among the members of a library.
     EXPECT_EQ(Select(KZemLibrary::GetAssetCriteriaFilter()),
               Names({"scene", "inner", "material", "implementation", "table", "swatch", "widget"}));
+    // These criteria select the objects that are cloned or moved together with an asset.
     EXPECT_EQ(Select(KZemLibrary::GetAssetDependentsFilter()),
               Names({"collection", "scene", "inner", "material", "implementation", "table", "swatch"}));
 }
 
-TEST_F(Library, GetShadingObjectFiltersByImplementation)
+TEST_F(Library, GetShadingObjectWithFilterReturnsObjectsWithMatchingImplementation)
 {
     // Only lights, materials and textures are shading objects.
     EXPECT_FALSE(library->AddShadingObject(nullptr));
@@ -131,8 +137,10 @@ TEST_F(Library, GetShadingObjectFiltersByImplementation)
     KZemObject* texture = KZemTexture::Create(manager, "texture");
     for (KZemObject* object : {light, phong, texture}) {
         EXPECT_TRUE(library->AddShadingObject(object));
+        // Other members don't affect the indices of shading objects.
         KZemCollection::Create(library, "between");
     }
+    // "phong" has an HLSL implementation, "texture" has one with the default values, and "light" has none.
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mShaderLanguage.Set("HLSL");
     phong->AddImplementation(implementation);
@@ -146,13 +154,15 @@ TEST_F(Library, GetShadingObjectFiltersByImplementation)
         return objects;
     };
     using Objects = std::vector<KZemObject*>;
+    // The default filter also selects objects without an implementation.
     EXPECT_EQ(select(KZemImplementationFilter()), Objects({light, phong, texture}));
     EXPECT_EQ(select(KZemImplementationFilter("*", "*", "HLSL")), Objects({phong}));
-    // The default API of an implementation.
+    // "MentalRay" is the default API of implementations.
     EXPECT_EQ(select(KZemImplementationFilter("MentalRay")), Objects({phong, texture}));
     EXPECT_EQ(library->GetShadingObjectCount(), 3);
     EXPECT_EQ(library->GetShadingObject(2), texture);
 
+    // Removing "phong" and adding it again moves it to the end of the list.
     EXPECT_TRUE(library->RemoveShadingObject(phong));
     EXPECT_EQ(library->GetShadingObject(1), texture);
     EXPECT_EQ(library->GetShadingObject(-1), nullptr);
@@ -161,8 +171,10 @@ TEST_F(Library, GetShadingObjectFiltersByImplementation)
     EXPECT_EQ(select(KZemImplementationFilter()), Objects({texture, phong}));
 }
 
-TEST_F(Library, LocalizationPrefixDefaultsToNameOfLibraryFile)
+TEST_F(Library, LocalizationBaseNamePrefixDefaultsToNameOfLibraryFile)
 {
+    // The names of the library's translation files start with this prefix. By default, it is the name of the
+    // library's file up to the first dot.
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "assetlibrary_base");
     const std::pair<const char*, const char*> cases[] = {
         {"C:/libs/wood.oak.zem", "wood"},
@@ -176,7 +188,8 @@ TEST_F(Library, LocalizationPrefixDefaultsToNameOfLibraryFile)
     library->LocalizationBaseNamePrefix("metal");
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "metal");
 
-    // The document information stores the prefix, and whether this is a system library.
+    // The document information stores the prefix, and whether this is a system library. Without it, neither
+    // can be set.
     library->SetDocumentInfo(nullptr);
     library->SystemLibrary(true);
     EXPECT_FALSE(library->IsSystemLibrary());
@@ -185,6 +198,7 @@ TEST_F(Library, LocalizationPrefixDefaultsToNameOfLibraryFile)
 
 TEST_F(Library, LocalizeFindsTranslationsNextToLibraryFile)
 {
+    // Create "wood-eng.xlf" next to the library's file, "wood.zem".
     KZemLocalization* texts = KZemLocalization::Create("eng");
     texts->AddLocalizedMessage("oak", "", "English oak");
     ASSERT_TRUE(SaveXLIFF(texts, (folder / "wood-eng.xlf").c_str()));
@@ -218,7 +232,7 @@ TEST_F(Library, CloneAssetAlsoClonesDependencies)
     EXPECT_EQ(library->GetMemberCount(), 2);
 }
 
-TEST_F(Library, DeepCloneHasNoNameAndNoMembers)
+TEST_F(Library, DeepCloneHasNoNameAndNoMembersAndIsNoSystemLibrary)
 {
     KZemSurfacePhong::Create(library, "phong");
     library->SystemLibrary(true);

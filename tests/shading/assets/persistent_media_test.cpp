@@ -51,6 +51,9 @@ protected:
 
 TEST_F(LastingMedia, TexturesReferToCopiesWhilePersistentMediaExists)
 {
+    // The files of both textures are in the system's temporary folder. `KZemPersistentMedia` copies them to
+    // the media folder of the new scene file "a.zem", and restores the original file names when it is
+    // destroyed.
     KZemTexture* stays = AddTexture("stays");
     KZemTexture* goes = AddTexture("goes");
     const std::string own = stays->GetFileName().Buffer();
@@ -65,6 +68,7 @@ TEST_F(LastingMedia, TexturesReferToCopiesWhilePersistentMediaExists)
 
 TEST_F(LastingMedia, FileWithSeveralPathsIsCopiedOnlyOnce)
 {
+    // This link in the temporary folder leads to the folder itself, so all paths below lead to the same file.
     std::filesystem::create_directory_symlink(".", folder / "temporary/same");
     KZemTexture* first = AddTexture("picture");
     for (const char* way : {"./", "same/", "same/./same/"})
@@ -78,17 +82,20 @@ TEST_F(LastingMedia, FileWithSeveralPathsIsCopiedOnlyOnce)
     EXPECT_EQ(std::distance(begin(copies), end(copies)), 1);
 }
 
-TEST_F(LastingMedia, PersistentCopyReplacesDeletedTemporaryFile)
+TEST_F(LastingMedia, TextureAndCameraUseSavedCopyIfTemporaryFileIsDeleted)
 {
+    // Each time the scene is saved, its temporary media are copied to the media folder of the new file. The
+    // scene still refers to the temporary files.
     KZemTexture* texture = AddTexture("picture");
     KZemCamera* camera = KZemCamera::Create(scene, "");
     camera->SetBackgroundFileName(texture->GetFileName());
     const std::string own = texture->GetFileName().Buffer();
     Save(scene, "a.zem");
-    // The user sends this scene to somebody, and then deletes the media.
+    // The user saves the scene again to send it to somebody, and then deletes this second copy of the media.
     Save(scene, "sent.zem");
     std::filesystem::remove_all(folder / "sent.zmf");
     EXPECT_EQ(texture->GetFileName().Buffer(), own);
+    // If the temporary file is deleted too, the first copy is used.
     std::filesystem::remove(own);
     EXPECT_EQ(KZemFindTextureFile(*texture), (folder / "a.zmf/picture").c_str());
     Save(scene, "a.zem");
@@ -98,10 +105,10 @@ TEST_F(LastingMedia, PersistentCopyReplacesDeletedTemporaryFile)
     EXPECT_EQ(folder.Read("a.zem").find(own), std::string::npos);
 }
 
-TEST_F(LastingMedia, PersistentCopyIsFoundAfterTextureMovesToAnotherScene)
+TEST_F(LastingMedia, SavedCopyOfDeletedTemporaryFileIsFoundAfterTextureMovesToAnotherScene)
 {
     KZemTexture* texture = AddTexture("picture");
-    // Saving a scene also copies the files of nested documents.
+    // Saving a scene copies its temporary media, including those of nested documents.
     texture->SetDocument(KZemDocument::Create(scene, "inner"));
     Save(scene, "a.zem");
     std::filesystem::remove(texture->GetFileName().Buffer());
@@ -117,18 +124,21 @@ TEST_F(LastingMedia, PersistentCopyIsFoundAfterTextureMovesToAnotherScene)
 TEST_F(LastingMedia, CopiesHavePermissionsOfSceneFile)
 {
     AddTexture("picture");
+    // Only the owner can read the existing scene file.
     std::filesystem::permissions(folder.Write("a.zem"), std::filesystem::perms(0600));
     const KZemPersistentMedia media(*scene, (folder / "a.zem").c_str());
     EXPECT_EQ(std::filesystem::status(folder / "a.zmf/picture").permissions(), std::filesystem::perms(0600));
 }
 
-TEST_F(LastingMedia, MediaEmbeddedInSceneFileAreNotCopied)
+TEST_F(LastingMedia, MediaThatWriterEmbedsInSceneFileAreNotCopied)
 {
     KZemContainer* container = KZemContainer::Create(scene, "");
     KZemLight* light = KZemLight::Create(scene, "");
     const KZemTexture* texture = AddTexture("picture");
     container->TemplatePath.Set(folder.Write("temporary/wheel.template").c_str());
     light->FileName.Set(folder.Write("temporary/gobo").c_str());
+    // `packed` says which media the writer embeds. The other values are true if the object still refers to
+    // its original file, because this file wasn't copied.
     const struct {
         KZemPersistentMedia::EPacked packed;
         bool hasTexture, hasGobo, hasTemplate;
@@ -136,7 +146,7 @@ TEST_F(LastingMedia, MediaEmbeddedInSceneFileAreNotCopied)
                  {KZemPersistentMedia::eMediaButOfLights, true, false, false},
                  {KZemPersistentMedia::eMedia, true, true, false},
                  {KZemPersistentMedia::eMediaAndTemplates, true, true, true}};
-    // Whether the object still refers to the original file.
+    // Whether the path leads to an original file.
     const auto isOwn = [this](const KString& name) {
         return std::string(name.Buffer()).rfind(folder / "temporary/", 0) == 0;
     };
@@ -148,8 +158,9 @@ TEST_F(LastingMedia, MediaEmbeddedInSceneFileAreNotCopied)
     }
 }
 
-TEST_F(LastingMedia, CacheRefersToCopyByAbsoluteAndRelativePath)
+TEST_F(LastingMedia, CacheRefersToCopyByAbsoluteAndRelativePathUnlessFileIsXML)
 {
+    // A cache stores two paths of its file. Both lead to the copy as long as `media` exists.
     KZemCache* cache = KZemCache::Create(scene, "");
     KZemProperty whole = cache->FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     KZemProperty relative = cache->FindProperty(KZemCache::CacheFilePropertyName);

@@ -90,6 +90,7 @@ protected:
 
 TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
 {
+    // `recorder` writes "(" when it begins a collection, ")" when it ends one, and the name of each object.
     StepRecorder* recorder = StepRecorder::Create(manager, "");
     EXPECT_TRUE(recorder->ProcessCollection(collection));
     KZemObject* first = KZemObject::Create(collection, "a");
@@ -98,8 +99,9 @@ TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
     EXPECT_FALSE(recorder->ProcessObject(first));
     recorder->begins = false;
     EXPECT_FALSE(recorder->ProcessCollection(collection));
-    // The parentheses are the calls at the start and at the end of a collection. In the last
-    // run, the call at the start returns false, so the processor stops.
+    // The steps of the four calls: an empty collection, a collection with the members "a" and "b", the single
+    // object "a", and a collection that the processor has refused to begin. "hidden" is a member of "b", and
+    // isn't visited.
     EXPECT_EQ(recorder->steps, "()(ab)a(");
 
     // The base class ignores all objects.
@@ -120,29 +122,33 @@ TEST_F(Processor, CloneHasClassAndNameOfOriginal)
     EXPECT_EQ(recorder->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesAndReferringProperties)
+TEST_F(Processor, EmbeddedFilesAccumulatorListsExistingFilesAndPropertiesThatReferToThem)
 {
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
     // `ProcessCollection` searches only the members of the collection, so this file isn't found.
     Name(collection->GetRootProperty(), "File", "own.png");
     const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();
+    // A URL property can contain several paths. Missing files, pipes and folders are ignored.
     Name(one, "File", "lost.png|" + folder / "b.png" + "|pipe|sub|a.png");
     const KZemProperty group = Name(one, "Group", "");
     Name(group, "Skipped", "skipped.png");
+    // This isn't a URL property, so its file isn't found.
     KZemProperty text = KZemProperty::Create(one, "Text", DTString);
     KZemTypedProperty<KString>(text).Set(KString("own.png"));
+    // A nested document, which is searched too.
     KZemDocument* inner = KZemDocument::Create(collection, "inner");
     Name(inner->GetRootProperty(), "Skipped", "a.png");
     Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
 
-    // Skips the property "Skipped" of "Group", but not the one of "inner".
+    // The accumulator ignores the property "Skipped" of "Group", but not the one of "inner".
     KSet2<KString> skipped;
     skipped.Insert("Group|Skipped");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", skipped);
     KZemEmbeddedFilesAccumulator assigned = accumulator;
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
-    // "path=URL", followed by the object, the property and the index of each use.
+    // "path=URL" for each file, followed by the properties that refer to it, such as "object.property#index".
+    // The index is that of the path in the property.
     const std::vector<std::string> expected = {"/a.png=a.png inner.Skipped#0 one.File#4",
                                                "/b.png=b.png one.File#1 two.Group|File#0"};
     EXPECT_EQ(List(accumulator), expected);
@@ -155,6 +161,8 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesAndReferringProperties)
 
 TEST_F(Processor, EmbeddedFilesAccumulatorSearchesDeepCyclesOfCollections)
 {
+    // Each of these collections contains the next one, and the last contains the first. A recursive function
+    // could overflow the stack here.
     KZemCollection* last = collection;
     for (int i = 0; i < 30000; ++i) last = KZemCollection::Create(last, "last");
     last->ConnectSrcObject(collection);

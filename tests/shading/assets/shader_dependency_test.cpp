@@ -54,6 +54,9 @@ protected:
 
 TEST_F(ShaderDependency, IncludeDirectivesInCopiesReferToOtherCopies)
 {
+    // Shader files and the files that they include are copied to one folder. If two files have the same name,
+    // a number is added to the name of the second copy. So "common.h" is the copy of "in/x/common.h", and
+    // "common1.h" that of "in/common.h".
     const std::string main =
         folder.Write("in/main.fx",
                      "#include <x/common.h>\n  #include\t\"common.h\"\n#include \"common.h\"\nmain #include");
@@ -80,6 +83,7 @@ TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
     folder.Write("unknown.fx", "#include \"good.fx\"\n#include \"nowhere.h\"");
     folder.Write("includes-empty.fx", "#include \"empty.h\"");
     folder.Write("large.fx", "#include \"good.fx\"" + std::string(0x500000, ' '));
+    // `isGood` is true if the files can be copied. The binding table then refers to the copies.
     const struct {
         std::string files;
         bool isGood;
@@ -88,7 +92,7 @@ TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
         {folder / "missing.fx", false},
         {good + "|" + folder / "missing.fx", false},
         {"/dev/zero", false},
-        // Empty files can't be copied.
+        // This file includes an empty file, which can't be copied.
         {folder / "includes-empty.fx", false},
         // Copied without changes, because an included file is missing.
         {folder / "unknown.fx", true},
@@ -125,6 +129,8 @@ TEST_F(ShaderDependency, CleanupOnDestroyDeletesOnlyCreatedFilesAndFolders)
 {
     const std::string file = folder.Write("main.fx", "main");
     folder.Write("present/main.fx", "present");
+    // The folder for the copies, the option "CleanupOnDestroy", and whether the folder and the copy still
+    // exist after the processor is destroyed. Only the folder "present" exists before the file is copied.
     const struct {
         const char* folder;
         bool cleansUp, folderStays, copyStays;
@@ -164,7 +170,9 @@ TEST_F(ShaderDependency, TemporaryFolderIsPrivateAndDeletedWithProcessor)
     const std::string path = processor->mRootProcessPath.Get().Buffer();
     struct stat status {};
     ASSERT_EQ(stat(path.c_str(), &status), 0);
+    // Only the owner has access to the folder.
     EXPECT_EQ(status.st_mode & 0777, 0700u);
+    // The clone has to create its own folder, because the original deletes this one.
     EXPECT_TRUE(processor->TypedClone(nullptr, KZemObject::eDeepClone)->mRootProcessPath.Get().IsEmpty());
     processor->Destroy();
     EXPECT_FALSE(std::filesystem::exists(path));
@@ -172,6 +180,8 @@ TEST_F(ShaderDependency, TemporaryFolderIsPrivateAndDeletedWithProcessor)
 
 TEST_F(ShaderDependency, ProcessorFromSceneFileDoesNotDeleteExistingFolder)
 {
+    // When a processor is destroyed, it deletes the folder that it has created for its copies. A malicious
+    // scene file could contain a processor that refers to a folder of the user instead.
     folder.Write("out/thesis.txt", "years");
     KZemScene* scene = KZemScene::Create(manager, "scene");
     processor->SetName("evil");

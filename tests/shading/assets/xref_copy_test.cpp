@@ -91,8 +91,10 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 {
     for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
         folder.Write(std::string("in/") + name, name);
-    // This is the same file as "in/../textures/ash.png".
+    // This path leads to the same file as "in/../textures/ash.png", so the content of that file is replaced.
     folder.Write("textures/ash.png", "not this one");
+    // The paths in a property before and after the files are copied. A copy has the relative path of the
+    // file, but without "..". The copy of a file with an absolute path has only its name.
     const struct {
         std::string files, expected;
     } cases[] = {
@@ -105,6 +107,7 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
     for (const auto& c : cases) properties.push_back(Add(c.files));
     EXPECT_TRUE(processor->ProcessCollection(library));
     for (size_t i = 0; i < properties.size(); ++i) EXPECT_EQ(Read(properties[i]), cases[i].expected);
+    // The path and the content of each copy.
     EXPECT_EQ(ListCopies(), (Strings{"elm.png=../else/elm.png", "maps/oak.png=maps/oak.png",
                                      "textures/ash.png=not this one", "wood.png=wood.png"}));
     EXPECT_EQ(missing, Strings{"lost.png"});
@@ -113,6 +116,8 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 
 TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
 {
+    // The copies are written to the folder "out". They replace existing files there, unless an object refers
+    // to the existing file.
     const std::string a = folder.Write("a/wood.png", "a");
     const std::string b = folder.Write("b/wood.png", "b");
     folder.Write("in/wood.png", "in");
@@ -133,6 +138,7 @@ TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
 
 TEST_F(XRefCopy, ProcessObjectDoesNotReplaceCopiesOfEarlierCalls)
 {
+    // Both files are called "wood.png", but their contents differ.
     const KZemProperty first = Add(folder.Write("a/wood.png", "a"));
     const KZemProperty second = Add(folder.Write("b/wood.png", "b"));
     EXPECT_TRUE(processor->ProcessObject(first.GetZemObject()));
@@ -146,7 +152,8 @@ TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
     processor->mOutputDirectory.Set((folder / "library.zmf").c_str());
     KZemTypedProperty<KString>(library->GetDocumentInfo()->mDocumentUrl)
         .Set((folder / "library.zem").c_str());
-    // The folder of the document is searched first, so the URL "wood.png" would lead to this file.
+    // The document searches for files in its own folder first. So if the copy were called "wood.png", the
+    // document would find this file instead.
     folder.Write("wood.png", "beside");
     const KZemProperty property = Add(folder.Write("a/wood.png", "a"));
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -160,7 +167,8 @@ TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
     std::filesystem::create_symlink(outside, folder / "out/link.png");
-    // A device, an empty file, a file whose copy would replace a link, and a folder.
+    // These can't be copied: a device, an empty file, a file whose copy would replace a link, and a folder.
+    // Each property also refers to "outside.png", which can be copied.
     const Strings files = {"/dev/zero", folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
                            folder / "a"};
     std::vector<KZemProperty> properties;
@@ -180,6 +188,7 @@ TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 
 TEST_F(XRefCopy, ProcessCollectionFailsIfOutputDirectoryCannotBeCreated)
 {
+    // The parent folder "none" doesn't exist.
     processor->mOutputDirectory.Set((folder / "none/out").c_str());
     const std::string file = folder.Write("wood.png", "wood");
     const KZemProperty property = Add(file);
@@ -200,6 +209,7 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     EXPECT_TRUE(processor->ProcessCollection(library));
     EXPECT_EQ(Read(one), first);
 
+    // The properties refer to the copies until `revert` is destroyed.
     processor->mUpdateProperties.Set(true);
     processor->mTrackUpdatedProperties.Set(true);
     {
@@ -214,8 +224,10 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
 }
 
-TEST_F(XRefCopy, FilesInFollowingNumberedFoldersAreCopiedToo)
+TEST_F(XRefCopy, FilesWithSameNameInFoldersWithHigherNumbersAreCopiedToo)
 {
+    // If a property refers to "1/wood.png", the files "2/wood.png", "3/wood.png" and so on are copied too.
+    // They can be the frames of a video, for example.
     for (const char* name : {"in/tex/1/wood.png", "in/tex/2/wood.png", "in/tex/10/wood.png",
                              "in/tex/11/wood.png", "in/4/flat.png", "in/5/flat.png", "b/tex/1/wood.png"})
         folder.Write(name, name);
@@ -228,8 +240,8 @@ TEST_F(XRefCopy, FilesInFollowingNumberedFoldersAreCopiedToo)
               (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
                        "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
 
-    // Without `mForceCopy`, files in the following folders aren't copied again if they have the same size and
-    // date as their copies.
+    // Without `mForceCopy`, files in the folders with higher numbers aren't copied again if they have the
+    // same size and date as their copies. This is the case for "2/wood.png", but not for "10/wood.png".
     processor->mForceCopy.Set(false);
     folder.Write("out/tex/2/wood.png", "IN/tex/2/wood.png");
     folder.Write("out/tex/10/wood.png", "shorter");
@@ -243,6 +255,7 @@ TEST_F(XRefCopy, FilesInFollowingNumberedFoldersAreCopiedToo)
 TEST_F(XRefCopy, CopiesKeepModificationTimeUnlessCopyFileTimesIsOff)
 {
     constexpr int64_t kTime = 1000000000;
+    // The option is on when "a.png" is copied, and off when "b.png" is copied.
     for (const char* name : {"a.png", "b.png"}) {
         SetFileLastDate(folder.Write(name, name).c_str(), kTime);
         EXPECT_TRUE(processor->ProcessObject(Add(folder / name).GetZemObject()));
@@ -252,14 +265,17 @@ TEST_F(XRefCopy, CopiesKeepModificationTimeUnlessCopyFileTimesIsOff)
     EXPECT_GT(GetFileLastDate((folder / "out/b.png").c_str()), kTime);
 }
 
-TEST_F(XRefCopy, UserLibraryProcessorSkipsSystemAndAbsoluteFilesByDefault)
+TEST_F(XRefCopy, UserLibraryProcessorSkipsFilesOfSystemLibraryAndAbsolutePathsByDefault)
 {
+    // "user" and "system" are the folders of two libraries. "in" is the folder of a project, which belongs to
+    // neither of them.
     folder.Write("system/wood.png", "system");
     folder.Write("user/oak.png", "oak");
     const std::string absolute = folder.Write("abs.png", "absolute");
     folder.Write("in/project.png", "project");
     KZemLibrary* system = KZemLibrary::Create(manager, "system");
     system->SystemLibrary(true);
+    // Sets the path of a library's file.
     const auto place = [&](KZemLibrary* document, const std::string& file) {
         KZemTypedProperty<KString>(document->GetDocumentInfo()->mDocumentUrl).Set((folder / file).c_str());
     };
@@ -268,7 +284,10 @@ TEST_F(XRefCopy, UserLibraryProcessorSkipsSystemAndAbsoluteFilesByDefault)
     KZemObject* original = KZemObject::Create(system, "wood");
     Name(original->GetRootProperty(), "File", "wood.png");
 
+    // Copy all files, only files from the folder of the object's library, or also files with absolute paths.
     enum { eDefault, eAll = 1, eOnlyOwn = 2, eAbsolute = 4 };
+    // Each case is an object that refers to `file`. `isInSystem` is true if the object belongs to the system
+    // library. `isClone` is true if it is a clone of an object from that library, which refers to "wood.png".
     const struct {
         const char* what;
         std::string file;
@@ -305,8 +324,10 @@ TEST_F(XRefCopy, UserLibraryProcessorSkipsSystemAndAbsoluteFilesByDefault)
     }
 }
 
-TEST_F(XRefCopy, CloneGetsLocalUrlOnlyIfCopyIsInSubfolder)
+TEST_F(XRefCopy, ReferenceCloneStoresPathItselfOnlyIfCopyIsInSubfolder)
 {
+    // Usually, a reference clone reads the path from its original. But if the original is missing, a file in
+    // a subfolder is found only if the clone has its own value.
     for (const char* file : {"in/wood.png", "in/maps/oak.png"}) folder.Write(file, file);
     KZemLibrary* other = KZemLibrary::Create(manager, "other");
     for (const auto& [file, isOwn] :
@@ -361,6 +382,7 @@ protected:
 
 TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
 {
+    // The target library already has a different file "wood.png", and an identical file "same.png".
     folder.Write("from/a.zmf/wood.png", "wood");
     folder.Write("from/a.zmf/same.png", "same");
     folder.Write("from/a.zmf/maps/oak.png", "oak");
@@ -388,6 +410,7 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
 
 TEST_F(LibraryImport, ImportedTexturesAndLightsKeepTheirImages)
 {
+    // The target library already has different files with the names of the images.
     for (const char* name : {"wood", "oak", "gobo"}) {
         folder.Write(std::string("from/a.zmf/") + name, name);
         folder.Write(std::string("to/b.zmf/") + name, "own");
@@ -414,6 +437,7 @@ TEST_F(LibraryImport, ImportedTexturesAndLightsKeepTheirImages)
 
 TEST_F(LibraryImport, UrlBecomesAbsoluteIfFileCannotBeCopied)
 {
+    // The copy would need a folder "taken", but the target library already has a file with this name.
     folder.Write("from/a.zmf/taken/wood.png", "wood");
     folder.Write("to/b.zmf/taken", "a file in the way");
     const KZemProperty wood = Add("taken/wood.png");
@@ -427,6 +451,7 @@ TEST_F(LibraryImport, ImportAssetsDoesNotMoveLibrariesThatContainTarget)
     KZemLibrary* between = KZemLibrary::Create(library, "between");
     between->AddSubLibrary(target);
     KZemObject* asset = KZemObject::Create(library, "asset");
+    // Only the asset can be moved. The result is false, because "between" remains in `library`.
     EXPECT_FALSE(target->ImportAssets(library));
     EXPECT_EQ(between->GetParentLibrary(), library);
     EXPECT_EQ(target->GetParentLibrary(), between);

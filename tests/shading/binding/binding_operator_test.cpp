@@ -120,6 +120,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
 {
     const zemDistance length(250, KZemSystemUnit::cm);
     const float quarter = float(M_PI / 2);
+    // The name of each function, its inputs, and the expected result.
     const struct {
         const char* function;
         std::vector<Input> inputs;
@@ -167,6 +168,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Result(Make(c.function, c.inputs)).Show(), c.result.Show()) << c.function;
+        // Without any one of its inputs, the function fails.
         for (size_t i = 0; i < c.inputs.size(); ++i) {
             std::vector<Input> fewer = c.inputs;
             fewer.erase(fewer.begin() + ptrdiff_t(i));
@@ -178,6 +180,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
 
 TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
 {
+    // A single number is used for all three components, so "T" is the translation (5, 5, 5).
     const Value result =
         Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", Triple(10, 20, 30)}, {"S", Triple(2, 3, 4)}}));
     ASSERT_EQ(result.type, eZemMatrix);
@@ -188,10 +191,11 @@ TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
                                      Eigen::Scaling(2.0, 3.0, 4.0);
     EXPECT_TRUE(
         Eigen::Map<Eigen::Matrix4d>(static_cast<double*>(result.data.get())).isApprox(expected.matrix()));
+    // "R" isn't a rotation, and "S" is missing.
     EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Show(), "failed");
 }
 
-TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
+TEST_F(BindingOperator, IsSceneYUpReadsAxisOfSceneAndNodePositionReadsConnectedNode)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
     // The object isn't in a scene yet.
@@ -210,7 +214,8 @@ TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
     nodes[0]->AddChild(nodes[1]);
     for (KZemNode* node : nodes)
         KZemTypedProperty<Triple>(node->FindProperty("Lcl Translation")).Set({1, 2, 3});
-    // Both functions return the global position, which is the sum of both translations.
+    // In spite of its name, "NodeDirection" returns the global position too. This is the sum of the
+    // translations of both nodes.
     for (const char* function : {"NodePosition", "NodeDirection"}) {
         KZemBindingOperator* op = Make(function, {{function, 0}});
         // No node is connected to the input yet.
@@ -222,7 +227,7 @@ TEST_F(BindingOperator, IsSceneYUpAndNodePositionReadConnectedObjects)
     }
 }
 
-TEST_F(BindingOperator, ReverseEvaluateStoresInputsOnlyIfSetObjectIsTrue)
+TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObjectIsTrue)
 {
     const zemDistance feet(2, KZemSystemUnit::Foot);
     const zemDistance cm(1, KZemSystemUnit::cm);
@@ -230,7 +235,8 @@ TEST_F(BindingOperator, ReverseEvaluateStoresInputsOnlyIfSetObjectIsTrue)
     const std::vector<Input> floats = {
         {"switch", 9}, {"case_0", 1.0f}, {"case_1", 2.0f}, {"case_2", 3.0f}, {"case_3", 3.0f}};
     // `ReverseEvaluate` calculates an input of the function from a result. Each case contains the inputs
-    // before the call, the result (`input`), the calculated value (`output`), and the inputs after the call.
+    // before the call, the result (`input`), the calculated value (`output`), and the inputs after a call
+    // that stores them. If a function has several reverse calculations, `index` selects one.
     const struct {
         const char* function;
         std::vector<Input> before;
@@ -304,6 +310,9 @@ TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
     KZemTypedProperty<int>(KZemProperty::Create(implementation->GetConstants(), "n", DTInteger)).Set(7);
     KZemProperty::Create(object, "link", DTReference);
     KZemProperty::Create(object, "group", DTCompound);
+    // The input "float" is the constant "n", and "computed" is the result of another operator. The other
+    // inputs are invalid: a binding table, a reference, a compound property, and a property that doesn't
+    // exist.
     KZemBindingOperator* op = Make("ExplicitFloatAccessorOperator");
     Bind(op, "float", KZemConstantEntryView::sEntryType, "n");
     Bind(op, "table", KZemBindingsEntryView::sEntryType, "n");
@@ -328,6 +337,7 @@ TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation
     // Names of functions are case-sensitive.
     KZemBindingOperator* op = Make("addop", {{"X", 2}, {"Y", 3}});
     EXPECT_EQ(Result(op).Show(), "failed");
+    // The first evaluation adds 2 and 3. The operator keeps this function when its name changes.
     for (const char* function : {"AddOp", "MultiplyOp"}) {
         op->mFunctionName.Set(function);
         EXPECT_EQ(Result(op).Show(), Value(5.0f).Show());
@@ -340,15 +350,17 @@ TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation
 
 TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
 {
+    // Another creator with the name "AddOp", which is already registered.
     const KZemBindingOperator::FunctionCreator<KZemAddBOF> mine;
     const auto* first = Registry::FindCreator("AddOp");
-    // Has no effect, because the name is already registered.
+    // This doesn't replace the first creator.
     Registry::RegisterFunctionCreator(mine);
     EXPECT_EQ(Registry::FindCreator("AddOp"), first);
-    // Removes the creator with the same name, although it isn't `mine`.
+    // This removes the first creator, because it has the same name as `mine`.
     Registry::UnregisterFunctionCreator(mine);
     EXPECT_EQ(Registry::FindCreator("AddOp"), nullptr);
 
+    // The built-in functions are registered as long as there is an SDK manager.
     manager->Destroy();
     EXPECT_EQ(Registry::FindCreator("PowerOp"), nullptr);
     manager = KZemSdkManager::Create();
@@ -357,6 +369,7 @@ TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
 
 TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
 {
+    // The operator returns its input "case_1", which is its own result.
     KZemBindingOperator* circle = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
     Feed(circle, "case_1", circle);
     EXPECT_EQ(Result(circle).Show(), "failed");
@@ -364,6 +377,8 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
     circle->GetEntryForDestination("case_1")->SetDestination("case_2");
     EXPECT_EQ(Result(circle).Show(), Value(2).Show());
 
+    // Returns the result of nested operators. Both inputs of an operator are the result of the previous one,
+    // and the first operator returns 1.
     const auto stack = [&](const char* function, int height) {
         KZemBindingOperator* top = Make("AssignOp", {{"X", 1.0f}});
         while (--height > 0) {
@@ -374,7 +389,7 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
         }
         return Result(top).Show();
     };
-    // Each level doubles the number of evaluations.
+    // "AddOp" evaluates both of its inputs, so each level doubles the number of evaluations.
     EXPECT_EQ(stack("AddOp", 60), "failed");
     EXPECT_EQ(stack("AddOp", 11), Value(1024.0f).Show());
     // Up to 200 operators can be nested.

@@ -24,12 +24,13 @@ using Implementation = ManagerFixture;
 
 TEST_F(BindingTable, NewTableHasPropertiesWithDefaultValues)
 {
+    // The name, the data type and the value of each property.
     const std::vector<std::string> expected = {
         "TargetName:KString=",      "TargetType:KString=",    "CodeAbsoluteURL:XRefUri=",
         "CodeRelativeURL:XRefUri=", "CodeTAG:KString=shader", "DescAbsoluteURL:XRefUri=",
         "DescRelativeURL:XRefUri=", "DescTAG:KString=shader"};
     EXPECT_EQ(Describe(*KZemBindingTable::Create(manager, "")), expected);
-    // Only derived classes have objects.
+    // The base class can't be instantiated.
     EXPECT_EQ(KZemBindingTableBase::Create(manager, ""), nullptr);
 }
 
@@ -45,6 +46,7 @@ TEST_F(BindingTable, EntriesAreFoundBySourceOrDestination)
     EXPECT_EQ(table->GetEntryForSource("s49"), &table->GetEntry(49));
     // Five entries have this destination. The first of them is returned.
     EXPECT_EQ(table->GetEntryForDestination("d3"), &table->GetEntry(3));
+    // The source must match exactly.
     for (const char* name : {"S1", "s", "d1", (const char*)nullptr})
         EXPECT_EQ(table->GetEntryForSource(name), nullptr);
 }
@@ -53,6 +55,7 @@ TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
 {
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemBindingTable* table = KZemBindingTable::Create(manager, "table");
+        // Give each property a value that isn't its default.
         for (KZemProperty p = table->GetFirstProperty(); p.IsValid(); p = table->GetNextProperty(p)) {
             KZemTypedProperty<KString>(p).Set(p.GetName() + "!");
         }
@@ -73,15 +76,17 @@ TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
     }
 }
 
-TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
+TEST_F(EntryView, ViewCanReadAndWriteEntryOnlyIfEntryTypeMatches)
 {
     KZemBindingTableEntry entry;
-    // This view changes the source of the entry to an operator. The destination has no type.
+    // A view accesses the source of an entry if the second argument is true, and otherwise the destination.
+    // If the third argument is true, the view also sets the type. So the source is now an operator, and the
+    // destination still has no type.
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
     EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
     EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");
 
-    // This view can't access the source until `Create` changes the type to a constant.
+    // A view for constants can't access the source until `Create` changes its type.
     KZemConstantEntryView constant(&entry, true, false);
     constant.SetConstantName("other");
     EXPECT_STREQ(constant.GetConstantName(), "");
@@ -89,7 +94,7 @@ TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
     EXPECT_TRUE(constant.Create());
     EXPECT_STREQ(constant.GetConstantName(), "sum");
 
-    // A view without an entry.
+    // A view without an entry does nothing.
     KZemSemanticEntryView nothing(nullptr, true, true);
     nothing.SetSemantic("COLOR1");
     EXPECT_FALSE(nothing.Create());
@@ -98,6 +103,7 @@ TEST_F(EntryView, ViewNeedsMatchingEntryTypeToReadAndWrite)
 
 TEST_F(EntryView, SemanticIsSplitIntoNameAndIndex)
 {
+    // Digits at the end are an index only if at least two characters precede them.
     const struct {
         const char* name;
         const char* semantic;
@@ -112,6 +118,7 @@ TEST_F(EntryView, SemanticIsSplitIntoNameAndIndex)
         KZemBindingTableEntry entry;
         KZemSemanticEntryView view(&entry, false, false);
         view.SetSemantic(c.name);
+        // With and without the index.
         EXPECT_EQ(Text(view.GetSemantic(true)), c.name);
         EXPECT_EQ(Text(view.GetSemantic(false)), c.semantic);
         EXPECT_EQ(view.GetIndex(), c.index) << c.name;
@@ -130,6 +137,7 @@ TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
     KZemBindingTableEntry entry;
     KZemLayerEntryView view(&entry, true, true);
     view.SetLayerElement(1, type, false);
+    // The layer 1, the element type 3, and 0 because the element doesn't contain UVs.
     EXPECT_STREQ(entry.GetSource(), "1,3,0");
     EXPECT_EQ(view.GetLayerElement(mesh), element);
     // Wrong numbers of parts, and layers and types that don't exist.
@@ -151,12 +159,14 @@ TEST_F(Implementation, TablesAndOperatorsAreFoundByTargetNameOrType)
     KZemBindingTable* first = implementation->AddNewTable("root", "shader");
     KZemBindingTable* second = implementation->AddNewTable("root", "light");
     KZemBindingOperator* op = implementation->AddNewBindingOperator("sum", "AddOp");
-    // The names of tables end with consecutive numbers.
+    // The name of a table is its target name with a number, such as "root 7". The next table gets the next
+    // number.
     EXPECT_EQ(second->GetName(), "root " + std::to_string(std::stoi(first->GetName() + 5) + 1));
     EXPECT_EQ(first->GetDocument(), scene);
     EXPECT_EQ(implementation->GetTable(0), nullptr);
     EXPECT_EQ(implementation->GetTable(2), second);
     EXPECT_EQ(implementation->GetTableByTargetType("light"), second);
+    // There is no root table until `mRootBindingName` contains the target name of a table.
     EXPECT_EQ(implementation->GetRootTable(), nullptr);
     implementation->mRootBindingName.Set("root");
     EXPECT_EQ(implementation->GetRootTable(), first);
@@ -165,7 +175,7 @@ TEST_F(Implementation, TablesAndOperatorsAreFoundByTargetNameOrType)
     EXPECT_EQ(implementation->GetOperatorByTargetName("root"), nullptr);
 }
 
-TEST_F(Implementation, ClonesHaveConstantsAndPropertiesOfOriginal)
+TEST_F(Implementation, ClonesHaveConstantsAndPropertiesButNotRenderNameOfOriginal)
 {
     KZemImplementation* implementation = KZemImplementation::Create(manager, "");
     implementation->mRenderName = "render";
@@ -188,6 +198,8 @@ TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
     implementation->mRenderAPIVersion.Set("9");
     implementation->mShaderLanguageVersion.Set("3");
     using Filter = KZemImplementationFilter;
+    // A filter consists of the render API, its version, the shading language and its version. "*" matches
+    // everything. By default, an implementation has the API "MentalRay" and the language "MentalRaySL".
     const struct {
         Filter filter;
         bool matches;
@@ -207,8 +219,10 @@ TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
     }
 }
 
-TEST_F(Implementation, EnvironmentMatchesCriteriaButIsNotAShadingObject)
+TEST_F(Implementation, FilterCriteriaSelectEnvironmentsAlthoughTheseAreNoShadingObjects)
 {
+    // `isSelected` says whether `Criteria` selects the object, and `isShading` is the result of
+    // `IsShadingObject`.
     const struct {
         KZemObject* object;
         bool isSelected;

@@ -59,8 +59,10 @@ protected:
     KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "");
 };
 
-TEST_F(ImplementationFile, DescriptionFileIsRelativeToDocumentNotToCurrentFolder)
+TEST_F(ImplementationFile, DescriptionFileIsSearchedInFolderOfDocumentAndNotInCurrentFolder)
 {
+    // The document is in the folder "there", and "here" becomes the current folder. Both folders contain an
+    // "own.xml", but "lost.xml" exists only in the current folder.
     folder.Write("here/own.xml",
                  "<any render=\"here\"><api name=\"DirectX\"/><language name=\"HLSL\"/></any>");
     folder.Write("here/lost.xml", kDescription);
@@ -85,6 +87,7 @@ TEST_F(ImplementationFile, DescriptionFileIsRelativeToDocumentNotToCurrentFolder
 
 TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
 {
+    // `kDescription` describes an implementation with constants, two binding tables and an operator.
     const std::string shader = folder.Write("shaders/a.fx");
     folder.Write("shaders/foo.xml", kDescription);
     manager->GetXRefManager().AddXRefProject("host", folder.Path().c_str());
@@ -140,8 +143,10 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
     EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
 }
 
-TEST_F(ImplementationFile, GetImplementationReturnsNullForInvalidOrUnsuitableFile)
+TEST_F(ImplementationFile, GetImplementationReturnsNullIfFileIsInvalidOrDescribesAnotherKind)
 {
+    // No path, a path that libxml2 would read as the standard input, a missing file, a folder, an empty file
+    // and an incomplete file.
     const std::string files[] = {"",
                                  "-",
                                  folder / "lost.xml",
@@ -163,6 +168,7 @@ TEST_F(ImplementationFile, GetImplementationReturnsNullForInvalidOrUnsuitableFil
 
 TEST_F(ImplementationFile, GetImplementationReturnsLastImplementationOfKind)
 {
+    // Each kind, and the render API and shading language of an implementation of this kind.
     const struct {
         const char* kind;
         const char* api;
@@ -183,11 +189,13 @@ TEST_F(ImplementationFile, GetImplementationReturnsLastImplementationOfKind)
     EXPECT_EQ(GetImplementation(nullptr, kHLSL), nullptr);
 }
 
-TEST_F(ImplementationFile, GetImplementationSearchesOriginalOfReferenceClone)
+TEST_F(ImplementationFile, GetImplementationOfReferenceCloneReturnsImplementationOfOriginal)
 {
+    // `reference` is a clone of the material and has no implementation of its own.
     KZemObject* reference = material->Clone(nullptr, KZemObject::eReferenceClone);
     // The clone refers to a missing description file.
     Name(reference, kHLSL, folder / "lost.xml");
+    // The material has a reference clone of an implementation. The result is the original of this clone.
     KZemImplementation* original = Add(nullptr, "DirectX", "HLSL");
     material->AddImplementation(original->TypedClone(nullptr, KZemObject::eReferenceClone));
     EXPECT_EQ(GetImplementation(reference, kHLSL), original);
@@ -200,6 +208,7 @@ TEST_F(ImplementationFile, GetImplementationFindsFilesThroughPathResolver)
     KZemMemoryAssetLibraryManager assets(folder.Path().c_str());
     KZemObject* object = KZemObject::Create(manager, "");
     Name(object, kHLSL, "library/foo.xml");
+    // "library/foo.xml" isn't found until the resolver also searches the folder "shaders".
     EXPECT_EQ(GetImplementation(object, kHLSL, *assets.pathResolver()), nullptr);
     assets.pathResolver()->addSearchPath("shaders");
     const KZemImplementation* it = GetImplementation(object, kHLSL, *assets.pathResolver());
@@ -209,6 +218,8 @@ TEST_F(ImplementationFile, GetImplementationFindsFilesThroughPathResolver)
 
 TEST_F(ImplementationFile, GetImplementationFindsFilesThroughHostCallback)
 {
+    // The description refers to two shader files: "a.fx", which the callback finds, and "lost.fx". Their
+    // paths are relative to the folder of the description.
     const std::string file = folder.Write("foo.xml", kDescription);
     for (const std::string prefix : {"library/", ""}) {
         KZemObject* object = KZemObject::Create(manager, "");

@@ -34,7 +34,8 @@ protected:
 
 TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotReferenceClones)
 {
-    // `video` contains the name, the file name and the relative file name of the expected video.
+    // The file name, the relative file name and the media name of the texture. `video` contains the name, the
+    // file name and the relative file name of the expected video, or is empty if no video is expected.
     const struct {
         const char *file, *relative, *media, *video;
     } cases[] = {
@@ -63,7 +64,8 @@ TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotReferenceClones)
     document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemTypedProperty<zemURI> url = document->GetDocumentInfo()->mDocumentUrl;
     const std::string here = Text(KFullPath("maps/gobo.png"));
-    // `video` contains the name, the file name and the relative file name of the expected video.
+    // The path of the document and the file name of the light. `video` contains the name, the file name and
+    // the relative file name of the expected video, or is empty if no video is expected.
     const struct {
         std::string url, file, video;
     } cases[] = {
