@@ -212,8 +212,8 @@ class SeparateManagers : public testing::TestWithParam<Task> {};
 
 TEST_P(SeparateManagers, ThreadsGetSameResultsAsSingleThread)
 {
-    // Runs a task in several threads, each with its own SDK managers. Then compares the results with those of
-    // a single thread.
+    // The parameter is a task, such as writing and reading a scene in all formats. Runs it in several
+    // threads, each with its own SDK managers. Then compares the results with those of a single thread.
     ExpectTheSameInThreads(GetParam());
 }
 
@@ -231,9 +231,11 @@ Sail::~Sail() = default;
 
 TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
 {
+    // A host registers its class `Sail` with one SDK manager.
     KZemSdkManager* first = KZemSdkManager::Create();
     Sail::ClassId = first->Internal_RegisterZemClass("Sail", KZemNodeAttribute::ClassId,
                                                      &KZemObjectBinding<Sail>::CreateFunction);
+    // Saves and loads a scene with two sails. `TestScene` creates another SDK manager.
     const auto sendSails = [](const TemporaryFolder& folder) -> Findings {
         TestScene scene;
         for (const char* name : {"jib", "spinnaker"})
@@ -244,6 +246,7 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
         EXPECT_EQ(scene.mScene->GetSrcObjectCount(Sail::ClassId), 2);
         return {GatherFacts(*scene.mScene)};
     };
+    // Several threads run this function 20 times each, and must get the same results as a single thread.
     ExpectTheSameInThreads({"", 20, sendSails});
     first->Destroy();
 }

@@ -24,8 +24,10 @@ bool Converts(KZemImageConverter* converter, KString fileName)
     return converter->Convert(0, fileName, buffer);
 }
 
-TEST(ConverterBuffer, InitMakesBufferValidUnlessPixelsCannotBeAllocated)
+TEST(ConverterBuffer, IsValidReturnsFalseIfInitCannotCreateRequestedPixels)
 {
+    // `use` requests memory for the pixels. `space` is the color space: 0 for RGB, 1 for YCbCr. `size` is the
+    // number of bytes per pixel, and `valid` the expected result of `IsValid`.
     const struct {
         int width, height;
         bool use;
@@ -34,12 +36,12 @@ TEST(ConverterBuffer, InitMakesBufferValidUnlessPixelsCannotBeAllocated)
         bool valid;
     } cases[] = {
         {2, 3, true, 1, 3, true},
-        {0, 10, false, 0, 3, true},  // No pixels requested.
-        {0, 10, true, 0, 3, false},
-        {-2, -3, true, 0, 3, false},
-        {2, 3, true, 2, 3, false},   // Unknown color space.
-        {2, 3, true, 0, -3, false},  // Negative pixel size.
-        {INT32_MAX, INT32_MAX, true, 0, 127, false},
+        {0, 10, false, 0, 3, true},                   // No pixels requested.
+        {0, 10, true, 0, 3, false},                   // No columns.
+        {-2, -3, true, 0, 3, false},                  // Negative width and height.
+        {2, 3, true, 2, 3, false},                    // Unknown color space.
+        {2, 3, true, 0, -3, false},                   // Negative pixel size.
+        {INT32_MAX, INT32_MAX, true, 0, 127, false},  // Too large.
     };
     ImageConverterBuffer buffer;
     EXPECT_FALSE(buffer.IsValid());
@@ -50,13 +52,15 @@ TEST(ConverterBuffer, InitMakesBufferValidUnlessPixelsCannotBeAllocated)
     }
 }
 
-TEST(ConverterBuffer, RepeatedInitKeepsPixelsAndCopiesAreIndependent)
+TEST(ConverterBuffer, InitWithSameArgumentsKeepsPixelsAndCopiesHaveTheirOwnPixels)
 {
+    // The buffer has 2 x 2 pixels with 3 bytes each. Index 11 is its last byte.
     ImageConverterBuffer buffer;
     buffer.Init(2, 2, true, 0, 3);
     buffer.GetData()[11] = 5;
     buffer.Init(2, 2, true, 0, 3);
     const ImageConverterBuffer copy = buffer;
+    // Changing the original must not change the copy.
     buffer.GetData()[11] = 6;
     EXPECT_EQ(copy.GetData()[11], 5);
     buffer = copy;
@@ -67,7 +71,8 @@ TEST(ConverterBuffer, RepeatedInitKeepsPixelsAndCopiesAreIndependent)
 TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
-    // The first argument of `GetSrcObject` only selects the class.
+    // The library finds converters among the sources of the SDK manager. The first argument of `GetSrcObject`
+    // only selects the class.
     EXPECT_EQ(manager->GetSrcObject(converter, 0), converter);
     // Null is ignored, so the first function for "tga" is `Rename`. It changes the file name to "back.tga".
     converter->RegisterConverterFunction("tga", nullptr);
@@ -79,22 +84,25 @@ TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
     EXPECT_TRUE(converter->Convert(1, name, buffer));
     EXPECT_STREQ(name.Buffer(), "back.tga");
     EXPECT_FALSE(buffer.GetOriginalFormat());
-    // No extension, no function for the extension, or a function that fails.
+    // `Convert` fails if the name has no extension, if the extension has no function, or if the function
+    // fails.
     for (const char* other : {"tga", "a.tga/b", "a.png", "a.bmp", ""})
         EXPECT_FALSE(Converts(converter, other)) << other;
 }
 
-TEST_F(ImageConverter, UnregisterConverterFunctionAffectsOnlyOneExtensionAndNoClones)
+TEST_F(ImageConverter, UnregisterConverterFunctionAffectsNeitherOtherExtensionsNorClones)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("tga", Rename);
     converter->RegisterConverterFunction("bmp", Rename);
     KZemImageConverter* clones[] = {converter->TypedClone(nullptr, KZemObject::eReferenceClone),
                                     converter->TypedClone(nullptr, KZemObject::eDeepClone)};
-    // Unregisters the function only for "bmp", which comes first in alphabetical order.
+    // `Rename` is registered for two extensions. This call unregisters it only for "bmp", which comes first
+    // in alphabetical order.
     converter->UnregisterConverterFunction(Rename);
     EXPECT_FALSE(Converts(converter, "a.bmp"));
     EXPECT_TRUE(Converts(converter, "a.tga"));
+    // The clones have their own lists of functions.
     for (KZemImageConverter* clone : clones) EXPECT_TRUE(Converts(clone, "a.bmp"));
 }
 

@@ -31,6 +31,7 @@ Bytes Greys(const Bytes& values)
 
 TEST(PixelFormat, ConvertDataReordersChannels)
 {
+    // The same pixel in each pixel encoding: RGB, RGBA, BGR and BGRA. Red is 1, green 2, blue 3 and alpha 4.
     const Bytes pixels[] = {{1, 2, 3}, {1, 2, 3, 4}, {3, 2, 1}, {3, 2, 1, 4}};
     for (int from = 0; from < 4; ++from) {
         for (int to = 0; to < 4; ++to) {
@@ -45,8 +46,9 @@ TEST(PixelFormat, ConvertDataReordersChannels)
     }
 }
 
-TEST(PixelFormat, ConvertDataScalesAndClampsValues)
+TEST(PixelFormat, ConvertDataScalesChannelsToNewTypeAndClampsFloats)
 {
+    // `Bytes` contains 8-bit channels, `Words` 16-bit channels, and `Floats` channels of type `float`.
     const Format words(Format::e16Bit, Format::eRGB);
     const Format floats(Format::e32BitFloat, Format::eRGB);
     // Full intensity is 255 for 8 bits, and 65535 = 257 * 255 for 16 bits.
@@ -58,7 +60,7 @@ TEST(PixelFormat, ConvertDataScalesAndClampsValues)
     const Floats odd = {-0.5f, NAN, 0.5f, 1.0f, 7.0f, INFINITY};
     EXPECT_EQ(Converted<uint8_t>(odd, floats, kRGB), (Bytes{0, 0, 128, 255, 255, 255}));
     EXPECT_EQ(Converted<uint16_t>(odd, floats, words), (Words{0, 0, 32768, 65535, 65535, 65535}));
-    // The factors are 1 / 255 and 1 / 65535.
+    // Integers become floats from 0 to 1. The factors are 1 / 255 and 1 / 65535.
     EXPECT_EQ(Converted<float>(Bytes{0, 3, 255}, kRGB, floats), (Floats{0, 3 * 0.003921569f, 1}));
     EXPECT_EQ(Converted<float>(Words{0, 3, 65535}, words, floats), (Floats{0, 3 * 1.5259022e-5f, 1}));
     // An unknown format changes nothing: `Converted` has filled the destination with 9.
@@ -66,14 +68,16 @@ TEST(PixelFormat, ConvertDataScalesAndClampsValues)
               Bytes(3, 9));
 }
 
-TEST_F(Image, LockAdaptsPixelMemoryToFormatAndSizeProperties)
+TEST_F(Image, LockResizesPixelMemoryAfterFormatOrSizeHasChanged)
 {
     for (KZemImage* image :
          std::vector<KZemImage*>{KZemRawImage::Create(manager, ""), KZemTiledImage::Create(manager, "")}) {
+        // A new image has no pixels.
         EXPECT_EQ(image->LockRead(), nullptr);
         Bytes pixels = Noise(8);
         ASSERT_TRUE(image->Init(KZemImageData{pixels.data(), kRGBA, 0, 2, 1}));
-        // The pixels are cleared only if their size in bytes changes.
+        // `ChannelsOf` locks the image and returns its pixels. They are cleared only if their size in bytes
+        // has changed.
         image->PixelEncoding.Set(Format::eBGRA);
         EXPECT_EQ(ChannelsOf(image), pixels);
         image->PixelEncoding.Set(Format::eRGB);
@@ -86,18 +90,21 @@ TEST_F(Image, LockAdaptsPixelMemoryToFormatAndSizeProperties)
     }
 }
 
-TEST_F(Image, InitAcceptsPartOfSameImageAsSource)
+TEST_F(Image, InitCanReplaceImageWithPartOfItsOwnPixels)
 {
     const Bytes noise = Noise(4 * 3 * 4);
     for (KZemImage* image : std::initializer_list<KZemImage*>{KZemRawImage::Create(manager, "raw"),
                                                               KZemTiledImage::Create(manager, "tiled")}) {
         ASSERT_TRUE(image->Init(KZemImageData{Bytes(noise).data(), kRGBA, 0, 4, 3}));
+        // A row has 4 RGBA pixels, which are 16 bytes.
         uint8_t* const secondRow = static_cast<uint8_t*>(image->LockWrite()) + 16;
         // 3 x 3 pixels from the second row extend beyond the end of the image.
         EXPECT_FALSE(image->Init(KZemImageData{secondRow, kRGBA, 0, 3, 3}));
         EXPECT_EQ(ChannelsOf(image), noise);
+        // Keeps only the second and the third row.
         EXPECT_TRUE(image->Init(KZemImageData{secondRow, kRGBA, 0, 4, 2}));
         EXPECT_EQ(ChannelsOf(image), Bytes(noise.begin() + 16, noise.end()));
+        // Reads the first 12 bytes of the image as 2 x 2 RGB pixels.
         EXPECT_TRUE(image->Init(KZemImageData{image->LockWrite(), kRGB, 0, 2, 2}));
         EXPECT_EQ(ChannelsOf(image), Bytes(noise.begin() + 16, noise.begin() + 28));
     }
@@ -111,10 +118,12 @@ TEST_F(Image, ClonesHaveTheirOwnPixels)
     KZemRawImage* reference = original->TypedClone(container, KZemObject::eReferenceClone);
     EXPECT_EQ(original->Clone(container, KZemObject::eNoClone), nullptr);
     EXPECT_EQ(container->GetSrcObjectCount(), 2);
+    // Clearing the pixels of the original doesn't change its clones.
     std::memset(original->WriteLock(0, 0)->mData, 0, 12);
     EXPECT_EQ(ChannelsOf(reference), Noise(12));
 
-    // The reference clone inherits the width, so its pixels are resized and cleared.
+    // A reference clone still inherits the width of the original. So its pixels are resized and cleared, but
+    // those of the deep clone are kept.
     original->Width.Set(50);
     EXPECT_EQ(reference->ReadLock(0, 0)->mWidth, 50);
     EXPECT_EQ(ChannelsOf(reference), Bytes(300, 0));
@@ -124,7 +133,8 @@ TEST_F(Image, ClonesHaveTheirOwnPixels)
 TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 {
     KZemImage* image = KZemImage::Create(manager, "");
-    // Only subclasses of `KZemImage` can store pixels, so both functions return false.
+    // The base class `KZemImage` can't store pixels, so both functions return false. `Init` copies the size
+    // and the format nevertheless.
     EXPECT_FALSE(image->Init(Make(kRGB, 2, 1, Noise(6))));
     EXPECT_FALSE(image->ResizeImageWidth(4, eBoxFilter));
     const KZemImage* clone = image->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -135,7 +145,8 @@ TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 {
     const Bytes untouched(4, 0);
-    // `greys`: the gray values that the 2 x 2 pixels of the destination have afterwards.
+    // Copies a rectangle from a gray image with 3 x 3 pixels, whose values are 1 to 9, to a black image with
+    // 2 x 2 pixels. `greys` contains the values of the black image afterwards.
     const struct {
         int dstX, dstY, srcX, srcY, width, height;
         bool result;
@@ -158,14 +169,16 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
             EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << &c - cases;
         }
     }
-    // Source and destination overlap in the same image.
+    // `WriteTile` copies in the other direction. Here, the source and the destination overlap in the same
+    // image.
     EXPECT_TRUE(source->WriteTile(1, 1, source, 0, 0, 2, 2));
     EXPECT_EQ(ChannelsOf(source), Greys({1, 2, 3, 4, 1, 2, 7, 4, 5}));
 }
 
 TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
 {
-    // `width` is the width of the filter. 0 means its default width.
+    // `from` contains the gray values of a row of pixels, and `to` those after resizing. `width` is the width
+    // of the filter. 0 means its default width.
     const struct {
         Bytes from;
         EScalingFilterMode mode;
@@ -178,6 +191,7 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
         {{0, 90, 180, 30}, eTriangleFilter, 0, {30, 120}},
         // 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5), 200 / (1 + e^-1).
         {{0, 200}, eGaussianFilter, 0, {76, 100, 124, 146}},
+        // An infinite filter averages all pixels.
         {{10, 20, 60, 100}, eBoxFilter, INFINITY, {48, 48}},
         // Invalid filters copy the nearest pixel.
         {{10, 20, 60, 100}, eTriangleFilter, -1, {10, 60}},
@@ -185,6 +199,7 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
         {{10, 20, 60, 100}, EScalingFilterMode(9), 0, {10, 60}},
     };
     for (const auto& c : cases) {
+        // Resizing a column of pixels gives the same values as resizing a row.
         KZemRawImage* row = Make(kRGB, int(c.from.size()), 1, Greys(c.from));
         KZemRawImage* column = Make(kRGB, 1, int(c.from.size()), Greys(c.from));
         EXPECT_TRUE(row->ResizeImageWidth(int(c.to.size()), c.mode, c.width));
@@ -198,6 +213,8 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
 
 TEST_F(Image, ResizeKeepsUniformColorAndMakesImageOpaque)
 {
+    // Resizes an image in which all pixels are equal to `pixel`. Afterwards, all pixels must still have this
+    // color, but the alpha value `opaque`.
     const auto check = [&](Format::ComponentEncoding encoding, auto pixel, auto opaque) {
         using Channels = decltype(pixel);
         const auto fill = [&](int count) {
@@ -217,14 +234,15 @@ TEST_F(Image, ResizeKeepsUniformColorAndMakesImageOpaque)
             }
         }
     };
+    // The channels of a pixel are blue, green, red and alpha.
     check(Format::e8Bit, Bytes{255, 9, 128, 3}, uint8_t(255));
     check(Format::e16Bit, Words{65535, 9, 30001, 3}, uint16_t(65535));
     check(Format::e32BitFloat, Floats{1, -0.1f, 70.3f, 0}, 1.0f);
 }
 
-TEST_F(Image, ResizeImageWidthAndHeightAgreeOnTransposedImage)
+TEST_F(Image, ResizeImageHeightOfTransposedImageMatchesResizeImageWidth)
 {
-    // Swaps the rows and columns of an image with this width.
+    // Returns a transposed copy of an image with this width: its rows become columns.
     const auto turned = [](const Bytes& from, size_t width) {
         Bytes to;
         for (size_t x = 0; x < width * 3; x += 3) {
@@ -235,6 +253,8 @@ TEST_F(Image, ResizeImageWidthAndHeightAgreeOnTransposedImage)
     };
     KZemRawImage* wide = Make(kRGB, 13, 200, Noise(13 * 200 * 3));
     KZemRawImage* high = Make(kRGB, 200, 13, turned(ChannelsOf(wide), 13));
+    // Resizes the width of one image, and the height of its transposed copy. The results must still be
+    // transposed copies of each other.
     ASSERT_TRUE(wide->ResizeImageWidth(5, eGaussianFilter) && high->ResizeImageHeight(5, eGaussianFilter));
     EXPECT_EQ(turned(ChannelsOf(wide), 5), ChannelsOf(high));
 }
@@ -242,9 +262,9 @@ TEST_F(Image, ResizeImageWidthAndHeightAgreeOnTransposedImage)
 TEST_F(Image, FailedResizeKeepsPixels)
 {
     KZemRawImage* image = Make(kRGBA, 2, 3, Noise(24));
-    // The current width, and invalid ones.
+    // Fails because the image already has the width 2, and the other widths are invalid.
     for (const int width : {2, 0, -1}) EXPECT_FALSE(image->ResizeImageWidth(width, eBoxFilter));
-    // The current height, and a null destination.
+    // Fails because the image already has the height 3, and because the destination is null.
     EXPECT_FALSE(image->ResizeImageHeight(3, eBoxFilter));
     EXPECT_FALSE(image->ResizeImageHeight(nullptr, 4, eBoxFilter));
     EXPECT_EQ(ChannelsOf(image), Noise(24));
@@ -266,7 +286,7 @@ KZEM_DEFINE_OBJECT(Marker);
 Marker::Marker(KZemSdkManager& manager, const char* name) : KZemImageProcess(manager, name) {}
 Marker::~Marker() = default;
 
-TEST_F(Image, ImageProcessIsAbstractAndPassesArgumentsToSubclass)
+TEST_F(Image, ImageProcessIsAbstractAndCallsFilterOfSubclass)
 {
     EXPECT_EQ(KZemImageProcess::Create(manager, ""), nullptr);
     Marker::ClassId = manager->Internal_RegisterZemClass("Marker", KZemImageProcess::ClassId,
@@ -275,9 +295,9 @@ TEST_F(Image, ImageProcessIsAbstractAndPassesArgumentsToSubclass)
     KZemImageData data;
     EFrameBufferType type = EFrameBufferType(4);
     EXPECT_TRUE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
-    // `Marker` writes its four arguments to the width, as decimal digits.
+    // The host's filter `Marker` stores its four arguments as the decimal digits of the width.
     EXPECT_EQ(data.mWidth, 1234);
-    // These buffer types don't include `type`.
+    // Each bit is a type of frame buffer. The filter now accepts only the types 1 and 2, but not 4.
     filter->FrameBufferFilter.Set(3);
     EXPECT_FALSE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
 }

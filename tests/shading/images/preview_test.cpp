@@ -88,11 +88,12 @@ TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
     EXPECT_TRUE(own == kThumbnail);
     EXPECT_FALSE(KZemPreviewDescriptor(semantic, "KZemImage") == kThumbnail);
     EXPECT_FALSE(KZemPreviewDescriptor("ThumbnailPreview", "KZemRawImage") == kThumbnail);
+    // If a string is null, a descriptor isn't even equal to itself.
     for (const KZemPreviewDescriptor& half : {KZemPreviewDescriptor(nullptr, "a"), {"a", nullptr}})
         EXPECT_FALSE(half == half);
 }
 
-TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
+TEST_F(Preview, RegisterInsertsFactoryAtPositionAndUnregisterRemovesItsFirstEntry)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
     // These positions are invalid while the list is empty.
@@ -103,10 +104,10 @@ TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
     const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
     for (const auto& [factory, position] : steps)
         EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
-    // The name of the factory at each index, or '-' if there is none.
+    // `At` returns the name of the factory at each index, from "a" to "d", or '-' if there is none.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
 
-    // Removes only the first entry of `b`.
+    // The list contains `b` twice. Removes only the first entry.
     EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
     EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
@@ -114,6 +115,8 @@ TEST_F(Preview, FactoriesAreInsertedAtRequestedPosition)
 
 TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
 {
+    // Phong materials are derived from `KZemSurfaceMaterial`, which is derived from `KZemObject`. If the last
+    // argument of the functions is true, they also find the factories of base classes.
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
     previews.RegisterPreviewGeneratorFactory(&c, phong);
     previews.RegisterPreviewGeneratorFactory(&d, phong);
@@ -121,15 +124,16 @@ TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
     previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
-    // The name of the factory at each index, or '-' if there is none. -3 and -2 mean the first and the last
-    // factory of the class itself or, if it has none, of the nearest base class with factories.
+    // `At` returns the name of the factory at each index, or '-' if there is none. The indices -3 and -2 mean
+    // the first and the last factory of the class itself. If it has none, they mean those of the nearest base
+    // class with factories.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
     EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
 
-    // The last factory that supports the object creates the generator. If the last argument is false, only
-    // `c` and `d` are considered.
+    // The last factory that supports the object creates the generator. Each round disables one more factory
+    // with `mServes`, starting with the last. If the last argument is false, only `c` and `d` are considered.
     for (NamedFactory* factory : {&d, &c, &b, &a}) {
         EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
         EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
@@ -138,7 +142,7 @@ TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
     EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, true), nullptr);
 }
 
-TEST_F(Preview, ThumbnailIsBlankAndExistsUntilLastRelease)
+TEST_F(Preview, GeneratorsShareBlankThumbnailUntilItsLastRelease)
 {
     KZemThumbnailGeneratorFactory factory;
     previews.RegisterPreviewGeneratorFactory(&factory, KZemObject::ClassId);
@@ -152,20 +156,24 @@ TEST_F(Preview, ThumbnailIsBlankAndExistsUntilLastRelease)
     KZemPreviewGenerator* second = previews.GetPreviewGenerator(material, kThumbnail);
     const KZemRawImage* image = KZemCheckedCast<KZemRawImage>(first->GetPreview());
     ASSERT_TRUE(image);
+    // The thumbnail has 100 x 100 RGBA pixels, which are all 0.
     EXPECT_EQ(ChannelsOf(image), Bytes(100 * 100 * 4));
     first->Destroy();
-    // `second` returns the same image, which has to be released twice now.
+    // The second generator returns the same image. Both calls of `GetPreview` need a call of
+    // `ReleasePreview`.
     EXPECT_EQ(second->GetPreview(), image);
     EXPECT_TRUE(second->ReleasePreview(image));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
     EXPECT_TRUE(second->ReleasePreview(image));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
     EXPECT_EQ(CountLiving<KZemPreviewGenerator>(), 1);
+    // The thumbnail no longer exists.
     EXPECT_FALSE(second->ReleasePreview(image));
 }
 
 TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
 {
+    // `Painter` is a host's preview generator. Its settings are properties.
     Painter* painter = MakePainter(material);
     const KZemProperty group = KZemProperty::Create(painter, "Look", DTCompound);
     KZemProperty::Create(group, "Model", DTReferenceObject);
@@ -184,6 +192,7 @@ TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
     };
     int count = 0;
     for (const auto& change : changes) {
+        // Only the first call of `GetPreview` after a change creates a preview.
         change();
         const KZemObject* preview = painter->GetPreview();
         EXPECT_EQ(painter->GetPreview(), preview) << count;
@@ -193,13 +202,14 @@ TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
 
 TEST_F(Preview, NewTargetAtReusedAddressGetsNewPreview)
 {
+    // The generator must not mistake a new target for a destroyed one that had the same address.
     Painter* painter = MakePainter(nullptr);
     for (int count = 1; count <= 20; ++count) {
         KZemObject* target = KZemSurfacePhong::Create(manager, "tin");
         painter->SetTarget(target);
         const KZemObject* preview = painter->GetPreview();
         EXPECT_EQ(CountLiving<KZemRawImage>(), count);
-        // The next target can get the address of this one.
+        // The next target can get this address.
         target->Destroy();
         EXPECT_TRUE(preview);
     }
@@ -213,6 +223,7 @@ TEST_F(Preview, FailedGetPreviewLeavesNoObjects)
     // The generator has no target any more.
     material->Destroy();
     EXPECT_EQ(painter->GetPreview(), nullptr);
+    // Neither an image nor a clone of the generator is left.
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
     EXPECT_EQ(CountLiving<Painter>(), 1);
 }
@@ -222,23 +233,28 @@ TEST_F(Preview, DestroyedPreviewIsGeneratedAgain)
     const KZemObject* old = MakePainter(material)->GetPreview();
     const_cast<KZemObject*>(old)->Destroy();
 
+    // A generator with the same target and settings must not return the destroyed preview.
     Painter* painter = MakePainter(material);
     EXPECT_FALSE(painter->ReleasePreview(old));
     const KZemObject* preview = painter->GetPreview();
     EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
     EXPECT_TRUE(painter->ReleasePreview(preview));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+    // Only the two generators are left, without the clones that stored their settings.
     EXPECT_EQ(CountLiving<Painter>(), 2);
 }
 
 TEST_F(Preview, ReleasingPreviewMayReleaseAnotherPreview)
 {
+    // A host's generator can release the preview of another generator while it releases its own.
     Painter* inner = MakePainter(material);
     Painter* outer = MakePainter(KZemSurfacePhong::Create(manager, "coat"));
     const KZemObject* part = inner->GetPreview();
-    // Called while `outer` releases its preview. `outer->ReleasePreview` returns the same result: false.
+    // `outer` calls this function while it releases its preview, and returns the result: false if `inner` has
+    // released its preview.
     outer->mOnRelease = [&] { return !inner->ReleasePreview(part); };
     EXPECT_FALSE(outer->ReleasePreview(outer->GetPreview()));
+    // Both previews are destroyed, although the result was false.
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
 }
 
@@ -250,7 +266,7 @@ TEST_F(Preview, GeneratorsSupportOnlyDeepClones)
     Painter* clone = painter->TypedClone(material, KZemObject::eDeepClone);
     EXPECT_TRUE(material->IsConnectedSrcObject(clone));
     EXPECT_STREQ(clone->TargetProperty.Get(), "Bump");
-    // The base class is abstract.
+    // The base class of all generators is abstract, so no object can be created.
     EXPECT_EQ(KZemPreviewGenerator::Create(manager, "abstract"), nullptr);
 }
 

@@ -11,9 +11,10 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
     return {thumbnail->GetThumbnailImage(), thumbnail->GetThumbnailImage() + thumbnail->GetSizeInBytes()};
 }
 
-TEST_F(Thumbnail, SetSizeCreatesZeroedImageOrNoneIfSizeIsInvalid)
+TEST_F(Thumbnail, SetSizeCreatesImageOfZerosOrNoneIfSizeIsInvalid)
 {
-    // Format 0 is RGB, and all others are RGBA. Size -1 means the custom width and height.
+    // Format 0 is RGB, and all others are RGBA. Size 64 means 64 x 64 pixels, and -1 the custom width and
+    // height. `bytes` is the expected size of the image in bytes, or 0 if there is no image.
     const struct {
         int format, size, width, height;
         size_t bytes;
@@ -38,7 +39,7 @@ TEST_F(Thumbnail, SetSizeCreatesZeroedImageOrNoneIfSizeIsInvalid)
     }
 }
 
-TEST_F(Thumbnail, ImageAndClonesKeepSizeIfCustomWidthChanges)
+TEST_F(Thumbnail, ChangingCustomWidthAfterSetSizeDoesNotResizeImage)
 {
     KZemThumbnail* thumbnail = KZemThumbnail::Create(manager, "shot");
     thumbnail->SetSize(KZemThumbnail::eSizeCustom);
@@ -49,6 +50,7 @@ TEST_F(Thumbnail, ImageAndClonesKeepSizeIfCustomWidthChanges)
     // Assigning the thumbnail to itself changes nothing.
     KZemThumbnail& same = *thumbnail;
     *thumbnail = same;
+    // Clones get all pixels, although their number no longer matches the custom width.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         const KZemThumbnail* clone = thumbnail->TypedClone(nullptr, type);
         EXPECT_STREQ(clone->GetName(), "shot");

@@ -79,33 +79,39 @@ protected:
 
 TEST_F(Tiff, SaveConvertsBGRImagesToRGB)
 {
+    // Two pixels with 16 bits per channel, in the order blue, green, red.
     const std::vector<uint16_t> blueFirst = {0x0605, 0x0403, 0x0201, 0x0c0b, 0x0a09, 0x0807};
     ASSERT_TRUE(Make({Format::e16Bit, Format::eBGR}, 1, 2, blueFirst)->Save(ours.c_str()));
+    // The same pixels in the order red, green, blue. The program tiffcmp compares both files.
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
     EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
     // `Save` compresses the image.
     EXPECT_TRUE(Run("tiffinfo ours.tif | grep -q LZW"));
 
+    // Two pixels with 8 bits per channel and an alpha channel.
     ASSERT_TRUE(
         Make({Format::e8Bit, Format::eBGRA}, 2, 1, Bytes{3, 2, 1, 4, 7, 6, 5, 8})->Save(ours.c_str()));
+    // The program tiff2rgba decodes the saved file.
     ASSERT_TRUE(Run("tiff2rgba ours.tif theirs.tif") && ReadFromTif(theirs.c_str(), buffer, false));
     EXPECT_EQ(BytesOf(buffer), (Bytes{1, 2, 3, 4, 5, 6, 7, 8}));
 }
 
-TEST_F(Tiff, LoadFlipsImageByOrientationTagInAnyLayout)
+TEST_F(Tiff, LoadFlipsImageAccordingToOrientationTag)
 {
     constexpr int kWidth = 37;
     constexpr int kHeight = 21;
     const Bytes pixels = Noise(kWidth * kHeight * 4);
     ASSERT_TRUE(Make(kRGBA, kWidth, kHeight, pixels)->Save(ours.c_str()));
-    // Options of tiffcp: strips, big-endian, tiles, separate planes, BigTIFF.
+    // The program tiffcp copies the file with another layout: strips, big-endian numbers, tiles, separate
+    // planes for the channels, or BigTIFF.
     for (const std::string layout :
          {"-r 8 -c zip", "-r 99 -c none -B", "-t -w 16 -l 16", "-p separate -r 5", "-8"}) {
         for (int orientation = 1; orientation <= 8; ++orientation) {
             ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif && tiffset -s 274 " +
                             std::to_string(orientation) + " theirs.tif"));
-            // Tag 274 is the orientation. For 5 to 8, `Load` doesn't swap rows and columns.
+            // Tag 274 is the orientation. The values 1 to 4 say whether the image is mirrored or upside down.
+            // The values 5 to 8 also mean swapped rows and columns, which `Load` ignores.
             const bool mirrored = orientation % 4 >= 2;
             const bool upsideDown = (orientation - 1) % 4 >= 2;
             Bytes expected;
@@ -128,23 +134,29 @@ TEST_F(Tiff, SaveAndLoadUseUrlIfFileNameIsNull)
     // Without a URL, the functions fail.
     EXPECT_FALSE(image->PopulateSaveSettings(nullptr, nullptr) || image->Save(nullptr) ||
                  image->Load(nullptr));
+    // URLs can contain backslashes and spaces.
     image->SetUrl((folder.Path() + "\\a b.tif").c_str());
     EXPECT_TRUE(image->PopulateLoadSettings(nullptr, nullptr) && image->Save(nullptr) &&
                 image->Load(nullptr));
     EXPECT_TRUE(folder.Has("a b.tif"));
     // `Load` adds an opaque alpha channel.
     EXPECT_EQ(ChannelsOf(image), (Bytes{1, 2, 3, 255}));
+    // An empty file name isn't replaced by the URL.
     EXPECT_FALSE(image->Load(""));
 }
 
 TEST_F(Tiff, FailedSaveAndWriteToTifCreateNoFile)
 {
-    // No pixels, float channels, a missing folder, a buffer without pixels, and YCbCr with 4 samples.
+    // An image without pixels.
     EXPECT_FALSE(loaded->Save(ours.c_str()));
+    // Channels of type `float`.
     EXPECT_FALSE(Make({Format::e32BitFloat, Format::eRGB}, 1, 1, std::vector<float>(3))->Save(ours.c_str()));
+    // A folder that doesn't exist.
     EXPECT_FALSE(Make(kRGB, 1, 1, Noise(3))->Save((folder / "none/a.tif").c_str()));
+    // A buffer without memory for its pixels.
     buffer.Init(2, 2, false, 0, 3);
     EXPECT_FALSE(WriteToTif(ours.c_str(), true, buffer));
+    // A YCbCr image with 4 bytes per pixel instead of 3.
     EXPECT_FALSE(
         WriteToTif(ours.c_str(), true, NoiseBuffer(2, 2, ImageConverterBuffer::eColorSpaceYCbCr, 4)));
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
@@ -156,6 +168,7 @@ TEST_F(Tiff, SaveFailsIfImageWouldBeTooLargeToLoad)
 {
     const KZemRawImage* image = Make(kRGB, 5, 4, Noise(60));
     const KZemSizeLimits usual = gZemSizeLimits;
+    // Limits the pixels of an image to 79 bytes.
     gZemSizeLimits.image = 79;
     testing::internal::CaptureStderr();
     // `Load` converts images to RGBA, so these 5 x 4 pixels would need 80 bytes.
@@ -176,6 +189,8 @@ TEST_F(Tiff, SavingToFullDiskKeepsExistingFile)
     };
     for (const auto& write : writers) {
         ASSERT_TRUE(write());
+        // Replaces the saved file with another one. Then tries to save again, with too little disk space for
+        // the whole file.
         const size_t size = folder.Read("ours.tif").size();
         folder.Write("ours.tif", "older");
         int successes = 0;
@@ -196,6 +211,7 @@ TEST_F(Tiff, SavingToFullDiskKeepsExistingFile)
 
 TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
 {
+    // The color space, 0 for RGB or 1 for YCbCr, and the number of bytes per pixel.
     for (const auto& [space, size] : {std::pair<int, signed char>(0, 3), {0, 4}, {0, 1}, {0, 127}, {1, 3}}) {
         for (const bool compress : {false, true}) {
             SCOPED_TRACE(testing::Message() << space << " " << int(size) << " " << compress);
@@ -241,6 +257,8 @@ TEST_F(Tiff, ReadFromTifExpandsSubsampledYCbCr)
 
 TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
 {
+    // Each file differs from an uncompressed RGB image with 8 bits per channel and 2 x 2 pixels in these
+    // tags.
     const Tags odd[] = {
         {{eBits, 16}},
         {{eBits, 1}},
@@ -254,6 +272,7 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
     for (Tags tags : odd) {
         tags.insert({{eWidth, 2}, {eHeight, 2}});
         folder.Write("theirs.tif", HandMade(tags, Noise(512)));
+        // `true`: remove the file after reading. This must happen only if reading succeeds.
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << testing::PrintToString(tags);
         EXPECT_TRUE(folder.Has("theirs.tif"));
     }
@@ -262,12 +281,12 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
     EXPECT_EQ(loaded->Width.Get(), 0);
 
     ASSERT_TRUE(WriteToTif(ours.c_str(), false, NoiseBuffer(20, 20, 0, 3)));
-    // Tiles, and separate planes for the colors.
+    // Files with tiles, or with separate planes for the colors, are rejected too.
     for (const std::string layout : {"-t", "-p separate"}) {
         ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif"));
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << layout;
     }
-    // A named pipe. Opening it could block forever.
+    // A named pipe is rejected, because opening it could block forever.
     const std::string pipe = folder / "pipe.tif";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     EXPECT_FALSE(ReadFromTif(pipe.c_str(), buffer, true) || loaded->Load(pipe.c_str()) ||
@@ -276,6 +295,7 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
 
 TEST_F(Tiff, FilesTooSmallForTheirImageSizeAreRejected)
 {
+    // The files claim to have 9000 x 9000 pixels, but contain only 512 bytes of them.
     constexpr uint32_t kNone = 1, kLzw = 5;
     for (const uint32_t compression : {kNone, kLzw}) {
         folder.Write("theirs.tif",
@@ -283,7 +303,8 @@ TEST_F(Tiff, FilesTooSmallForTheirImageSizeAreRejected)
         EXPECT_FALSE(loaded->Load(theirs.c_str()) || ReadFromTif(theirs.c_str(), buffer, false));
         EXPECT_EQ(loaded->Width.Get(), 0) << compression;
     }
-    // A valid file can also be much smaller than its pixels, if they all have the same color.
+    // A valid file can also be much smaller than its pixels, if they all have the same color. Such files are
+    // loaded.
     ImageConverterBuffer plane;
     plane.Init(3000, 3000, true, 0, 3);
     std::memset(plane.GetData(), 9, 3000 * 3000 * 3);

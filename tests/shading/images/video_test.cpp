@@ -34,7 +34,7 @@ TEST_F(Video, NewVideoHasDefaultProperties)
     for (const std::string& line : Describe(*video)) {
         values += line.substr(0, line.find(':')) + line.substr(line.find('=')) + " ";
     }
-    // For an enumeration: the label, and the number of labels.
+    // "name=value" for each property. The value of an enumeration is its label and the number of labels.
     EXPECT_EQ(values, "FrameRate=0 LastFrame=0 Width=0 Height=0 Path= StartFrame=0 StopFrame=0 PlaySpeed=0 "
                       "Offset=0 InterlaceMode=None/7 FreeRunning=0 Loop=0 AccessMode=Disk/3 ");
     EXPECT_EQ(video->mPath.GetPropertyDataType(), DTXRefUri);
@@ -56,7 +56,7 @@ TEST_F(Video, SetFileNameRejectsEmptyAndNullNames)
     EXPECT_EQ(Names(texture), "/a.png a.png");
 }
 
-TEST_F(Video, ConnectingVideoCopiesItsNamesToTexture)
+TEST_F(Video, ConnectingVideoToTextureSetsFileNamesOfTexture)
 {
     video->SetFileName("/a.png");
     KZemTexture* texture = KZemTexture::Create(manager, "");
@@ -66,13 +66,16 @@ TEST_F(Video, ConnectingVideoCopiesItsNamesToTexture)
     // `Names` returns the file name and the relative file name. The video has no relative file name, so the
     // texture keeps its own.
     EXPECT_EQ(Names(texture), "/a.png own.png");
+    // The texture also stores the name of the video.
     EXPECT_EQ(Text(texture->GetMediaName()), "clip");
+    // The video itself hasn't changed.
     EXPECT_EQ(Names(video), "/a.png ");
 }
 
-TEST_F(Video, ConnectingVideoCopiesItsFileNameToLight)
+TEST_F(Video, ConnectingVideoToLightSetsFileNameOfLight)
 {
-    // The property is written to files unchanged, so relative paths already have the separators of files.
+    // `text` is the value of the light's property "FileName". Scene files contain this value unchanged, so a
+    // relative path gets backslashes, as in scene files.
     for (const auto& [name, text] :
          {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/a\\gobo.png", "/a\\gobo.png"}}) {
         video->SetFileName(name);
@@ -90,14 +93,16 @@ TEST_F(Video, ConnectingVideoCopiesItsFileNameToLight)
     EXPECT_EQ(Text(fileName.Get()), "");
 }
 
-TEST_F(Video, SettingFileNameOfTextureUpdatesVideoAndItsTextures)
+TEST_F(Video, SettingFileNamesOfTextureChangesItsVideoAndOtherTexturesOfVideo)
 {
     KZemVideo* other = KZemVideo::Create(manager, "other");
     KZemTexture* first = TextureOf(video);
     KZemTexture* shared = TextureOf(other);
-    // This texture changes only its first video, `other`.
+    // `first` uses only `video`, and `shared` uses both videos. Setting the file names of `shared` changes
+    // only its first video, `other`.
     shared->ConnectSrcObject(video);
 
+    // This changes `video`, and so `shared` too. `Names` returns the file name and the relative file name.
     first->SetFileName("/a.png");
     first->SetRelativeFileName("a.png");
     EXPECT_EQ(Names(video), "/a.png a.png");
@@ -114,6 +119,8 @@ TEST_F(Video, SettingFileNameOfTextureUpdatesVideoAndItsTextures)
 
 TEST_F(Video, FileNamesAreCaseSensitive)
 {
+    // A new file name is stored even if it differs from the old one only in case. This also applies to a
+    // reference clone, which inherits the old name from its original.
     video->SetFileName("wood.png");
     video->SetRelativeFileName("wood.png");
     for (KZemVideo* changed : {video->TypedClone(nullptr, KZemObject::eReferenceClone), video}) {
@@ -125,7 +132,7 @@ TEST_F(Video, FileNamesAreCaseSensitive)
     }
 }
 
-TEST_F(Video, ClonesKeepSettingsAndPassFileNamesToTexture)
+TEST_F(Video, ClonesKeepSettingsAndSetFileNamesOfTheirTexture)
 {
     video->SetFileName("/a.tif");
     video->SetRelativeFileName("a.tif");
@@ -136,6 +143,7 @@ TEST_F(Video, ClonesKeepSettingsAndPassFileNamesToTexture)
     video->SetInterlaceMode(KZemVideo::eInterlaceFullOdd);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemTexture* texture = KZemTexture::Create(manager, "");
+        // Connects the clone to the texture.
         const KZemVideo* clone = video->TypedClone(texture, type);
         EXPECT_EQ(Describe(*clone), Describe(*video));
         EXPECT_EQ(Text(clone->GetOriginalFilename()), "/a.png");
@@ -156,6 +164,7 @@ TEST_F(Video, ResetClearsOriginalFileAndMipMapButKeepsRelativeFileName)
     EXPECT_EQ(Text(video->GetOriginalFilename()), "");
     EXPECT_TRUE(video->GetOriginalFormat());
     EXPECT_FALSE(video->ImageTextureGetMipMap());
+    // `Names` returns the file name, which was never set, and the relative file name.
     EXPECT_EQ(Names(video), " a.tif");
 }
 
@@ -165,7 +174,7 @@ TEST_F(Video, AllVideosShareErrorRecord)
     KZemVideo* other = KZemVideo::Create(manager, "");
     other->Reset();
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eNoError);
-    // The default take can't be removed.
+    // The default take can't be removed. Both videos report this error.
     other->RemoveTakeNode(0);
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eTakeNodeError);
     EXPECT_STREQ(video->GetError().GetErrorString(0), "Error");

@@ -34,8 +34,11 @@ struct LayeredTexture : ManagerFixture {
 
 TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
 {
+    // `Stack` adds two textures with `ConnectSrcObject`. The second is a layered texture too. Both get the
+    // default blend mode 0.
     KZemLayeredTexture* stack = Stack({Texture(), Stack({}, {})}, {});
-    // No blend mode: a video, a source of a property, and a texture that connects itself.
+    // These connections get no blend mode: a video, a texture that is connected to a property, and a texture
+    // that is added with `ConnectDstObject`.
     stack->ConnectSrcObject(KZemVideo::Create(manager, ""));
     stack->mAlpha.ConnectSrcObject(Texture());
     Texture()->ConnectDstObject(stack);
@@ -51,6 +54,9 @@ TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
 
 TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
 {
+    // The layered texture has three textures as inputs, with the blend modes 1, 2 and 3. Each function ends a
+    // connection of the second input. In the last two cases, this isn't the connection with the blend mode,
+    // so the mode is kept.
     const struct {
         const char* how;
         std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
@@ -84,6 +90,7 @@ TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
 
 TEST_F(LayeredTexture, EqualityComparesInputsTheirOrderAndBlendModes)
 {
+    // `Stack` creates a layered texture with these inputs and blend modes.
     KZemTexture* a = Texture();
     KZemTexture* b = Texture();
     const KZemLayeredTexture& stack = *Stack({a, b}, {1, 2});
@@ -93,7 +100,8 @@ TEST_F(LayeredTexture, EqualityComparesInputsTheirOrderAndBlendModes)
     EXPECT_FALSE(stack == *Stack({a}, {1}));
     EXPECT_TRUE(*Stack({}, {}) == *Stack({}, {}));
 
-    // The input has no blend mode, because it connects itself.
+    // An input that is added with `ConnectDstObject` has no blend mode. The layered texture then isn't even
+    // equal to itself.
     KZemLayeredTexture* withoutMode = Stack({}, {});
     a->ConnectDstObject(withoutMode);
     EXPECT_FALSE(*withoutMode == *withoutMode);
@@ -108,6 +116,7 @@ TEST_F(LayeredTexture, ClonesKeepBlendModesForInputsConnectedLater)
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemLayeredTexture* clone = stack->TypedClone(nullptr, type);
         ASSERT_NE(clone, nullptr);
+        // The clone has no inputs yet. The first one gets the first blend mode of the original, and so on.
         clone->ConnectSrcObject(a);
         clone->ConnectSrcObject(b);
         EXPECT_EQ(ModesOf(*clone), (Modes{3, 2}));

@@ -7,9 +7,10 @@ using namespace zemsdk_vq_infra;
 
 using SurfaceMaterial = ManagerFixture;
 
-TEST_F(SurfaceMaterial, LambertAndPhongAddPropertiesToThoseOfBaseClass)
+TEST_F(SurfaceMaterial, NewLambertAndPhongMaterialsHaveDefaultProperties)
 {
-    // In the second round, the objects read the defaults that the first object of each class has created.
+    // Each string is "name:data type=value". In the second round, the objects read the defaults that the
+    // first object of each class has created.
     for (int round = 0; round < 2; ++round) {
         std::vector<std::string> expected = {"ShadingModel:KString=Unknown", "MultiLayer:Bool=0"};
         EXPECT_EQ(Describe(*KZemSurfaceMaterial::Create(manager, "")), expected);
@@ -23,6 +24,7 @@ TEST_F(SurfaceMaterial, LambertAndPhongAddPropertiesToThoseOfBaseClass)
                                          "DisplacementColor:Color=0,0,0", "DisplacementFactor:Number=1"});
         EXPECT_EQ(Describe(*KZemSurfaceLambert::Create(manager, "")), expected);
 
+        // Phong materials also have all properties of Lambert materials.
         expected[0] = "ShadingModel:KString=Phong";
         expected.insert(expected.end(), {"SpecularColor:Color=0.2,0.2,0.2", "SpecularFactor:Number=1",
                                          "ShininessExponent:Number=20", "ReflectionColor:Color=0,0,0",
@@ -41,6 +43,8 @@ TEST_F(SurfaceMaterial, PhongIsSurfaceMaterialButNotLambert)
 
 TEST_F(SurfaceMaterial, HostDefaultsAreReadWhenFirstMaterialIsCreated)
 {
+    // Hosts can change the default color. A new material reads it only if no other material of its class
+    // exists.
     const Triple usual = KZemSurfaceLambert::sDiffuseDefault;
     KZemSurfaceLambert::Create(manager, "")->Destroy();
     KZemSurfaceLambert::sDiffuseDefault = Triple(1, 0, 0);
@@ -77,6 +81,7 @@ TEST_F(SurfaceMaterial, ClonesKeepNameAndPropertyValues)
 
 TEST_F(SurfaceMaterial, EqualityIgnoresAdditionalPropertiesOfRightOperand)
 {
+    // `b` has an additional property. It is ignored only if `b` is on the right side of `==`.
     KZemSurfaceLambert* a = KZemSurfaceLambert::Create(manager, "a");
     KZemSurfaceLambert* b = KZemSurfaceLambert::Create(manager, "b");
     KZemProperty::Create(b, "Grade", DTDouble);
@@ -106,7 +111,7 @@ TEST_F(SurfaceMaterial, EqualityComparesChildrenOfCompoundProperties)
     EXPECT_FALSE(*a == *b);
 }
 
-TEST_F(SurfaceMaterial, NewShadingObjectsHaveOnlyDefaultTake)
+TEST_F(SurfaceMaterial, NewShadingObjectsHaveTakeNodeOnlyForDefaultTake)
 {
     const KZemShadingObject* const objects[] = {KZemShadingObject::Create(manager, ""),
                                                 KZemShadingNode::Create(manager, ""),
@@ -117,12 +122,13 @@ TEST_F(SurfaceMaterial, NewShadingObjectsHaveOnlyDefaultTake)
     }
 }
 
-TEST_F(SurfaceMaterial, DeepClonesCopyTakesAndResetRemovesThem)
+TEST_F(SurfaceMaterial, DeepClonesCopyAnimationAndResetRemovesItFromOriginal)
 {
     KZemSurfaceLambert* material = KZemSurfaceLambert::Create(manager, "");
     material->CreateTakeNode("Walk");
     material->GetBumpFactor().Set(3);
     material->SetCurrentTakeNode("Walk");
+    // Animates the diffuse factor in the take "Walk".
     material->GetDiffuseFactor().ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     material->GetDiffuseFactor().CreateKFCurveNode("Walk");
     material->GetDiffuseFactor().GetKFCurve(nullptr, "Walk")->SetValue(0.25);

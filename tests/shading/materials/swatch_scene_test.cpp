@@ -52,6 +52,7 @@ TEST_F(SwatchScene, CanRenderAssetChecksOriginalOfReferenceClone)
     scene->asset_type.Set("Material");
     scene->asset_render.Set("Stone");
     KZemObject* asset = MakeAsset("Stone", "Material");
+    // Creates a clone of a clone. Both are named "Wood", but only the name of the original matters.
     for (int i = 0; i < 2; ++i) {
         asset = asset->Clone(nullptr, KZemObject::eReferenceClone);
         asset->SetName("Wood");
@@ -59,7 +60,7 @@ TEST_F(SwatchScene, CanRenderAssetChecksOriginalOfReferenceClone)
     EXPECT_EQ(scene->CanRenderAsset(asset), KZemSwatchScene::eCanRender);
 }
 
-TEST_F(SwatchScene, ClonesCopyValuesButNewScenesAreEmpty)
+TEST_F(SwatchScene, ClonesCopyValuesButNewSwatchScenesAreEmpty)
 {
     const auto empty = Describe(*scene);
     EXPECT_EQ(empty.size(), 5u);
@@ -69,6 +70,7 @@ TEST_F(SwatchScene, ClonesCopyValuesButNewScenesAreEmpty)
     KZemSwatchScene* reference = scene->TypedClone(nullptr, KZemObject::eReferenceClone);
     EXPECT_EQ(Describe(*deep), Describe(*scene));
     EXPECT_EQ(Describe(*reference), Describe(*scene));
+    // Setting the values of one object hasn't changed the defaults of the class.
     EXPECT_EQ(Describe(*KZemSwatchScene::Create(manager, "other")), empty);
 
     // Only reference clones follow changes of the original.

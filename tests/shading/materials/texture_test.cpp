@@ -81,8 +81,9 @@ TEST_F(Texture, NewTextureHasDefaultProperties)
 TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
 {
     T* texture = T::Create(manager, "");
-    // The normal matters only for planar mappings, which have type 1. The invalid normal 3 doesn't change the
-    // property.
+    // `type` and `normal` are passed to the texture. `stored` is the value of the property
+    // "CurrentMappingType" afterwards. The normal matters only for planar mappings, which have type 1. The
+    // invalid normal 3 doesn't change the property.
     const struct {
         int type, normal, stored;
     } cases[] = {{0, 0, 10}, {1, 0, 2}, {1, 1, 3}, {1, 2, 1}, {1, 3, 1}, {2, 0, 4},
@@ -101,6 +102,8 @@ TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
 
 TEST_F(Texture, TextureUseIsStoredAsIndexOfItsLabel)
 {
+    // `use` is an `ETextureUse`, which is passed to the texture. `stored` is the value of the property
+    // "TextureTypeUse" afterwards, and `read` the result of `GetTextureUse`. The last use is invalid.
     T* texture = T::Create(manager, "");
     const struct {
         int use, stored, read;
@@ -126,10 +129,13 @@ TEST_F(Texture, SetTranslationAndSetScaleResetThirdComponent)
     texture->SetDefaultR({1, 2, 3, 4});
     texture->SetTranslation(4, 5);
     texture->SetScale(2, 3);
+    // The third component of the translation is 0 again, and that of the scaling is 1. The fourth component
+    // is always 1.
     EXPECT_EQ(texture->GetDefaultT(vector), KZemVector4(4, 5, 0, 1));
     EXPECT_EQ(texture->GetDefaultR(vector), KZemVector4(1, 2, 3, 1));
     EXPECT_EQ(texture->GetDefaultS(vector), KZemVector4(2, 3, 1, 1));
 
+    // The arguments are left, top, right and bottom.
     texture->SetCropping(1, 2, 3, 4);
     EXPECT_EQ((std::vector{texture->GetCroppingLeft(), texture->GetCroppingTop(), texture->GetCroppingRight(),
                            texture->GetCroppingBottom()}),
@@ -138,6 +144,7 @@ TEST_F(Texture, SetTranslationAndSetScaleResetThirdComponent)
 
 TEST_F(Texture, EqualityIgnoresNumberAtEndOfName)
 {
+    // The textures differ only in their names. Spaces around the number are ignored too.
     const struct {
         const char *a, *b;
         bool equal;
@@ -158,7 +165,7 @@ TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
     for (const auto& change : kChanges) {
         T* texture = T::Create(manager, "");
         change.apply(*texture);
-        // Equality ignores some values, such as the wrap mode.
+        // `counts` is false for values that `==` ignores, such as the wrap mode.
         EXPECT_EQ(*texture == *plain, !change.counts) << change.what;
         for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
             const T* clone = texture->TypedClone(nullptr, type);
@@ -172,6 +179,7 @@ TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
 TEST_F(Texture, ResetClearsCroppingAndMappingButKeepsFileName)
 {
     T* texture = T::Create(manager, "");
+    // Changes all values of the texture, including its cropping, mapping, alpha and file name.
     for (const auto& change : kChanges) change.apply(*texture);
     texture->Reset();
     EXPECT_EQ(texture->GetCroppingBottom(), 0);

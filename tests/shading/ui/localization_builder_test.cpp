@@ -80,7 +80,10 @@ TEST_F(LocalizationBuilder, CollectsTextsOfWidgets)
         MakeWidget({{"label", "C"}, {"rightlabel", "D"}}),
     };
     for (const KZemObject* widget : widgets) builder.buildLocalization(*widget);
-    // "id=source>target" for each text. Both keywords have the same id, so only the last is kept.
+    // "id=source>target" for each text. The id is the "labelid" of the widget or, without one, its "id". For
+    // texts other than the label, it also contains the attribute, as in "Gloss:tooltip". If the widget has no
+    // id, the text itself is the id. Both keywords, "one" and "two", have the same id, so only the last is
+    // kept.
     EXPECT_EQ(List(), Lines({"C=C>C", "D=D>D", "Gloss=Glossiness>Glossiness",
                              "Gloss:tooltip=Surface gloss>Surface gloss", "Shared:caption=A>A",
                              "Shared:keyword=two>two", "b=B>B"}));
@@ -91,26 +94,30 @@ TEST_F(LocalizationBuilder, CollectsNamesDescriptionsAndKeywordsOfObjects)
     KZemObject* wood = KZemObject::Create(manager, "Wood");
     KZemObject* named = KZemObject::Create(wood, "Oak");
     KZemObject* hidden = KZemObject::Create(wood, "internal");
+    // "LocalizedUID" is the translation of the object's name.
     SetTexts(named, {{"LocalizedUID", "MAT_OAK"}, {"description", "Hard"}});
     // The name of this object isn't shown to users.
     hidden->SetObjectFlags(0x10000000u);
     zemStringList keywords;
     for (const char* word : {"tree", "", "Wood"}) keywords.Add(word);
     Set(hidden, "keyword", DTStringList, keywords);
+    // The existing translation of "Wood" must be kept.
     texts->AddLocalizedMessage("", "Wood", "Bois");
     builder.buildLocalization(*wood);
     // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"Hard=Hard>Hard", "Oak=Oak>MAT_OAK", "Wood=Wood>Bois", "tree=tree>tree"}));
 }
 
-TEST_F(LocalizationBuilder, CollectsTextsOfSourcesAndOriginals)
+TEST_F(LocalizationBuilder, CollectsTextsOfConnectedObjectsAndOriginalOfClone)
 {
+    // The clone contains a document, whose member refers to the clone again.
     KZemObject* original = KZemObject::Create(manager, "original");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", original));
     KZemObject* inner = KZemDocument::Create(clone, "document");
     KZemObject* shared = KZemObject::Create(inner, "shared");
     KZemObject::Create(inner, "member")->ConnectSrcObject(clone);
     KZemObject::Create(manager, "stranger")->ConnectSrcObject(shared);
+    // Also visits the original of the clone, the document and its member, but not "stranger".
     builder.buildLocalization(*clone);
     // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"clone=clone>clone", "document=document>document", "member=member>member",
@@ -128,14 +135,16 @@ TEST_F(LocalizationBuilder, SkipsTextsWithIdsThatXmlDoesNotAllow)
     KZemObject::Create(wood, "Ch\xEAne");
     SetTexts(KZemObject::Create(wood, "Oak\x01"), {{"LocalizedUID", "MAT_OAK"}, {"description", "\x02"}});
     wood->ConnectSrcObject(MakeWidget({{"id", "\xEA"}, {"label", "Gloss"}}));
+    // This label isn't valid UTF-8 either. But the text is collected, because its id is valid.
     wood->ConnectSrcObject(MakeWidget({{"id", "Shine"}, {"label", "Sh\xEAne"}}));
     builder.buildLocalization(*wood);
     EXPECT_EQ(List(), Lines({"Shine=Sh\xEAne>Sh\xEAne", "Wood=Wood>Wood"}));
     EXPECT_TRUE(builder.writeLocalization((folder / "a.xlf").c_str()));
 }
 
-TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
+TEST_F(LocalizationBuilder, UserInterfaceShowsTranslationsOfAllCollectedTexts)
 {
+    // Creates an object in a library, and a file that describes its user interface.
     const TemporaryFolder folder;
     KZemLibrary* library = KZemLibrary::Create(manager, "Library");
     library->LocalizationBaseNamePrefix((folder / "Wood").c_str());
@@ -149,6 +158,7 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
         <Label label="free &#13;&#10;text" tooltip="of no id" caption="été"/>
         </Fields></qmarui>)");
     SetTexts(wood, {{"UIDefinition", page}});
+    // Collects the texts of the library and the user interface, and writes them to a file for translators.
     KZemUIDefinitionBuilder descriptions;
     descriptions.Build(*wood);
     builder.buildLocalization(*library);
@@ -158,6 +168,7 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
     // The program translates each text as "<é text>".
     ASSERT_EQ(std::system(("/usr/bin/python3 '" TRANSLATOR "' '" + file + "'").c_str()), 0);
 
+    // Builds the user interface. It shows the original texts, because no locale is set yet.
     RecordingNode root;
     KZemUIBuilder interfaces;
     KZemUIInstance* interface = interfaces.Build(descriptions.GetUIDefinition(), *wood, root);
@@ -167,6 +178,7 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
     // Registers the translations of the library with the SDK manager.
     library->GetLocalizationManager();
     ASSERT_TRUE(manager->SetLocale("fra"));
+    // The same user interface now shows the translations.
     EXPECT_EQ(ListTexts(root), expected);
     interfaces.Destroy(interface);
     EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
@@ -174,6 +186,8 @@ TEST_F(LocalizationBuilder, LoadedTranslationsReplaceAllTextsOfUserInterface)
 
 TEST_F(LocalizationBuilder, FileSavedWithoutLocaleCanBeLoadedAsFrench)
 {
+    // Without a `KZemLocalization`, the builder doesn't know the locale, so the file doesn't specify a
+    // language.
     const TemporaryFolder folder;
     KZemLocalizationBuilder nameless(*manager);
     nameless.buildLocalization(*KZemObject::Create(manager, "Oak"));

@@ -57,6 +57,7 @@ TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
 
 TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
 {
+    // `Translate` returns a file that contains this translation of the text "a".
     const TemporaryFolder folder;
     folder.Write("zemlog-Fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.XLF", Translate("c"));
@@ -78,6 +79,7 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
     folder.Write("ZEMLOG-eng.xlf", Translate("b"));
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
     KFamily family(folder);
+    // The French file is damaged, there is no German one, and the other names are invalid.
     for (const char* locale : {"fra", "deu", "", static_cast<const char*>(nullptr)}) {
         EXPECT_FALSE(family.SetCurrentLocalization(locale));
         EXPECT_EQ(family.GetCurrent(), "eng");
@@ -102,6 +104,7 @@ TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
     const KFamily family(folder);
+    // The file is damaged, so each call fails. Only the first call prints a message.
     testing::internal::CaptureStdout();
     for (int i = 0; i < 3; ++i) EXPECT_EQ(family.GetLocalization("fra"), nullptr);
     const std::string said = testing::internal::GetCapturedStdout();
@@ -138,6 +141,7 @@ using SdkManagerTexts = ManagerFixture;
 
 TEST_F(SdkManagerTexts, LocalizeSearchesLocalizationManagersInOrder)
 {
+    // Each file translates the text "a". Only the localization manager `b` has a German file.
     const TemporaryFolder folder;
     folder.Write("A-fra.xlf", Translate("of A"));
     folder.Write("B-fra.xlf", Translate("of B"));
@@ -146,6 +150,7 @@ TEST_F(SdkManagerTexts, LocalizeSearchesLocalizationManagersInOrder)
     KFamily b(folder, "B");
     manager->AddLocalization(&a);
     manager->AddLocalization(&b);
+    // Without a translation, `Localize` returns its second argument or, if there is none, the first.
     EXPECT_STREQ(manager->Localize("a", "x"), "x");
     EXPECT_TRUE(manager->SetLocale("fra"));
     EXPECT_STREQ(manager->Localize("a", "x"), "of A");

@@ -40,8 +40,9 @@ int CountNodes(const KZemUINode& node)
 
 using UIBuilder = InterfaceFixture;
 
-TEST_F(UIBuilder, BuildCreatesNodeTreeFromWidgets)
+TEST_F(UIBuilder, BuildCreatesNodeForEachWidgetAndDestroyDestroysNodes)
 {
+    // The panel "Coat" contains the color "Tint" and the checkbox "Coat", which contains the number "Gloss".
     KZemObject* panel = Widget(page, "StackPanel", {{"id", "Coat"}});
     Widget(panel, "Color", {{"id", "Tint"}});
     Widget(Widget(panel, "Boolean", {{"id", "Coat"}}), "Float", {{"id", "Gloss"}});
@@ -57,7 +58,7 @@ TEST_F(UIBuilder, BuildCreatesNodeTreeFromWidgets)
     EXPECT_EQ(&Node("Coat"), coat.GetChildren()[1]);
     EXPECT_FALSE(ui->FindNode("Nothing"));
 
-    // The root already has an interface.
+    // `Build` fails, because the root already has an interface.
     EXPECT_FALSE(builder.Build(*page, *object, root));
     // `Destroy` destroys all nodes and views, children first. Afterwards, the root can get a new interface.
     builder.Destroy(ui);
@@ -85,6 +86,7 @@ TEST_F(UIBuilder, NodesAreBoundToPropertyWithTheirName)
     KZemProperty::Create(shared, "Weight", DTDouble);
     KZemObject::Create(manager, "Other")->ConnectSrcObject(shared);
 
+    // The id of each widget, and the property that its node must find. An invalid property means none.
     const struct {
         const char* id;
         KZemProperty property;
@@ -96,8 +98,10 @@ TEST_F(UIBuilder, NodesAreBoundToPropertyWithTheirName)
     EXPECT_NE(ownSize, size);
 }
 
-TEST_F(UIBuilder, DecalImagePropertyIsFoundByNameWithoutPath)
+TEST_F(UIBuilder, DecalImageWidgetFindsPropertyOfConnectedBitmap)
 {
+    // The image of a decal is a property of the object that is connected to "decApp_diffuse". At first, there
+    // is no such object.
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     Widget(page, "ImageFileReference", {{"id", "unifiedbitmap_Bitmap"}});
     Build();
@@ -105,6 +109,7 @@ TEST_F(UIBuilder, DecalImagePropertyIsFoundByNameWithoutPath)
     builder.Destroy(ui);
 
     KZemObject* bitmap = KZemObject::Create(manager, "Bitmap");
+    // The property is found although its full name is "Maps|unifiedbitmap_Bitmap".
     const KZemProperty file = KZemProperty::Create(KZemProperty::Create(bitmap, "Maps", DTCompound),
                                                    "unifiedbitmap_Bitmap", DTString);
     diffuse.ConnectSrcObject(bitmap);
@@ -117,7 +122,9 @@ TEST_F(UIBuilder, BuildTerminatesIfConnectionsFormCycles)
 {
     KZemObject* panel = Widget(page, "StackPanel", {{"id", "Panel"}});
     KZemObject* inner = Widget(panel, "StackPanel", {{"id", "Inner"}});
+    // The panels contain each other.
     inner->ConnectSrcObject(panel);
+    // The object and its texture are connected to each other.
     KZemObject* texture = KZemObject::Create(manager, "Texture");
     KZemProperty::Create(object, "Map", DTReference).ConnectSrcObject(texture);
     KZemProperty::Create(texture, "Input", DTReference).ConnectSrcObject(object);
@@ -127,6 +134,7 @@ TEST_F(UIBuilder, BuildTerminatesIfConnectionsFormCycles)
 
 TEST_F(UIBuilder, BuildIgnoresWidgetsThatAreNestedTooDeeply)
 {
+    // Each panel contains the next one, and each property has the next one as a child.
     KZemObject* parent = page;
     KZemProperty property = object->GetRootProperty();
     for (int i = 0; i < 2'000; ++i) {
@@ -134,6 +142,7 @@ TEST_F(UIBuilder, BuildIgnoresWidgetsThatAreNestedTooDeeply)
         property = KZemProperty::Create(property, "P", DTCompound);
     }
     Build();
+    // The limit is 256 levels.
     EXPECT_EQ(CountNodes(root), 256);
 }
 
@@ -143,8 +152,10 @@ TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
     Widget(page, "Button", {{"id", "Stay"}});
     Build();
     KZemUINode& go = Node("Go");
+    // Records the events that the instance `ui` sends.
     Host host(*ui);
     go.OnPaint(nullptr);
+    // "Stay" has no script for this event, so nothing is sent.
     Node("Stay").OnPaint(nullptr);
     Node("Stay").EmitEvent(KZemUIUpdateEvent());
     EXPECT_EQ(host.events, (std::vector<std::string>{"Go draw()", "update"}));
@@ -157,6 +168,7 @@ TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
 
 TEST_F(UIBuilder, BuilderInstanceAndNodesMayBeDestroyedInAnyOrder)
 {
+    // Destroys the parts of a user interface in different orders. The test only checks that nothing crashes.
     enum EStep { eBuilder, eInstance, eInstanceByBuilder, eRoot, eObject, eDescription };
     // Destroy the objects outside of callbacks, while a script runs, or while a rule hides a widget.
     enum EPlace { eOutside, eInScript, eInRule };
@@ -213,7 +225,7 @@ TEST_F(UIBuilder, BuilderInstanceAndNodesMayBeDestroyedInAnyOrder)
     }
 }
 
-TEST_F(UIBuilder, BuildWorksAgainAfterHostDestroysInstance)
+TEST_F(UIBuilder, BuildCreatesNewInterfaceAfterHostDestroysOldOne)
 {
     Widget(page, "Float", {{"id", "Gloss"}});
     Build();

@@ -57,7 +57,8 @@ TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
     KZemProperty::Create(object, "Link", DTUri);
     KZemProperty::Create(object, "File", manager->CreateZemDataType("FilePath", eZemString));
 
-    // There are no widgets for the data types of "Hidden" and "File".
+    // Each line contains the class, the name and the attributes of a widget. It is indented below that of its
+    // parent. There are no widgets for the data types of "Hidden" and "File".
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     EXPECT_EQ(DescribeMade(), Lines({
                                   "KZemUIDefinition UIDefinitionBuilder",
@@ -80,8 +81,10 @@ TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
     EXPECT_EQ(CountLiving<KZemUIDefinition>(), 1);
 }
 
-TEST_F(UIDefinitionBuilder, FindsDescriptionOfOriginalAndPrefersItsFile)
+TEST_F(UIDefinitionBuilder, BuildFindsDescriptionOfOriginalForReferenceClone)
 {
+    // A description is either a file or a `KZemUIDefinition` that is connected to the object. `Build` returns
+    // the name of the description that the builder has found.
     KZemObject* base = KZemObject::Create(manager, "base");
     auto* clone = static_cast<KZemObject*>(manager->CreateClassFrom(KZemObject::ClassId, "clone", base));
     KZemUIDefinition* own = KZemUIDefinition::Create(manager, "own");
@@ -90,6 +93,8 @@ TEST_F(UIDefinitionBuilder, FindsDescriptionOfOriginalAndPrefersItsFile)
     // A cloned description has no widgets, so the builder uses its original.
     EXPECT_EQ(&builder.GetUIDefinition(), own);
 
+    // The original now also has a file, which is preferred to the connected description. The clone has a file
+    // in the property "Other", which is ignored by default.
     SetFile(base, folder.Write("Base.xml", kPage));
     SetFile(clone, folder.Write("Other.xml", kPage), "Other");
     EXPECT_EQ(Build(clone), "Base");
@@ -103,17 +108,20 @@ TEST_F(UIDefinitionBuilder, IgnoresMissingAndDamagedFiles)
     // Without any description, the builder creates one from the properties.
     EXPECT_EQ(Build(object), "UIDefinitionBuilder");
     SetFile(object, folder.Write("broken.xml", "<qmarui>"));
+    // The file is damaged, so the builder uses the description that is connected to the object.
     KZemUIDefinition::Create(object, "own");
     EXPECT_EQ(Build(object), "own");
 }
 
 TEST_F(UIDefinitionBuilder, DecalGetsWidgetsForItsImageAndWidgetsFromFile)
 {
+    // Without an image, the description of the decal contains only the widget from the file.
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     SetFile(object, folder.Write("DecalAppearanceUI.xml", kPage));
     EXPECT_EQ(Build(object), "DecalAppearanceUI");
     EXPECT_EQ(DescribeMade().size(), 2u);
 
+    // Adds an image. Two of its properties get widgets, which come before the one from the file.
     KZemObject* bitmap = KZemObject::Create(manager, "bitmap");
     const KZemProperty group = KZemProperty::Create(bitmap, "group", DTCompound);
     KZemProperty::Create(group, "unifiedbitmap_Bitmap", DTString);
@@ -132,6 +140,8 @@ TEST_F(UIDefinitionBuilder, DecalGetsWidgetsForItsImageAndWidgetsFromFile)
 
 TEST_F(UIDefinitionBuilder, HostCanChooseWidgetForProperty)
 {
+    // The host chooses the widget for properties of type `DTBlob`. For other properties, it returns null to
+    // get the default widget.
     class KHostBuilder : public KZemUIDefinitionBuilder {
         KZemUIWidgetDefinition* SpecificCreateWidgetDefinition(KZemProperty property) override
         {
@@ -151,11 +161,14 @@ TEST_F(UIDefinitionBuilder, IgnoresPropertiesThatAreNestedTooDeeply)
     KZemProperty property = object->GetRootProperty();
     for (int i = 0; i < 5000; ++i) property = KZemProperty::Create(property, "p", DTCompound);
     Build(object);
+    // The limit is 256 levels.
     EXPECT_EQ(CountLiving<KZemUIWidgetDefinition>(), 256);
 }
 
 TEST_F(UIDefinitionBuilder, SdkManagerMayBeDestroyedBeforeBuilder)
 {
+    // The SDK manager also destroys the description that the builder has created. The destructor of the
+    // builder must not destroy it again.
     Build(object);
     std::exchange(manager, nullptr)->Destroy();
 }

@@ -11,7 +11,9 @@ using UIDependency = InterfaceFixture;
 
 TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
 {
-    // "Middle" isn't a choice of the list, and is ignored.
+    // "Switched" has a rule: it is enabled only while "Watched" has one of the values in "requires". "not"
+    // inverts the rule. With "onebased", the first choice of a list has the value 1 instead of 0. "Middle"
+    // isn't a choice of the list, and is ignored.
     const Attributes mid{{"requires", "Middle|Mid|High"}};
     const struct {
         const char* kind;
@@ -53,9 +55,10 @@ TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
     }
 }
 
-TEST_F(UIDependency, ChoiceDetailsAreShownOrEnabledOnlyForSelectedChoice)
+TEST_F(UIDependency, DetailsOfChoiceAreShownOrEnabledOnlyWhileItIsSelected)
 {
-    // The details of other choices are hidden, or only disabled if the list is "fullyvisible".
+    // The widget "Depth" belongs to the choice "Advanced", which has the value 2. While another choice is
+    // selected, the widget is hidden, or only disabled if the list is "fullyvisible".
     for (const bool fullyVisible : {false, true}) {
         page = KZemUIDefinition::Create(manager, "Page");
         KZemObject* list =
@@ -80,6 +83,7 @@ TEST_F(UIDependency, ChoiceDetailsAreShownOrEnabledOnlyForSelectedChoice)
 
 TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
 {
+    // "Size" is disabled while "On" is true, and also if "On" no longer exists.
     Widget(page, "Boolean", {{"id", "On"}});
     KZemObject* size = Widget(page, "Float", {{"id", "Size"}});
     Widget(size, "Dependency", {{"on", "On"}, {"requires", "true"}, {"not", "true"}, {"else", "disable"}});
@@ -95,7 +99,9 @@ TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
 
 TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
 {
-    // At most one rule affects each widget: its own, that of its panel, or that of a choice in a list.
+    // Builds random user interfaces and changes random values. After each change, each widget must be shown
+    // or enabled as its rule requires. At most one rule affects each widget: its own, that of its panel, or
+    // that of a choice in a list.
     std::mt19937 random(7);
     const auto number = [&](int count) { return int(random() % unsigned(count)); };
     constexpr int kChoices = 3;
@@ -200,6 +206,7 @@ TEST_F(UIDependency, RulesThatTriggerEachOtherTerminate)
     }
     Build();
     Set("W3", false);
+    // "W3" also has a rule for its own value, so it has disabled itself.
     EXPECT_FALSE(Node("W3").View().IsEnabled());
 }
 

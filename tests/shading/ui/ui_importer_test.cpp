@@ -45,7 +45,9 @@ TEST_F(UIImporter, CreatesWidgetForEachXmlElement)
         </FIELDS></QMARUI></page>)",
                                           container);
     ASSERT_NE(page, nullptr);
-    // There is no widget class "boolean" in lower case, so the element becomes a general widget.
+    // Each line contains the class, the name and the attributes of a widget. The name starts with that of the
+    // parent, as in "Page::Coat::Tint". There is no widget class "boolean" in lower case, so this element
+    // becomes a general widget.
     EXPECT_EQ(Describe(*page), Lines({
                                    "KZemUIDefinition Page Title=Paint & glass",
                                    " KZemUIWidgetStackPanel Page::Coat id=Coat",
@@ -56,9 +58,9 @@ TEST_F(UIImporter, CreatesWidgetForEachXmlElement)
     EXPECT_TRUE(container->IsConnectedSrcObject(page));
 }
 
-TEST_F(UIImporter, InheritsGetTypeNameAndImport)
+TEST_F(UIImporter, GetTypeNameAndImportOfBaseClassCanBeCalled)
 {
-    // The private overloads of the class mustn't hide these functions.
+    // The importer has private functions with the same names, which must not hide those of the base class.
     EXPECT_EQ(importer->GetTypeName(), importer->GetClassId().GetZemFileSubTypeName());
     EXPECT_FALSE(importer->Import(nullptr));
 }
@@ -80,14 +82,16 @@ TEST_F(UIImporter, InvalidFilesCreateNoObjects)
     EXPECT_EQ(container->GetSrcObjectCount() + decal->GetSrcObjectCount(), 0);
 }
 
-TEST_F(UIImporter, DecalPageIsMergedOnlyIntoUIDefinitions)
+TEST_F(UIImporter, WidgetsOfDecalFileAreAddedToExistingUIDefinition)
 {
+    // The name "DecalAppearanceUI.xml" is special: if the container is a `KZemUIDefinition`, it gets the
+    // widgets of the file.
     const char* const content = "<qmarui><Fields><Boolean id='a'/></Fields></qmarui>";
     KZemUIDefinition* definition = KZemUIDefinition::Create(manager, "decal");
     KZemObject* other = KZemObject::Create(manager, "other");
     EXPECT_EQ(Import(content, definition, "DecalAppearanceUI.xml"), definition);
     EXPECT_EQ(Describe(*definition), Lines({"KZemUIDefinition decal", " KZemUIWidgetBoolean decal::a id=a"}));
-    // For other containers, or none, a new definition is created.
+    // If the container is another object or null, the importer creates a new definition.
     for (KZemObject* container : {other, static_cast<KZemObject*>(nullptr)}) {
         const KZemUIDefinition* created = Import(content, container, "DecalAppearanceUI.xml");
         ASSERT_NE(created, nullptr);
@@ -100,7 +104,8 @@ TEST_F(UIImporter, LongNamesAreTruncatedBetweenCharacters)
 {
     std::string id;
     for (int i = 0; i < 1100; ++i) id += "é";
-    // "é" has two bytes. With one of these names, the limit is inside a character.
+    // The name of the widget consists of the file name and the id, and is limited to 2047 bytes. "é" has two
+    // bytes. With one of these file names, the limit is inside a character.
     for (const char* name : {"Page.xml", "Pages.xml"}) {
         const KZemUIDefinition* page =
             Import("<qmarui><Fields><Name id='" + id + "'/></Fields></qmarui>", nullptr, name);
@@ -139,6 +144,7 @@ TEST_F(UIImporter, ClonedWidgetsKeepTheirClassAndAttributes)
         EXPECT_STREQ(clone->GetRuntimeClassId().GetName(), "KZemUIWidgetColor");
         EXPECT_STREQ(clone->GetName(), "Page::a");
         EXPECT_STREQ(clone->GetAttribute("label"), "b");
+        // Only a reference clone refers to the original.
         EXPECT_EQ(clone->GetReferenceTo() == color, type == KZemObject::eReferenceClone);
         EXPECT_TRUE(container->IsConnectedSrcObject(clone));
     }

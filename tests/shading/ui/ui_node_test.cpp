@@ -13,6 +13,7 @@ using UINode = InterfaceFixture;
 
 TEST_F(UINode, ViewIsUpdatedOnlyWhenItsPropertyChanges)
 {
+    // The widget "Gloss" shows the property "Gloss". There is no widget for "Size".
     Widget(page, "Float", {{"id", "Gloss"}});
     Set("Gloss", 0.5);
     Set("Size", 1.0);
@@ -33,7 +34,7 @@ TEST_F(UINode, ViewIsUpdatedOnlyWhenItsPropertyChanges)
     EXPECT_FALSE(Node("Gloss").GetZemObject());
 }
 
-TEST_F(UINode, TextsOfWidgetsAreTranslatedByIdOrByTextItself)
+TEST_F(UINode, WidgetTextsAreTranslatedByIdOrByTextIfWidgetHasNoId)
 {
     Widget(page, "Float",
            {{"id", "Gloss"}, {"label", "Gloss"}, {"tooltip", "How shiny"}, {"maxlabel", "Mirror"}});
@@ -48,6 +49,8 @@ TEST_F(UINode, TextsOfWidgetsAreTranslatedByIdOrByTextItself)
     EXPECT_EQ(gloss.GetMaxLabel(), "Mirror");
     EXPECT_EQ(gloss.GetCaption(), "");
 
+    // Adds translations. Their ids are the "labelid" or the "id" of a widget, followed by the attribute if
+    // the text isn't the label. The last one has no id.
     const TemporaryFolder folder;
     const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
     french->AddLocalizedMessage("Gloss", "Gloss", "Brillance");

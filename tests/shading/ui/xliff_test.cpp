@@ -43,7 +43,8 @@ TEST(Localization, AddLocalizedMessageReplacesTextWithSameId)
     const auto localization = Make("fra");
     for (const auto& t : texts) localization->AddLocalizedMessage(t.id, t.source, t.target);
 
-    // If there is no id, the source is the id. Texts with neither, or without a target, are ignored.
+    // "id=source>target" for each text. The second text with the id "b" has replaced the first. If there is
+    // no id, the source is the id. Texts with neither, or without a target, are ignored.
     EXPECT_EQ(List(*localization), Lines({"B=>", "Open=Open>Ouvrir", "b=New>Neuf"}));
     EXPECT_EQ(localization->GetLocalizedCount(), 3);
     EXPECT_FALSE(localization->GetLocalizedMessageByIndex(-1, nullptr, nullptr, nullptr));
@@ -57,6 +58,7 @@ TEST(Localization, AddLocalizedMessageReplacesTextWithSameId)
 
 TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
 {
+    // Loads each file for the locale "fra". `texts` contains "id=source>target" for each expected text.
     const struct {
         const char* content;
         Lines texts;
@@ -91,6 +93,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
     const TemporaryFolder folder;
     for (const auto& c : cases) {
         std::string content = c.content;
+        // Adds the root element, which must come after the document type.
         const bool hasType = content.rfind("<!DOCTYPE xliff>", 0) == 0;
         content = hasType ? "<!DOCTYPE xliff><xliff>" + content.substr(16) : "<xliff>" + content;
         const std::string file = folder.Write("a.xlf", content + "</xliff>");
@@ -102,6 +105,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
 
 TEST(Xliff, SavedTextsAreLoadedUnchanged)
 {
+    // Saves each combination of two of these strings as a source and its translation.
     const TemporaryFolder folder;
     const std::string file = folder / "a.xlf";
     const auto saved = Make("fra");
