@@ -54,8 +54,10 @@ public:
 
 }  // namespace
 
-TEST_F(Threads, IOSettingsListenerMayWaitForThreadThatUsesTheLibrary)
+TEST_F(Threads, ListenerOfIOSettingsCanWaitForThreadThatUsesTheLibrary)
 {
+    // When the option changes, this listener starts a thread that uses the library, and waits for it. This
+    // must not cause a deadlock.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     WaitingListener listener;
     listener.BindHandler(settings, &WaitingListener::OnChange);
@@ -66,6 +68,8 @@ TEST_F(Threads, IOSettingsListenerMayWaitForThreadThatUsesTheLibrary)
 
 TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
 {
+    // Two listeners are notified when an option changes. While the first one handles such an event, another
+    // thread unbinds the handler of the second one.
     class Counter : public kzemevents::KZemListener {
     public:
         void OnChange(const KZemObjectPropertyChanged&)
@@ -92,12 +96,14 @@ TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
     unbinding.join();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", true);
     EXPECT_EQ(first.mCount, 2);
-    // Only the first event was delivered before `Unbind` returned.
+    // `Unbind` waited until `second` had received the first event. The next event came after that.
     EXPECT_EQ(second.mCount, 1);
 }
 
-TEST_F(Threads, TwoThreadsCanBindHandlersToNewEmitterAtTheSameTime)
+TEST_F(Threads, NoHandlerIsLostIfTwoThreadsBindHandlersToNewEmitterSimultaneously)
 {
+    // An emitter creates its list of handlers when the first handler is bound. Two threads could both create
+    // a list, and one handler would be lost. Try this many times, because it depends on the timing.
     class Counter : public kzemevents::KZemListener {
     public:
         void OnChange(const KZemObjectPropertyChanged&) { ++mCount; }
@@ -119,6 +125,7 @@ TEST_F(Threads, TwoThreadsCanBindHandlersToNewEmitterAtTheSameTime)
         std::thread other([&] { bind(counters[1]); });
         bind(counters[0]);
         other.join();
+        // Both handlers must receive this event.
         emitter.EmitEvent(event);
         heard += counters[0].mCount + counters[1].mCount;
     }
@@ -148,8 +155,10 @@ TEST_F(Threads, ExporterAndImporterCanBeInitializedAndDestroyedInOtherThread)
     }
 }
 
-TEST_F(Threads, ReturnedStringsAndLastErrorsOutliveTheirThread)
+TEST_F(Threads, ReturnedStringAndLastErrorsAreStillAvailableAfterThreadEnds)
 {
+    // Another thread gets a string from the library, and causes two errors. This thread reads the string and
+    // the errors after the other one has ended.
     KZemLight* light = KZemLight::Create(manager, "");
     const char* fileName = nullptr;
     KFCurve* curve = KFCurveCreate();

@@ -94,9 +94,12 @@ double GetNumber(KZemObject* object, const char* property)
 
 }  // namespace
 
-TEST_F(ClassDefaults, ImportUsesDefaultsFromFileInsteadOfCurrentOnes)
+TEST_F(ClassDefaults, ImportedObjectsKeepTheirValuesIfClassDefaultsHaveChanged)
 {
-    // Files have the same type for all these classes, "NodeAttribute", but different defaults.
+    // In these native formats, a file contains the defaults of each class once, and leaves out equal values
+    // of objects. If a host changes the defaults after the export, the importer must still use those from the
+    // file. `usual` is the default of `property`. Files contain the type "NodeAttribute" for all these
+    // classes, but each class has its own defaults.
     const struct {
         const char* node;
         KZemNodeAttribute* attribute;
@@ -136,17 +139,19 @@ TEST_F(ClassDefaults, ImportUsesDefaultsFromFileInsteadOfCurrentOnes)
 
 TEST_F(ClassDefaults, CustomClassDefaultsAreImportedAfterClassIsUnregistered)
 {
+    // `Engine` derives from `KZemNode`, and `Beacon` from `KZemLight`. Both add the property "Power", whose
+    // default is 3.
     for (const Form& form : kFormsWithTemplates) {
         Register<Engine>("Engine", KZemNode::ClassId);
         Register<Beacon>("Beacon", KZemLight::ClassId, "NodeAttribute");
         KZemNode* engine = Engine::Create(scene->GetRootNode(), "engine");
         engine->SetNodeAttribute(Beacon::Create(scene, "beacon"));
-        // Both classes have the property "Power", whose default is 3.
         version = form.version;
         ASSERT_TRUE(Export("scene.zem", form.format)) << message;
         manager->UnregisterRuntimeZemClass("Engine");
         manager->UnregisterRuntimeZemClass("Beacon");
 
+        // The importer doesn't know the classes any more, so the defaults must come from the file.
         KZemNode* read = Read()->FindNodeByName("engine");
         ASSERT_TRUE(read);
         EXPECT_EQ(GetNumber(read, "Power"), 3) << form.format;
@@ -160,21 +165,23 @@ TEST_F(ClassDefaults, CollectionsOfCustomClassAreSavedWithTheirMembers)
     Register<Crew>("Crew", KZemCollection::ClassId);
     KZemCollection* crew = Crew::Create(scene, "crew");
     crew->ConnectSrcObject(AddNode("captain"));
+    // The binary formats of versions 7 and 6.
     for (const int format : {3, 0}) {
         // Export the scene, and import the file.
         const KZemScene* read = Travel({format, ""});
         KZemObject* copy = read->FindSrcObject("crew");
         ASSERT_TRUE(copy) << format;
-        // The default of `Crew`.
+        // `Crew` adds the property "Power", whose default is 3.
         EXPECT_EQ(GetNumber(copy, "Power"), 3);
         EXPECT_TRUE(copy->IsConnectedSrcObject(read->FindNodeByName("captain")));
     }
 }
 
-TEST_F(ClassDefaults, PropertyStillInheritsItsDefaultAfterRoundingInTextFile)
+TEST_F(ClassDefaults, FocalLengthThatIsRoundedInTextFileStillCountsAsDefault)
 {
     constexpr int kTextFormat = 4;
-    // The default focal length has more digits than the text file contains.
+    // The default focal length has more digits than the text file contains. The importer must still recognize
+    // the default, so that the camera doesn't get a value of its own.
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
     // Export the scene, and import the file.
     const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();

@@ -54,8 +54,9 @@ protected:
     KZemNode* node = AddNode("plate", mesh);
 };
 
-TEST_F(DeformedDirections, MeshAndShapeNormalsAreBlendedByWeightOfShape)
+TEST_F(DeformedDirections, NormalsOfMeshAndShapeAreBlendedByWeightOfShape)
 {
+    // All normals of the mesh are `kUp`, in different mapping modes.
     const struct {
         Element::EMappingMode mapping;
         Directions values;
@@ -87,6 +88,7 @@ TEST_F(DeformedDirections, MeshAndShapeNormalsAreBlendedByWeightOfShape)
         SetNormals(*mesh, own.mapping, own.values, own.indices);
         for (const auto& c : ofShape) {
             KZemShape* shape = AddTurningShape("lean", c.weight, c.mapping, c.values);
+            // `ReadDeformed` returns the normals at the eight corners of the mesh after the deformation.
             EXPECT_EQ(ReadDeformed(), Directions(8, c.expected))
                 << own.mapping << " " << c.mapping << " " << c.weight;
             shape->Destroy();
@@ -94,8 +96,9 @@ TEST_F(DeformedDirections, MeshAndShapeNormalsAreBlendedByWeightOfShape)
     }
 }
 
-TEST_F(DeformedDirections, ColladaKeepsShapeNormalsIfMeshHasDifferentMappingMode)
+TEST_F(DeformedDirections, ColladaExportKeepsShapeNormalsIfMeshNormalsHaveOtherMappingMode)
 {
+    // The mesh has a normal for each polygon, but the shape has one for each control point.
     SetNormals(*mesh, Element::eByPolygon, {kUp, kUp});
     AddTurningShape("lean", 100, Element::eByControlPoint, Directions(6, kRight));
     ASSERT_TRUE(Export("plate.dae"));
@@ -103,17 +106,20 @@ TEST_F(DeformedDirections, ColladaKeepsShapeNormalsIfMeshHasDifferentMappingMode
     ASSERT_TRUE(ImportFile(read, folder / "plate.dae", manager));
     KZemNode* plate = read->GetRootNode()->FindChild("plate");
     ASSERT_TRUE(plate);
-    // The normal at the first corner.
+    // The shape has its full weight, so the first corner has the normal of the shape.
     EXPECT_EQ(ReadDeformed(*plate)[0], kRight);
 }
 
-TEST_F(DeformedDirections, NormalsOfShapesAddUpAndKeepHardEdges)
+TEST_F(DeformedDirections, ShapesKeepHardEdgesAndAddTheirChangesToNormals)
 {
+    // The mesh has two quads with different normals, so the edge that they share is hard. `ReadDeformed`
+    // returns the normals at the corners of both quads after the deformation.
     SetNormals(*mesh, Element::eByPolygon, {kUp, kRight});
     // At the shared edge, the shape's normals are the average of the two quads' normals, so nothing changes.
     AddTurningShape("smooth", 100, Element::eByControlPoint, {kUp, kUp, kAslant, kAslant, kRight, kRight});
     EXPECT_EQ(ReadDeformed(), (Directions{kUp, kUp, kUp, kUp, kRight, kRight, kRight, kRight}));
 
+    // Now two shapes change the same normals.
     SetNormals(*mesh, Element::eByControlPoint, Directions(6, kUp));
     mesh->GetShape(0)->Destroy();
     const KZemVector4 forth(0, 1, 0);
@@ -125,12 +131,12 @@ TEST_F(DeformedDirections, NormalsOfShapesAddUpAndKeepHardEdges)
     EXPECT_EQ(ReadDeformed(), Directions(8, sum));
 }
 
-TEST_F(DeformedDirections, TurnDirectionAdaptsNormalsAndTangentsToScalingOfBone)
+TEST_F(DeformedDirections, TurnDirectionDividesNormalsByScalingOfBoneAndMultipliesTangents)
 {
     KZemNode* bone = AddNode("bone");
     Bind(node, bone, std::vector<double>(6, 0.5));
-    // Normals are divided by the scaling, so that they stay perpendicular to the surface. Tangents and
-    // binormals are multiplied by the scaling.
+    // The bone deforms the mesh. Normals are divided by the scaling of the bone, so that they stay
+    // perpendicular to the surface. Tangents and binormals are multiplied by the scaling.
     const struct {
         KZemVector4 scaling;
         Element::ELayerElementType type;
@@ -140,13 +146,14 @@ TEST_F(DeformedDirections, TurnDirectionAdaptsNormalsAndTangentsToScalingOfBone)
         {{1, 1, 0.5}, Element::eTangent, {3, 0, -3}, {2, 0, -1}},
         {{1, 1, 0.5}, Element::eBinormal, {3, 0, -3}, {2, 0, -1}},
         {{-1, 1, 1}, Element::eNormal, {3, 0, 3}, {-1, 0, 1}},
-        // A surface without size doesn't change the directions.
+        // If the bone scales the mesh to zero, the directions stay the same.
         {{0, 0, 0}, Element::eNormal, {3, 0, 3}, {1, 0, 1}},
         {{0, 0, 0}, Element::eTangent, {3, 0, 3}, {1, 0, 1}},
     };
     for (const auto& c : cases) {
         bone->SetDefaultS(c.scaling);
         const deformation::KSkinPose pose(node->GetGlobalFromDefaultTake(), *mesh);
+        // Get the deformed direction at control point 1.
         const KZemVector4 turned = pose.TurnDirection(1, c.direction, c.type);
         // The result has the length of the original direction.
         EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length())) << c.type;

@@ -18,11 +18,12 @@ namespace {
 using ExportMesh = ExportFixture;
 using Element = KZemLayerElement;
 
-TEST_F(ExportMesh, ReadUVsUsesTheUVSetOfEachPolygonsTexture)
+TEST_F(ExportMesh, ReadUVsReturnsTheUVSetNamedByTheTextureOfEachPolygon)
 {
-    // `names` contains the UV sets to which the textures of the first two triangles refer. The third triangle
-    // has no texture. `expected` contains 1 or 2 for each triangle: the u of all UVs in the set "first" or
-    // "second".
+    // Each triangle uses the UV set that its texture names. If it has no texture, or the name is unknown, it
+    // uses the first set. `names` contains the UV sets for the textures of the first two triangles. The third
+    // triangle has no texture. `expected` contains the u of all UVs of each triangle: 1 in the set "first",
+    // and 2 in "second".
     const struct {
         const char* names[2];
         std::vector<double> expected;
@@ -64,6 +65,9 @@ TEST_F(ExportMesh, ReadUVsUsesTheUVSetOfEachPolygonsTexture)
 
 TEST_F(ExportMesh, ReadUVsIgnoresUVSetsThatNoCornerUses)
 {
+    // The mesh has two UV sets. The first one is unused, because it lacks a mapping mode, values or indices.
+    // `isMapped` and `isFilled` say whether it has a mapping mode and values. `layer` and `channel` say where
+    // the second UV set is, which the corners use.
     const struct {
         int layer;
         Element::ELayerElementType channel;
@@ -76,7 +80,7 @@ TEST_F(ExportMesh, ReadUVsIgnoresUVSetsThatNoCornerUses)
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeQuads(1);
         KZemNode* node = AddNode("quad", mesh);
-        // Add a UV set to layer 0 that no corner uses: it lacks a mapping mode, values or indices.
+        // Add the unused UV set to layer 0.
         if (c.isMapped) mesh->InitTextureUVIndices(Element::eByPolygonVertex);
         if (c.isFilled) mesh->AddTextureUV(KZemVector2(1, 2));
         // Add the UV set that the corners use.
@@ -100,12 +104,16 @@ TEST_F(ExportMesh, ReadUVsIgnoresUVSetsThatNoCornerUses)
 
 TEST_F(ExportMesh, MissingNormalsAreCalculatedAndExistingOnesKept)
 {
+    // Only the first of two quads has normals. They are `given`, but the first one can be the zero vector
+    // `none`. The normals of the second quad must be calculated. The result must be `own`, because this quad
+    // is vertical.
     const KZemVector4 none(0, 0, 0), given(0, 0.6, 0.8), own(-1, 0, 0);
+    // Each mapping mode, and the number of normals that the first quad needs in this mode.
     const std::pair<Element::EMappingMode, int> cases[] = {
         {Element::eByControlPoint, 4}, {Element::eByPolygonVertex, 4}, {Element::eByPolygon, 1}};
     for (const auto& [mapping, count] : cases) {
         for (const auto reference : {Element::eDirect, Element::eIndexToDirect}) {
-            // The second quad is vertical, and has no normals. `own` is the normal to be calculated.
+            // Make the second quad vertical.
             KZemMesh* mesh = MakeQuads(2);
             for (const int point : {4, 5}) mesh->SetControlPointAt({1, point - 4.0, 1}, point);
             KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
@@ -127,6 +135,7 @@ TEST_F(ExportMesh, MissingNormalsAreCalculatedAndExistingOnesKept)
                 const int polygonCount = copy.GetMesh()->GetPolygonCount();
                 for (int i = 0; i < polygonCount * 3; ++i) {
                     const KZemCorner corner = copy.GetCorner(i / 3, i % 3);
+                    // Whether the normal at this corner was missing.
                     const bool isNew = mapping == Element::eByControlPoint
                                            ? corner.mControlPoint >= 4
                                            : 2 * corner.mPolygon >= polygonCount;
@@ -143,6 +152,8 @@ TEST_F(ExportMesh, MissingNormalsAreCalculatedAndExistingOnesKept)
 
 TEST_F(ExportMesh, MeshIsNotCopiedIfOnlyUnusedPointsLackNormals)
 {
+    // With the option `mShare`, `KZemExportMesh` copies the mesh of the scene only if necessary, for example
+    // to add missing normals. A point that no polygon uses doesn't need a normal.
     KZemMesh* mesh = MakeQuads(1);
     KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
     normals->SetMappingMode(Element::eByControlPoint);
@@ -157,7 +168,7 @@ TEST_F(ExportMesh, MeshIsNotCopiedIfOnlyUnusedPointsLackNormals)
 
 TEST_F(ExportMesh, PolygonsWithoutVertexColorsAreWhiteAfterTriangulation)
 {
-    // Only the first of the two quads has vertex colors.
+    // Only the first of the two quads has vertex colors. They contain no green.
     KZemMesh* mesh = MakeQuads(2);
     KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
     colors->SetMappingMode(Element::eByPolygonVertex);
@@ -167,6 +178,7 @@ TEST_F(ExportMesh, PolygonsWithoutVertexColorsAreWhiteAfterTriangulation)
     options.mTriangulate = true;
     const KZemExportMesh copy(*AddNode("step", mesh), options);
     const KZemCornerValues<KZemColor> read(copy.GetMesh()->GetLayer(0)->GetVertexColors());
+    // The first six corners belong to the triangles of the first quad. The others must be white.
     for (int i = 0; i < 12; ++i) {
         const KZemColor color = read.Get(copy.GetCorner(i / 3, i % 3), KZemColor(0, 0, 0, 0));
         EXPECT_EQ(color.green, i < 6 ? 0 : 1) << i;
@@ -176,9 +188,11 @@ TEST_F(ExportMesh, PolygonsWithoutVertexColorsAreWhiteAfterTriangulation)
 
 TEST_F(ExportMesh, FilesAreEqualWhetherLayerElementsAreInFirstOrSecondLayer)
 {
-    // Remove the layer indices and the times from Collada files before the comparison.
+    // Writers must also find normals, UVs, materials and textures if they are in the second layer. Remove the
+    // layer indices and the times from Collada files before the comparison.
     const std::regex numbers("(-Normal|-UV|CHANNEL|wrap[UV]|set=\")[0-9]"), dates("<(created|modified)>.*");
     int number = 0;
+    // The material index of each quad, and then a single index for the whole mesh.
     for (const std::vector<int>& assigned : {std::vector<int>{1, 0, 0}, {0}}) {
         KZemMesh* mesh = MakeQuads(3, assigned);
         KZemSurfacePhong *red = builder.Material("red"), *blue = builder.Material("blue");
@@ -223,6 +237,8 @@ TEST_F(ExportMesh, FilesAreEqualWhetherLayerElementsAreInFirstOrSecondLayer)
 
 TEST_F(ExportMesh, GlobalMatrixIsEvaluatedOnlyForNodesWithGeometry)
 {
+    // With this option, `KZemExportMesh` reverses the polygons if the global matrix of the node mirrors them.
+    // Without a geometry, evaluating the matrix would waste time.
     KZemExportMesh::KOptions options;
     options.mTurnForWorld = true;
     for (const bool hasGeometry : {false, true}) {
@@ -248,6 +264,7 @@ TEST_F(ExportMesh, ExportReportsUnsupportedVertexColorsOnce)
     KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
     colors->SetMappingMode(Element::eByControlPoint);
     mesh->GetOrCreateLayer(1)->SetVertexColors(colors);
+    // Two nodes use the mesh, but the message must mention the colors only once.
     AddNode("first", mesh);
     AddNode("second", mesh);
     const std::string told = "Object not supported : vertex colors\n";

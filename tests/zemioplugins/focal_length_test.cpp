@@ -54,8 +54,10 @@ protected:
 
 }  // namespace
 
-TEST_F(Zooms, AnimatedAngleOfViewSurvivesExportInEveryApertureMode)
+TEST_F(Zooms, AnimatedAngleOfViewIsKeptByExportAndImportInEveryApertureMode)
 {
+    // Files contain the animated angle of view. The importer converts it to an animated focal length, with
+    // which the camera must show the same part of the scene as before.
     const std::vector<double> angles = {60, 20, 40};
     const struct {
         const char* file;
@@ -70,6 +72,7 @@ TEST_F(Zooms, AnimatedAngleOfViewSurvivesExportInEveryApertureMode)
             SetKeys(camera->FieldOfView, angles);
             SetKeys(camera->FieldOfViewX, angles);
             SetKeys(camera->FocalLength, lenses);
+            // Export the scene, and get the camera from the imported file.
             KZemCamera& read = *Travel(c.file);
             for (double seconds = 0; seconds <= 2; seconds += 0.1) {
                 // Compare half of the width that the camera shows at a distance of 1. It is the tangent of
@@ -88,6 +91,7 @@ TEST_F(Zooms, AnimatedAngleOfViewSurvivesExportInEveryApertureMode)
 
 TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
 {
+    // Files contain the animated angle of view, from which the importer calculates the focal length.
     camera->SetApertureMode(KZemCamera::eHorizontal);
     // 201 keys on a straight line.
     std::vector<double> angles;
@@ -95,13 +99,15 @@ TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
     SetKeys(camera->FieldOfView, angles);
     for (const char* name : {"a.dae", "a.wxs"}) {
         KZemCamera& read = *Travel(name);
-        // The focal length doesn't change linearly, so two keys aren't enough.
+        // The focal length doesn't change linearly, so it needs more than two keys, but far fewer than 201.
         EXPECT_LE(read.FocalLength.GetKFCurve()->KeyGetCount(), 20) << name;
     }
 }
 
-TEST_F(Zooms, ImportedFocalLengthDoesNotOvershootAtSuddenZoom)
+TEST_F(Zooms, ImportedFocalLengthMatchesAngleOfViewAroundSuddenZoom)
 {
+    // The importer calculates the focal length from the angle of view. If the angle jumps, the focal length
+    // must jump at the same time, without overshooting.
     camera->SetApertureMode(KZemCamera::eHorizontal);
     SetKeys(camera->FieldOfView, {90, 20, 21});
     // The angle is 90 degrees until it changes to 20 at second 1.

@@ -78,8 +78,10 @@ protected:
     }
 };
 
-TEST_F(MirroredMeshes, ExportedPolygonsFaceTheDirectionOfTheirNormals)
+TEST_F(MirroredMeshes, PolygonsOfMirroredMeshStillFaceTheirNormalsAfterExport)
 {
+    // Each case mirrors the mesh in a different way, once or twice. Writers must take this into account.
+    // Otherwise the polygons in the file face away from their normals, and the mesh is inside out.
     const KZemVector4 mirror(-1, 1, 1);
     constexpr auto kSet = KZemNode::eSourceSet;
     const struct {
@@ -105,6 +107,7 @@ TEST_F(MirroredMeshes, ExportedPolygonsFaceTheDirectionOfTheirNormals)
          }},
     };
     KZemNode* node = AddSheet();
+    // A second node uses the same mesh, but without the transforms of the first node.
     AddNode("plain", node->GetMesh());
     for (const auto& c : cases) {
         c.place(*node);
@@ -118,6 +121,7 @@ TEST_F(MirroredMeshes, ExportedPolygonsFaceTheDirectionOfTheirNormals)
             ASSERT_TRUE(ExportOldest("old.zem", programs));
             EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", old.zem " << programs;
         }
+        // Reset the transforms for the next case.
         for (KZemNode* each : {node, node->GetParent()}) {
             each->SetDefaultS({1, 1, 1});
             each->SetDefaultR({0, 0, 0});
@@ -133,8 +137,8 @@ TEST_F(MirroredMeshes, MeshesOfLeftHandedScenesAreNotExportedInsideOut)
     KZemNode* node = AddSheet();
     KZemExportMesh::KOptions options;
     options.mTurnForWorld = true;
-    // If the axes of the scene are already left-handed, `ConvertScene` does nothing. Otherwise it mirrors the
-    // nodes, but keeps the direction of the z axis.
+    // `Axes::DirectX` is left-handed. If the scene already has these axes, `ConvertScene` does nothing.
+    // Otherwise it mirrors the nodes, but keeps the direction of the z axis.
     for (const bool isConverted : {false, true}) {
         scene->GetGlobalSettings().SetAxisSystem(isConverted ? Axes::Rovanthel : Axes::DirectX);
         Axes::DirectX.ConvertScene(scene);
@@ -144,6 +148,7 @@ TEST_F(MirroredMeshes, MeshesOfLeftHandedScenesAreNotExportedInsideOut)
         const auto at = [&](int corner) {
             return world.MultT(copy.GetMesh()->GetControlPoints()[corners[corner]]);
         };
+        // The first polygon faces in the direction of the z axis, like its normals.
         EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).z, 0) << isConverted;
         for (const char* file : {"a.obj", "a.hrl"}) {
             ASSERT_TRUE(Export(file)) << file;
@@ -174,6 +179,7 @@ TEST_F(MirroredMeshes, ApplyPivotKeepsUVsOfMirroredNurbsSurface)
 {
     KZemNurb* nurb = MakeSurface();
     KZemNode* node = AddNode("sheet", KZemGeometryConverter(manager).ConvertNurbToNurbsSurface(nurb));
+    // Returns the position and the UV of each corner.
     const auto listUVs = [&] {
         const KZemExportMesh copy(*node, {});
         const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();

@@ -55,8 +55,10 @@ protected:
     KZemSdkManager* manager = KZemSdkManager::Create();
 };
 
-TEST_P(NamedPictures, RelativeNameStillLeadsToFileAfterCurrentFolderChanges)
+TEST_P(NamedPictures, RelativeImageNamesStillLeadToSameFilesAfterCurrentFolderChanges)
 {
+    // The host sets two names relative to the folder "named". It creates the second image only after that.
+    // Later, the current folder is "elsewhere", which contains other images with the same names.
     folder.Write("named/early.png", "the early one");
     folder.Write("elsewhere/early.png", "a wrong one");
     folder.Write("elsewhere/late.png", "a wrong one");
@@ -85,8 +87,9 @@ TEST_P(NamedPictures, SetFileNameMakesPathsOfExistingFilesInListAbsolute)
     EXPECT_EQ(std::string(video->GetFileName()), first + "|b.png");
 }
 
-TEST_P(NamedPictures, AreFoundByRelativeNamesAfterSceneIsMoved)
+TEST_P(NamedPictures, ImagesAreFoundByRelativeNamesAfterSceneIsMoved)
 {
+    // Move a scene together with its image. The folder "elsewhere" contains other images with the same name.
     const std::string picture = folder.Write("before/maps/p.png", "the right one");
     folder.Write("elsewhere/p.png", "a wrong one");
     folder.Write("elsewhere/maps/p.png", "a wrong one");
@@ -96,7 +99,7 @@ TEST_P(NamedPictures, AreFoundByRelativeNamesAfterSceneIsMoved)
     Save(scene, "s.zem");
     fs::rename(folder / "before", folder / "after");
     const std::string whole = SaveWithPictures(Load(folder / "after/s.zem"));
-    // The saved file contains the embedded image.
+    // `SaveWithPictures` has embedded the image in the file, while "elsewhere" was the current folder.
     EXPECT_NE(whole.find("the right one"), whole.npos);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
@@ -120,6 +123,7 @@ TEST_P(PicturesInMemory, SceneReadFromMemoryIgnoresImagesInCurrentFolder)
     KZemScene* read = KZemScene::Create(manager, "");
     ASSERT_TRUE(importer->Initialize(stream.release()) && importer->Import(read))
         << importer->GetLastErrorString();
+    // Save the scene with embedded images, while "elsewhere" is the current folder.
     const std::string whole = SaveWithPictures(read);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }

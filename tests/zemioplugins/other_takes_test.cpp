@@ -19,8 +19,10 @@ void MoveTo(KZemNode& node, const char* take, int axis, float end)
 
 }  // namespace
 
-TEST_F(OtherTakes, AreReportedIfTheirAnimationDiffersFromCurrentTake)
+TEST_F(OtherTakes, ExportReportsTakesWhoseAnimationDiffersFromCurrentTake)
 {
+    // `MoveTo` animates the node in a take: within a second, it moves from 0 to the given position on an
+    // axis. The axis is 0 for x, and 1 for y.
     KZemNode* node = AddNode("node", MakeQuads(1));
     MoveTo(*node, "Default", 0, 5);
     // The new takes start as copies of "Default".
@@ -52,8 +54,9 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationDiffersFromCurrentTake)
     }
 }
 
-TEST_F(OtherTakes, AreReportedTogetherWithAnimationStacks)
+TEST_F(OtherTakes, ExportReportsOtherTakesAsWellAsAnimationStacks)
 {
+    // Animate a node in a take that isn't the current one.
     MoveTo(*AddNode("node", MakeQuads(1)), "Wave", 0, 5);
     KZemAnimStack::Create(scene, "");
     for (const char* file : {"scene.dae", "scene.wxs"}) {

@@ -105,6 +105,7 @@ protected:
 
 TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 {
+    // `eLetGoFirst`: the material is removed from its scene before it is added to the other one.
     enum EWay { eMoved, eClonedDeep, eClonedByReference, eLetGoFirst };
     for (const int format : kFormats) {
         for (const EWay way : {eMoved, eClonedDeep, eClonedByReference, eLetGoFirst}) {
@@ -136,6 +137,7 @@ TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 
 TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
 {
+    // A scene must know where its images were extracted, even if a host removes or replaces its scene info.
     for (const int format : kFormats) {
         for (const bool isPacked : {false, true}) {
             for (const char* info : {"none", "new", "that of another scene"}) {
@@ -144,6 +146,8 @@ TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
                 Pack("b/scene.zem", "b", format);
                 KZemScene* scene = Load("a/scene.zem");
                 KZemScene* other = Load("b/scene.zem");
+                // Remove the scene info. Then set a new one, or a copy of the one from `other`, if `info`
+                // says so.
                 scene->SetSceneInfo(nullptr);
                 if (*info == 'n' && info[1] == 'e')
                     scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
@@ -204,6 +208,8 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
         KZemScene* scene = Load("a/scene.zem");
         const std::string picture = scene->GetTexture(0)->GetFileName().Buffer();
         EXPECT_EQ(picture.rfind(temporary, 0), 0u) << picture;
+        // Save the scene without embedding the image. The temporary folder is deleted afterwards, so the
+        // saved files must refer to a copy of the image.
         Save(scene, "b/scene.zem", format, false);
         Save(scene, "b/scene.dae", collada, false);
         EXPECT_EQ(scene->GetTexture(0)->GetFileName().Buffer(), picture);
@@ -220,13 +226,14 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
     old.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", old.c_str(), 1);
 }
 
-TEST_F(Pictures, TooLargeToEmbedDoNotChangeFileNamesOfOthers)
+TEST_F(Pictures, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         AddTexture(scene, "large");
         // 3 GB are too much for a scene file.
         std::filesystem::resize_file(folder / "pictures/large/skin.png", uintmax_t(3) << 30);
+        // This image is next to the scene file. Its video has only a relative file name.
         folder.Write("a/near.png", "near");
         KZemVideo* near = KZemVideo::Create(scene, "near");
         near->SetRelativeFileName("near.png");
@@ -239,6 +246,8 @@ TEST_F(Pictures, TooLargeToEmbedDoNotChangeFileNamesOfOthers)
 
 TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
 {
+    // The scene contains a texture, two clones of it, and a document with another texture. The clone
+    // "changed" has an image of its own.
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         KZemTexture* texture = AddTexture(scene, "a");
@@ -249,6 +258,7 @@ TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
         AddTexture(KZemDocument::Create(scene, "inner"), "c");
         Save(scene, "a/scene.zem", format);
         EXPECT_EQ(changed->GetSrcObjectCount(KZemVideo::ClassId), 0);
+        // The images must now come from the scene file.
         std::filesystem::remove_all(folder / "pictures");
 
         KZemScene* read = Load("a/scene.zem");
@@ -262,6 +272,8 @@ TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
 
 TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
 {
+    // The saved document is a library with a light, a scene with a clone of this light, or a scene with both
+    // the light and its clone.
     enum EWhat { eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn };
     for (const int format : kFormats) {
         for (const EWhat what : {eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn}) {
@@ -287,6 +299,7 @@ TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
             }
             scene->Destroy();
             library->Destroy();
+            // The image must now come from the file "sent.zem".
             for (const char* gone : {"pictures", "lamps.zem"}) std::filesystem::remove_all(folder / gone);
 
             KZemScene* sent = Load("sent.zem");
@@ -320,10 +333,12 @@ TEST_F(Pictures, NextToSceneAreFoundAfterSaveInOtherFolder)
         Save(scene, "a/scene.zem", format);
         folder.Write("a/maps/skin.png", "a");
         KZemVideo* video = KZemVideo::Create(scene, "skin");
+        // This name is relative to the folder of the scene, "a".
         video->SetFileName("maps/skin.png");
         KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
         KZemLight* light = KZemLight::Create(scene, "lamp");
         light->FileName.Set("maps/skin.png");
+        // Save the scene in the folder "b", without embedding the image.
         Save(scene, "b/scene.zem", format, false);
         // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
@@ -331,8 +346,10 @@ TEST_F(Pictures, NextToSceneAreFoundAfterSaveInOtherFolder)
     }
 }
 
-TEST_F(Pictures, WithRelativeNamesStayTheSameAfterImportFromOtherFolder)
+TEST_F(Pictures, ImportFromOtherFolderKeepsImagesWithRelativeNames)
 {
+    // The image name "skin.png" is relative to the folder of the scene, "a". After a model is imported into
+    // the scene from "b", the name must not lead to the image there.
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         Save(scene, "a/scene.zem", format);
@@ -366,6 +383,7 @@ TEST_F(Pictures, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
     add("b");
     scene->ConnectSrcObject(early);
     inside->SetFileName("skin.png");
+    // Further imports from other folders don't change which image the videos use.
     add("c");
     add("d");
     for (const KZemVideo* video : {early, inside})
@@ -385,6 +403,7 @@ TEST_F(Pictures, OfTextureMovedWithoutItsVideoAreEmbedded)
         KZemScene* target = KZemScene::Create(manager, "");
         target->ConnectSrcObject(moving);
         Save(target, "a/scene.zem", format);
+        // The save has created another video for the moved texture.
         EXPECT_EQ(moving->GetSrcObjectCount(KZemVideo::ClassId), 1);
         std::filesystem::remove_all(folder / "pictures");
         // The name of the texture, with the content of its image.
@@ -394,6 +413,7 @@ TEST_F(Pictures, OfTextureMovedWithoutItsVideoAreEmbedded)
 
 TEST_F(Pictures, OfNestedDocumentsKeepRelativeNamesAfterSave)
 {
+    // The image is next to the scene file. Its video is in a document within the scene.
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         Save(scene, "a/scene.zem", format);

@@ -54,8 +54,9 @@ TEST_F(SaveLeavesScene, ObjectNamesAreUnchangedAfterExportToAnyFormat)
         EXPECT_EQ(std::string(scene->GetVideo(i)->GetName()).find("_ncl"), std::string::npos);
 }
 
-TEST_F(SaveLeavesScene, CameraNamesOfSwitcherAreUnchanged)
+TEST_F(SaveLeavesScene, CameraNamesInSwitcherAreUnchangedAfterExport)
 {
+    // During an export, cameras with the same name temporarily get different names.
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
     for (const char* name : {"front", "front"}) {
@@ -70,6 +71,8 @@ TEST_F(SaveLeavesScene, CameraNamesOfSwitcherAreUnchanged)
 
 TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
 {
+    // The keys of the switcher contain indices of cameras, starting at 1. So the order of the cameras must
+    // not change.
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
     scene->CreateTake("cut");
@@ -91,8 +94,10 @@ TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
     }
 }
 
-TEST_F(SaveLeavesScene, EachSaveWritesTakeWithTimeSpanOfItsCurrentKeys)
+TEST_F(SaveLeavesScene, SaveUpdatesTimeSpanOfTakeAfterItsKeysHaveChanged)
 {
+    // Save a take that ends after one second. Then change its keys so that it ends after five seconds, and
+    // save it again.
     KZemNode* node = AddNode("ball", MakeQuads(1));
     scene->CreateTake("roll");
     for (const int64_t end : {1, 5}) {

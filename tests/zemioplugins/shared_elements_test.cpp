@@ -35,13 +35,16 @@ protected:
     KZemMesh* const mesh;
 };
 
-TEST_F(SharedElements, LayersOfCopiedMeshShareSingleCopy)
+TEST_F(SharedElements, LayersOfCopiedMeshShareOneCopyOfTheUVs)
 {
+    // All layers of `mesh` use the same layer element with 1000 UVs. The layers of the copy must share one
+    // element too, but not that of `mesh`.
     KZemMesh* copy = KZemMesh::Create(scene, "");
     *copy = *mesh;
     ASSERT_EQ(copy->GetLayerCount(), kLayerCount);
     EXPECT_EQ(CountElements(*copy), 1);
     EXPECT_NE(copy->GetLayer(0)->GetUVs(), mesh->GetLayer(0)->GetUVs());
+    // Destroying the copy doesn't affect the original.
     copy->Destroy();
     EXPECT_EQ(mesh->GetLayer(kLayerCount - 1)->GetUVs()->GetDirectArray().GetCount(), 1000);
 }

@@ -21,6 +21,7 @@ protected:
 
 TEST_F(SizeLimits, ExportThatExceedsLimitFailsAndKeepsPreviousFile)
 {
+    // Export each file with the usual limits, and then again with limits that the file exceeds.
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     mesh->InitControlPoints(100);
     AddNode("cloud")->SetNodeAttribute(mesh);
@@ -58,6 +59,7 @@ TEST_F(SizeLimits, ColladaExportWithTooLargeShapeKeepsPreviousFile)
     gZemSizeLimits.xmlText = 700;
     ASSERT_TRUE(Export("face.dae")) << message;
     const std::string former = folder.Read("face.dae");
+    // The coordinates of this shape have so many digits that their text exceeds the limit.
     AddShape(mesh, "smile", {1e6, 1e6, 1e6}, 50);
     EXPECT_FALSE(Export("face.dae"));
     EXPECT_EQ(error, "File is too large");
@@ -66,6 +68,8 @@ TEST_F(SizeLimits, ColladaExportWithTooLargeShapeKeepsPreviousFile)
 
 TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
 {
+    // The first image is too large for the scene file. It isn't embedded, but the export succeeds, and
+    // reports the image.
     for (int i = 0; i <= 300; ++i) {
         const std::string name = std::to_string(i) + ".png";
         KZemTexture::Create(scene, name.c_str())
