@@ -104,6 +104,8 @@ protected:
 
 TEST_F(ColladaAnimations, SplitTargetReturnsNodeIdPathAndMember)
 {
+    // The target of a channel names the animated part of the document, such as the X coordinate of a
+    // `translate` element.
     const struct {
         const char* target;
         /// The id of the node, the path of the animated element and the member.
@@ -116,6 +118,7 @@ TEST_F(ColladaAnimations, SplitTargetReturnsNodeIdPathAndMember)
         // Morph weights belong to a source, not to a node.
         {"morph1-weights(2)", {"", "morph1-weights", "2"}},
         {"face.1-weights(Weight2)", {"", "face.1-weights", "Weight2"}},
+        // The closing parenthesis is missing.
         {"weights(2", {"", "weights", "2"}},
         {"node1", {"node1", "node1", ""}},
     };
@@ -130,13 +133,17 @@ TEST_F(ColladaAnimations, SplitTargetReturnsNodeIdPathAndMember)
 
 TEST_F(ColladaAnimations, ChannelTargetSelectsAnimatedProperty)
 {
+    // Imports a channel with two keys, at 0 and 1 seconds, and checks that the property for its target has a
+    // curve with these keys.
     const struct {
         const char* target;
+        /// How many numbers each key has.
         int stride;
         const char* values;
+        /// The name of the node. The property belongs to the node, or to its light, camera or mesh.
         const char* node;
         const char* property;
-        /// -1 for the property's own curve.
+        /// The index of the animated component, such as 1 for Y, or -1 if the property has only one curve.
         int component;
         /// The value at the second key. Intensities and shape weights are in percent.
         double expected;
@@ -147,6 +154,7 @@ TEST_F(ColladaAnimations, ChannelTargetSelectsAnimatedProperty)
         {"n/scale.Z", 1, "1 2", "n", "Lcl Scaling", 2, 2},
         // The node has the id "wing_L" and the name "wing.L".
         {"wing_L/translate.X", 1, "1 2", "wing.L", "Lcl Translation", 0, 2},
+        // The node "lamp" has the light "bulb", and the node "eye" has the camera "lens".
         {"bulb/color", 3, "0 0 0 1 0.5 0.25", "lamp", "Color", 1, 0.5},
         {"bulb/color.B", 1, "0 0.75", "lamp", "Color", 2, 0.75},
         {"bulb/intensity", 1, "0 0.5", "lamp", "Intensity", -1, 50},
@@ -175,9 +183,10 @@ TEST_F(ColladaAnimations, ChannelTargetSelectsAnimatedProperty)
     }
 }
 
-TEST_F(ColladaAnimations, LastFieldOfViewChannelDeterminesWhetherFocalLengthIsAnimated)
+TEST_F(ColladaAnimations, FocalLengthIsAnimatedIfLastFieldOfViewChannelChangesAngle)
 {
-    // Two channels animate the same angle, but only one of them changes it.
+    // Two channels animate the same angle, and the last one replaces the first. `zoom` changes the angle from
+    // 40 to 60 degrees, and `still` keeps it at 40.
     const std::string zoom = Animate(Channel("lens/xfov", 2, 1, "40 60"));
     const std::string still = Animate(Channel("lens/xfov", 2, 1, "40 40"));
     for (const bool isStill : {false, true}) {
@@ -188,19 +197,23 @@ TEST_F(ColladaAnimations, LastFieldOfViewChannelDeterminesWhetherFocalLengthIsAn
     }
 }
 
-TEST_F(ColladaAnimations, CurvesUseInterpolationAndTangentsOfSampler)
+TEST_F(ColladaAnimations, ImportedCurvesUseInterpolationAndTangentsFromFile)
 {
+    // Imports the same three keys with different interpolations and tangents, and compares the values between
+    // the keys.
     const std::string bezier = Names("kind", "BEZIER BEZIER BEZIER");
     const std::string kind = Input("INTERPOLATION", "kind", 0);
     const std::string tangents = Input("IN_TANGENT", "tin", 0) + Input("OUT_TANGENT", "tout", 0);
     const struct {
         const char* what;
+        /// The parts of the file that contain the interpolation and the tangents.
         std::string sources, inputs;
         /// Values at 0.25, 0.5 and 1.5 seconds. The keys at 0, 1 and 2 seconds have the values 0, 8 and 0.
         std::vector<float> expected;
     } cases[] = {
-        // With "numbers", the file contains only the change in value for each handle. With "points", it
-        // contains the time and the value at the end of the handle.
+        // Files contain the Bezier handles of keys in one of two forms. With "numbers", there is only the
+        // change in value for each handle. With "points", there are the time and the value at the end of each
+        // handle.
         {"nothing", "", "", {2, 4, 4}},
         {"steps", Names("kind", "STEP LINEAR STEP"), kind, {0, 0, 4}},
         // Horizontal handles that cover a third of the time to the adjacent key.
@@ -222,10 +235,12 @@ TEST_F(ColladaAnimations, CurvesUseInterpolationAndTangentsOfSampler)
          bezier + Source("tin", 3, 2, "0 0 0.5 8 1.5 8") + Source("tout", 3, 2, "0.25 4 1.5 8 2 0"),
          kind + tangents,
          {3.7324F, 6.3057F, 7}},
+        // All handles end at the time of their key.
         {"a point on its key",
          bezier + Source("tin", 3, 2, "0 0 1 8 2 0") + Source("tout", 3, 2, "0 5 1 8 2 9"),
          kind + tangents,
          {4.2215F, 5.875F, 4}},
+        // The handle before the second key covers only 0.0001 seconds.
         {"points right before their keys",
          bezier + Source("tin", 3, 2, "0 0 0.9999 0 2 0") + Source("tout", 3, 2, "0.333333 0 1 8 2 0"),
          kind + tangents,
@@ -246,11 +261,14 @@ TEST_F(ColladaAnimations, ImportWithIncompleteAnimationFailsButKeepsNodes)
 {
     // Three keys, but only two values.
     EXPECT_FALSE(Import(Animate(Channel("n/translate.X", 3, 1, "0 1"))));
+    // The node "n" is from the same file.
     EXPECT_TRUE(scene->GetRootNode()->FindChild("n", false));
 }
 
-TEST_F(ColladaAnimations, SteppedValuesChangeExactlyAtFrameStart)
+TEST_F(ColladaAnimations, ImportedStepsChangeValueExactlyAtFrameStart)
 {
+    // Key times in files are rounded. The import moves each key to the exact start of its frame, since the
+    // frame could otherwise still show the previous value.
     const struct {
         KTime::ETimeMode mode;
         /// The exact number of frames per second, from which other programs calculate the times of frames.
@@ -298,6 +316,7 @@ TEST_F(ColladaAnimations, SteppedValuesChangeExactlyAtFrameStart)
 
 TEST_F(ColladaAnimations, ImportIntoEmptySceneSetsFrameRateFromKeyTimes)
 {
+    // The import looks for a frame rate at which frames start at the key times of the file.
     const struct {
         const char* what;
         /// The key times of each channel.
@@ -356,6 +375,9 @@ TEST_F(ColladaAnimations, ImportIntoEmptySceneSetsFrameRateFromKeyTimes)
 
 TEST_F(ColladaAnimations, ChannelsThatOnlyRepeatPropertyValueCreateNoCurves)
 {
+    // Without animation, the node "m" has an identity matrix, and "n" has the translation (1, 2, 3) and no
+    // rotation or scaling. Each channel has two keys. If they only repeat these values, the properties get no
+    // curves.
     const std::string rest = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ", slid = "1 0 0 9 0 1 0 0 0 0 1 0 0 0 0 1 ";
     const std::string rounded = "0.999999 1e-6 0 9 0 1 0 0 0 0 1 0 0 0 0 1 ";
     const std::string bulge =
@@ -384,6 +406,7 @@ TEST_F(ColladaAnimations, ChannelsThatOnlyRepeatPropertyValueCreateNoCurves)
         {"n", Animate(Channel("n/rotateY.ANGLE", 2, 1, "360 360")), ""},
         // The keys are equal, but the curve has other values between them.
         {"n", Animate(Channel("n/translate.X", 2, 1, "1 1", bulge, bulgeInputs)), "T"},
+        // The crane has several transform elements, and this channel changes only its translation.
         {"crane", Animate(Channel("crane/arm.X", 2, 1, "2 4")), "T"},
         // The ship is far from the origin and very long, but small changes along Y still count.
         {"ship", Animate(Channel("ship/sea", 2, 3, "5e5 0 4e6 5e5 0 4e6")), ""},
@@ -408,10 +431,13 @@ TEST_F(ColladaAnimations, ChannelsThatOnlyRepeatPropertyValueCreateNoCurves)
 
 TEST_F(ColladaAnimations, ConstantMatrixReplacesAnimationOfEarlierImport)
 {
+    // A matrix that never changes normally creates no curves. But if the node is already animated, this
+    // animation has to be replaced. The file contains no node with the id "host", so both imports animate the
+    // existing node.
     KZemNode* arm = KZemNode::Create(scene, "host");
     scene->GetRootNode()->AddChild(arm);
     const std::string rest = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ", turned = "0 -1 0 9 1 0 0 0 0 0 1 0 0 0 0 1 ";
-    // The second import doesn't animate the matrix.
+    // The first import moves and rotates the node. In the second one, both keys contain the identity matrix.
     for (const std::string& last : {turned, rest}) {
         ASSERT_TRUE(Import(Animate(Channel("host/matrix", 2, 16, rest + last))));
         const KZemXMatrix pose = arm->GetGlobalFromCurrentTake(Seconds(1));
@@ -422,6 +448,8 @@ TEST_F(ColladaAnimations, ConstantMatrixReplacesAnimationOfEarlierImport)
 
 TEST_F(ColladaAnimations, ImportedCurvesReturnPropertyValueAfterKeyClear)
 {
+    // If a host removes the keys of a curve, the node returns to the transform that it has without animation.
+
     // The parent of the rudder has a non-uniform scaling. So the rotation and scaling of the rudder are
     // calculated in a separate step, at the end of the import.
     const std::string turned =
@@ -440,7 +468,7 @@ TEST_F(ColladaAnimations, ImportedCurvesReturnPropertyValueAfterKeyClear)
     }
 }
 
-TEST_F(ColladaAnimations, MatrixAnimationKeepsRotationAxisInGimbalLock)
+TEST_F(ColladaAnimations, MatrixAnimationKeepsRotationAxisDespiteGimbalLock)
 {
     // The node rotates by 90 degrees about its local Z axis, which always points along -Y. With `locked`, its
     // Euler angles are in gimbal lock, apart from the rounding errors of single precision.
@@ -448,6 +476,7 @@ TEST_F(ColladaAnimations, MatrixAnimationKeepsRotationAxisInGimbalLock)
     const std::string locked = "-1.34359e-7 -1 0 0 0 0 -1 0 1 -1.34359e-7 0 0 0 0 0 1 ";
     for (const std::string& matrices : {free + locked, locked + free, locked + locked + free}) {
         ASSERT_TRUE(Import(Animate(Channel("m/matrix", matrices.size() < 120 ? 2 : 3, 16, matrices))));
+        // Row 2 of the global matrix is the local Z axis. Its Y coordinate has to stay -1.
         for (const double time : {0.0, 0.25, 0.5, 0.75, 1.0, 1.5})
             EXPECT_NEAR(Find("m")->GetGlobalFromCurrentTake(Seconds(time))[2][1], -1, 1e-6)
                 << matrices << time;
@@ -498,12 +527,14 @@ TEST_F(ColladaAnimations, AnimatesNodesWithSeveralRotateElements)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
-TEST_F(ColladaAnimations, AnimatedMatrixIsCombinedWithTranslateElement)
+TEST_F(ColladaAnimations, AnimatedMatrixIsMultipliedByTranslateElementOfNode)
 {
-    // The boat has the translation `lake`, (0, 0, 7), before its matrix.
+    // The boat has the translation `lake`, (0, 0, 7), before its matrix. Within a second, the matrix moves
+    // the boat by 3 along X, and rotates it by 90 degrees about Z.
     const std::string matrix = Channel("boat/matrix", 2, 16,
                                        "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 "
                                        "0 -1 0 3 1 0 0 0 0 0 1 0 0 0 0 1");
+    // In the second import, the translation is animated too.
     for (const bool isLakeMoving : {false, true}) {
         ASSERT_TRUE(
             Import(Animate(matrix) + (isLakeMoving ? Animate(Channel("boat/lake.Z", 2, 1, "7 8")) : "")));
@@ -518,8 +549,9 @@ TEST_F(ColladaAnimations, AnimatedMatrixIsCombinedWithTranslateElement)
     }
 }
 
-TEST_F(ColladaAnimations, TimelineSpansKeysOfAllChannels)
+TEST_F(ColladaAnimations, TimelineStartsAtFirstKeyAndEndsAtLastKeyOfAllChannels)
 {
+    // This channel has keys at 3 and 5 seconds. Its `animation` element is nested in another one.
     const std::string late = "<source id='in'><float_array>3 5</float_array><technique_common>"
                              "<accessor count='2' stride='1'/></technique_common></source>";
     std::string second = Channel("n/translate.X", 2, 1, "5 6");
@@ -533,6 +565,8 @@ TEST_F(ColladaAnimations, TimelineSpansKeysOfAllChannels)
 
 TEST_F(ColladaAnimations, SecondImportAnimatesOnlyItsOwnNodes)
 {
+    // Both imports add nodes with the same names. The first import creates two keys for each property, and
+    // the second one creates three.
     ASSERT_TRUE(Import(Animate(Channel("n/translate.X", 2, 1, "1 2")) +
                        Animate(Channel("bulb/intensity", 2, 1, "0 1"))));
     KZemNode *node = Find("n"), *lamp = Find("lamp");
@@ -547,16 +581,19 @@ TEST_F(ColladaAnimations, SecondImportAnimatesOnlyItsOwnNodes)
 
 TEST_F(ColladaAnimations, ChannelsAnimateExistingNodesWhoseNameMatchesTargetId)
 {
+    // The file contains no nodes with the ids "left_arm" and "right_arm", so the channels animate nodes that
+    // are already in the scene.
     KZemNode *arm = KZemNode::Create(scene, "left.arm"), *other = KZemNode::Create(scene, "right_arm");
     for (KZemNode* node : {KZemNode::Create(scene, "right.arm"), arm, other})
         scene->GetRootNode()->AddChild(node);
-    // In a file, "left.arm" has the id "left_arm". "right_arm" means the node with exactly this name.
+    // In files, ids contain "_" instead of ".", so "left_arm" means the node "left.arm". But "right_arm"
+    // means the node with exactly this name, not "right.arm".
     ASSERT_TRUE(Import(Animate(Channel("left_arm/visibility", 2, 1, "0 1")) +
                        Animate(Channel("right_arm/visibility", 2, 1, "0 1"))));
     for (KZemNode* node : {arm, other}) EXPECT_TRUE(node->mVisibility.GetKFCurve()) << node->GetName();
 }
 
-TEST_F(ColladaAnimations, InvalidAnimationIsReportedAndValidPartsAreRead)
+TEST_F(ColladaAnimations, InvalidAnimationIsReportedAndValidChannelsAreRead)
 {
     const std::string good = Channel("n/translate.X", 2, 1, "1 2");
     const std::string names = Names("kind", "LINEAR HERMITE");
@@ -572,6 +609,7 @@ TEST_F(ColladaAnimations, InvalidAnimationIsReportedAndValidPartsAreRead)
         {Animate(Channel("n/translate.X", 4, 1, "1 2 3")), false, "reading array in <source>: #out", 0},
         {Animate(Animate(Channel("n/translate.X", 4, 1, "1 2 3"))), true, "reading array in <source>: #out",
          0},
+        // The document contains nothing with the id "lost".
         {Animate(Channel("lost(1)", 2, 1, "1 2")), false, "shape not found for animation: lost(1)", 0},
         // No node uses the controller with these weights. The other channel is read.
         {Animate(Channel("unworn-weights(0)", 2, 1, "1 2") + Channel("n/translate.X", 2, 1, "1 2")), true,

@@ -79,6 +79,8 @@ TEST_F(ColladaAnimationWriter, WritesChannelsForAnimatedProperties)
     AddShape(face->GetGeometry(), "smile", {0, 0, 1}, 25);
     AddShape(face->GetGeometry(), "frown", {0, 1, 0}, 0);
 
+    // Keys consist of a time and a value. The second argument of `SetKeys` is the index of the component,
+    // such as 1 for Y or green, or -1 for properties with a single value.
     const KKeys keys = {{0, 50}, {1, 100}};
     KFCurve* curve = SetKeys(arm->mLclTranslation, 0, {{0, 0}, {1, 3}, {2, 3}}, KFCURVE_INTERP_CUBIC);
     curve->KeySetRightDerivative(0, 3);
@@ -94,6 +96,7 @@ TEST_F(ColladaAnimationWriter, WritesChannelsForAnimatedProperties)
     SetKeys(camera->Roll, -1, keys);
     SetKeys(face->GetGeometry()->GetShapeChannel(1, true), keys);
 
+    // Without this option, the translation, rotation and scaling of a node are separate elements.
     SetOption("SingleMatrix", false);
     const ColladaDocument document = Write();
     ExpectValid();
@@ -122,7 +125,7 @@ TEST_F(ColladaAnimationWriter, WritesChannelsForAnimatedProperties)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
 }
 
-TEST_F(ColladaAnimationWriter, WritesTangentsAsTimesAndValues)
+TEST_F(ColladaAnimationWriter, WritesTangentsAsTimeAndValueAtEndOfHandle)
 {
     KZemNode* arm = AddNode("arm");
     scene->SetCurrentTake("take");
@@ -134,8 +137,9 @@ TEST_F(ColladaAnimationWriter, WritesTangentsAsTimesAndValues)
     SetOption("SingleMatrix", false);
     const ColladaDocument document = Write();
     ExpectValid();
-    // For example, the handle after the first key has the slope 5 and covers 0.1 of 2 seconds. So it ends
-    // 0.2 seconds after the key, and 1 above its value.
+    // For example, the handle after the first key has the slope 5 and covers 0.1 of 2 seconds. So it ends 0.2
+    // seconds after the key, and 1 above its value. There is no handle before the first key or after the last
+    // one, so the file contains the key itself.
     const std::vector<double> in = Numbers(GetInput(document, "arm/translate.X", "IN_TANGENT"));
     const std::vector<double> out = Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT"));
     EXPECT_THAT(in, testing::Pointwise(testing::DoubleNear(1e-3), {1.0, 10.0, 2.0, 21.0}));
@@ -153,7 +157,8 @@ TEST_F(ColladaAnimationWriter, WritesSumOfAnimationLayers)
             if (node == both || layer == 1) SetKeys(curve, {{0, 10}, {1, 11}});
         }
     }
-    // Each layer ends with the value 11. "upper" has keys in only one layer.
+    // The node "both" has keys in two layers, and "upper" only in the second one. Each of these layers ends
+    // with the value 11. The file contains either the whole matrix or only the X translation.
     for (const bool isSingleMatrix : {false, true}) {
         SetOption("SingleMatrix", isSingleMatrix);
         const ColladaDocument document = Write();
@@ -183,6 +188,7 @@ TEST_F(ColladaAnimationWriter, AppliesTimeWarpToWrittenAnimation)
         const std::string target = isSingleMatrix ? "slow/matrix" : "slow/translate.X";
         const std::vector<double> times = Numbers(GetInput(document, target, "INPUT"));
         const std::vector<double> values = Numbers(GetInput(document, target, "OUTPUT"));
+        // The X translation is the fourth of the 16 numbers of a matrix.
         const size_t stride = isSingleMatrix ? 16 : 1, place = isSingleMatrix ? 3 : 0;
         ASSERT_EQ(values.size(), times.size() * stride) << target;
         // At 3 seconds, half of the animation is over.
@@ -207,8 +213,10 @@ TEST_F(ColladaAnimationWriter, WarnsIfAnimationIsTooLongToBeSampled)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
 }
 
-TEST_F(ColladaAnimationWriter, SamplesAnglesOfNodeWithQuaternionInterpolation)
+TEST_F(ColladaAnimationWriter, WritesAnglesForEachFrameIfNodeUsesQuaternionInterpolation)
 {
+    // Other programs interpolate each angle separately. Quaternions result in other angles between two keys,
+    // so the file needs the angles of every frame.
     KZemNode* arm = AddNode("arm");
     scene->SetCurrentTake("take");
     arm->SetUseQuaternionForInterpolation(KZemNode::eSourceSet, true);
@@ -227,11 +235,12 @@ TEST_F(ColladaAnimationWriter, SamplesAnglesOfNodeWithQuaternionInterpolation)
     }
 }
 
-TEST_F(ColladaAnimationWriter, MatrixSamplesCoverAnimationOfDescendants)
+TEST_F(ColladaAnimationWriter, MatrixIsSampledUntilAnimationOfDescendantsEnds)
 {
     KZemNode *arm = AddNode("arm"), *hand = AddNode("hand"), *still = AddNode("still");
     scene->SetCurrentTake("take");
     arm->AddChild(hand);
+    // The animation of the arm ends after 1 second, and that of its child after 1.99 seconds.
     SetKeys(arm->mLclTranslation, 0, {{0.5, 0}, {1, 5}});
     SetKeys(hand->mLclScaling, 0, {{0, 1}, {1.99, 2}});
     SetKeys(still->mLclTranslation, 0, {{3, 1}});
@@ -251,7 +260,7 @@ TEST_F(ColladaAnimationWriter, MatrixSamplesCoverAnimationOfDescendants)
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
 }
 
-TEST_F(ColladaAnimationWriter, ConstantAnimationHasOnlyTwoSamples)
+TEST_F(ColladaAnimationWriter, AnimationWithConstantValueIsWrittenWithOnlyTwoSamples)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *car = AddNode("car"), *seat = AddNode("seat"),
              *door = AddNode("door"), *atom = AddNode("atom"), *bone = AddNode("bone"),
@@ -262,6 +271,7 @@ TEST_F(ColladaAnimationWriter, ConstantAnimationHasOnlyTwoSamples)
     scene->SetCurrentTake("take");
     SetKeys(car->mLclTranslation, 0, {{0, 1e5}, {2, 3e5}});
     SetKeys(car->mLclRotation, 1, {{0, 0}, {2, 70}});
+    // The seat and the bone have keys, but never move relative to their parents.
     for (KZemNode* still : {seat, bone}) SetKeys(still->mLclTranslation, 0, {{0, 0.3}, {2, 0.3}});
     // The door and the atom are animated, although their values hardly change.
     SetKeys(door->mLclRotation, 1, {{0, 0}, {1, 1e-3}, {2, 0}});
@@ -275,6 +285,7 @@ TEST_F(ColladaAnimationWriter, ConstantAnimationHasOnlyTwoSamples)
     camera->SetApertureMode(KZemCamera::eFocalLength);
     SetKeys(camera->FocalLength, -1, {{0, 35}, {2, 35}});
     const ColladaDocument document = Write();
+    // Animation with a constant value has samples only at its first and last key.
     for (const char* target : {"seat/matrix", "bone/matrix", "eye-lib/xfov"})
         EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
@@ -285,6 +296,8 @@ TEST_F(ColladaAnimationWriter, ConstantAnimationHasOnlyTwoSamples)
 
 TEST_F(ColladaAnimationWriter, ChildKeepsItsTranslationIfParentScalingIsAlmostZero)
 {
+    // Matrices in the file are relative to the parent. With such a small scaling, the inverse matrix of the
+    // parent contains only rounding errors, so the writer must not use it.
     KZemNode *nest = AddNode("nest"), *egg = AddNode("egg");
     nest->AddChild(egg);
     scene->SetCurrentTake("take");
@@ -294,11 +307,14 @@ TEST_F(ColladaAnimationWriter, ChildKeepsItsTranslationIfParentScalingIsAlmostZe
     const ColladaDocument document = Write();
     const std::vector<double> matrices = Numbers(GetInput(document, "egg/matrix", "OUTPUT"));
     ASSERT_EQ(matrices.size(), 32U);
+    // There are two matrices. The fourth number of each is the X translation.
     for (const size_t sample : {0, 1}) EXPECT_NEAR(matrices[16 * sample + 3], 3, 1e-6) << sample;
 }
 
 TEST_F(ColladaAnimationWriter, MatrixUndoesParentScalingIfNodeDoesNotInheritIt)
 {
+    // In Collada files, nodes always inherit the scaling of their parent. If a node of the scene doesn't, its
+    // matrix has to contain the inverse scaling.
     KZemNode *tree = AddNode("tree"), *branch = AddNode("branch"), *leaf = AddNode("leaf");
     tree->AddChild(branch);
     branch->AddChild(leaf);
@@ -310,12 +326,15 @@ TEST_F(ColladaAnimationWriter, MatrixUndoesParentScalingIfNodeDoesNotInheritIt)
     SetKeys(leaf->mLclTranslation, 0, {{0, 3}, {2, 3}});
     const std::vector<double> matrices = Numbers(GetInput(Write(), "leaf/matrix", "OUTPUT"));
     ASSERT_GT(matrices.size(), 32U);
-    // Use the second sample: in the first one, the scaling of the tree is 0.
+    // The scaling along X is 0.5, because the branch has the scaling 2. Check it in the second sample: in the
+    // first one, the scaling of the tree is 0.
     EXPECT_NEAR(matrices[16], 0.5, 1e-6);
 }
 
-TEST_F(ColladaAnimationWriter, MatricesOfTopmostNodesIncludeRootAnimation)
+TEST_F(ColladaAnimationWriter, MatricesOfRootChildrenIncludeAnimationOfRootNode)
 {
+    // In the file, the root node becomes the visual scene, which can't be animated. So the matrices of its
+    // children include its animation. These nodes get a matrix even without the option "SingleMatrix".
     KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");
     arm->AddChild(hand);
     scene->SetCurrentTake("take");
@@ -329,12 +348,13 @@ TEST_F(ColladaAnimationWriter, MatricesOfTopmostNodesIncludeRootAnimation)
         const std::vector<double> matrices = Numbers(GetInput(document, "arm/matrix", "OUTPUT"));
         // A sample for each frame until the end of the animation of `hand`. `late` isn't a child of `arm`.
         ASSERT_EQ(matrices.size(), 61U * 16);
+        // The X translation of `arm` at 0.5 and 2 seconds.
         EXPECT_NEAR(matrices[15 * 16 + 3], 2.5, 1e-4);
         EXPECT_NEAR(matrices[60 * 16 + 3], 5, 1e-4);
     }
 }
 
-TEST_F(ColladaAnimationWriter, ConstantRootAnimationIsNotWritten)
+TEST_F(ColladaAnimationWriter, AnimationOfRootNodeIsNotWrittenIfItStaysAtOrigin)
 {
     AddNode("wall");
     scene->SetCurrentTake("take");
@@ -342,8 +362,10 @@ TEST_F(ColladaAnimationWriter, ConstantRootAnimationIsNotWritten)
     EXPECT_TRUE(Write().FindAll("//animation").empty());
 }
 
-TEST_F(ColladaAnimationWriter, AnimatesTransformOfSkinnedMeshInSeparateNode)
+TEST_F(ColladaAnimationWriter, AnimatedTransformOfSkinnedMeshIsWrittenToNodeWithItsChildren)
 {
+    // The node of a skinned mesh is written without a transform, because the bones move the mesh. But the
+    // children of this node still need the transform.
     KZemNode *body = AddNode("body", MakeQuads(1)), *hat = AddNode("hat");
     Bind(body, AddNode("bone"), {1, 1, 1, 1});
     body->AddChild(hat);
@@ -352,7 +374,7 @@ TEST_F(ColladaAnimationWriter, AnimatesTransformOfSkinnedMeshInSeparateNode)
     SetKeys(body->mLclTranslation, 0, {{0, 1}, {1, 0}});
     const ColladaDocument document = Write();
     ExpectValid();
-    // The node "body-Children" has the transform of the mesh, and contains its children.
+    // The additional node "body-Children" has the transform, and contains the children.
     EXPECT_THAT(document.FindAll("//channel/@target"),
                 ElementsAre("body-Children/matrix", "body/visibility"));
     // Some programs ignore the channel of an `animation` element that contains further ones.
@@ -361,6 +383,8 @@ TEST_F(ColladaAnimationWriter, AnimatesTransformOfSkinnedMeshInSeparateNode)
 
 TEST_F(ColladaAnimationWriter, ExportFailsIfMatrixAnimationIsTooLong)
 {
+    // An animated matrix is written for each frame. For 1e8 seconds, the file would contain billions of
+    // matrices.
     KZemNode* node = AddNode("slow");
     scene->SetCurrentTake("take");
     SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 0}});
@@ -371,10 +395,11 @@ TEST_F(ColladaAnimationWriter, ExportFailsIfMatrixAnimationIsTooLong)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
 }
 
-TEST_F(ColladaAnimationWriter, SkinControllersReferToJointsByIndex)
+TEST_F(ColladaAnimationWriter, WritesAllSkinsOfMeshAsOneController)
 {
     KZemNode *body = AddNode("body", MakeQuads(2)), *hip = AddNode("hip"), *knee = AddNode("knee");
     hip->SetDefaultT({0, 2, 0});
+    // The numbers are the weights of the first control points. The mesh has six control points.
     Bind(body, hip, {1, 1, 0.5});
     // A cluster without a link isn't written.
     AddLooseCluster(body);
@@ -401,8 +426,8 @@ TEST_F(ColladaAnimationWriter, SkinControllersReferToJointsByIndex)
     EXPECT_THAT(document.Find("//skin//Name_array"), HasSubstr("hip knee hip body-Children"));
     EXPECT_EQ(document.Find("//vertex_weights/@count"), "6");
     EXPECT_EQ(document.Find("//vcount"), "2 2 2 1 1 1");
-    // The indices of a joint and a weight for each influence. The last control point has no cluster, so the
-    // node of the mesh is its joint.
+    // For each influence, the index of a joint and the index of a weight. The last control point has no
+    // cluster, so the node of the mesh is its joint. No influence uses the first weight.
     EXPECT_EQ(document.Find("//v"), "0 1 1 2 0 3 1 4 0 5 1 6 1 7 2 8 3 9");
     EXPECT_EQ(Numbers(document.Find("//skin/source[contains(@id,'Weights')]/float_array")),
               (std::vector<double>{1, 1, 0, 1, 0, 0.5, 0.5, 1, 1, 1}));
@@ -420,6 +445,8 @@ TEST_F(ColladaAnimationWriter, SkinControllersReferToJointsByIndex)
 
 TEST_F(ColladaAnimationWriter, JointWeightsOfEachControlPointAddUpToOne)
 {
+    // With `eNormalize`, weights are always divided by their sum. With `eTotal1`, this happens only if the
+    // sum is larger than 1. If it is smaller, the node of the mesh gets the missing weight.
     const struct {
         KZemCluster::ELinkMode mode;
         /// The weights of the first control point. The first joint contains this point twice.
@@ -430,6 +457,7 @@ TEST_F(ColladaAnimationWriter, JointWeightsOfEachControlPointAddUpToOne)
         {KZemCluster::eNormalize, 0.1, 0.2, 0.3, {0.5, 0.5}},
         {KZemCluster::eNormalize, 1, 0.5, 0.5, {0.75, 0.25}},
         {KZemCluster::eTotal1, 0.1, 0.2, 0.3, {0.3, 0.3, 0.4}},
+        // The small difference from 1 counts as a rounding error.
         {KZemCluster::eTotal1, 0.25, 0.25, 0.4999, {0.50005, 0.49995}},
         {KZemCluster::eTotal1, 1, 1, 2, {0.5, 0.5}},
     };
@@ -454,6 +482,7 @@ TEST_F(ColladaAnimationWriter, SkeletonElementsReferOnlyToTopmostJoints)
     hip->AddChild(group);
     group->AddChild(knee);
     for (KZemNode* joint : {knee, hip, tail}) Bind(body, joint, {1, 1, 1, 1});
+    // The knee is a descendant of the hip, so no `skeleton` element has to refer to it.
     const ColladaDocument document = Write();
     ExpectValid();
     EXPECT_THAT(document.FindAll("//instance_controller/skeleton"), ElementsAre("#hip", "#tail"));
@@ -462,6 +491,7 @@ TEST_F(ColladaAnimationWriter, SkeletonElementsReferOnlyToTopmostJoints)
 
 TEST_F(ColladaAnimationWriter, MeshIsWrittenWithoutControllerIfClustersHaveNoLink)
 {
+    // The link of a cluster is the bone that moves the mesh. Without links, the file needs no skin.
     KZemNode* body = AddNode("body", MakeQuads(1));
     body->SetDefaultT({1, 2, 3});
     AddLooseCluster(body);
@@ -497,6 +527,7 @@ TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
 
 TEST_F(ColladaAnimationWriter, ExportLeavesAnimatedSceneUnchanged)
 {
+    // The scene contains meshes with skins, shapes and textures.
     BuildEverything();
     scene->SetCurrentTake("take");
     KZemNode* bone = scene->GetRootNode()->FindChild("bone");

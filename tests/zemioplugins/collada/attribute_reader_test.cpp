@@ -43,7 +43,8 @@ TEST_F(ColladaAttributes, ReadsFieldOfViewAndApertureModeOfCamera)
     const struct {
         const char* content;
         KZemCamera::ECameraApertureMode mode;
-        /// "FieldOfViewX", "FieldOfViewY" and "FieldOfView". Some keep their defaults.
+        /// The properties "FieldOfViewX", "FieldOfViewY" and "FieldOfView". Properties that the aperture mode
+        /// doesn't use keep their defaults: 40, 40 and 25.115.
         double x, y, one;
     } cases[] = {
         {"<xfov>30</xfov>", KZemCamera::eHorizontal, 40, 40, 30},
@@ -79,7 +80,7 @@ TEST_F(ColladaAttributes, ReadsCameraParametersAndWarnsAboutUnknownOnes)
     EXPECT_EQ(camera->GetSqueezeRatio(), 2);
     // Not in the file: all cameras with a technique "TOVI" get this distance.
     EXPECT_EQ(camera->FocusDistance.Get(), 5);
-    // Animation refers to the element by its `sid`.
+    // Animation refers to the element by the id of the camera, "1", and the `sid` of the element.
     EXPECT_EQ(steps.mAnimationTargets.Find("1/zoom")->kind, "xmag");
 
     // Two unknown parameters with the same name cause only one warning.
@@ -92,7 +93,7 @@ TEST_F(ColladaAttributes, ReadsCameraParametersAndWarnsAboutUnknownOnes)
     EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", "<optics/>"));
 }
 
-TEST_F(ColladaAttributes, ProjectionMatrixMatchesFieldOfViewOfFile)
+TEST_F(ColladaAttributes, ProjectionMatrixOfImportedCameraMatchesFieldOfViewInFile)
 {
     const std::string film = "<technique profile='TOVI'><vertical_aperture>2</vertical_aperture>"
                              "<horizontal_aperture>4</horizontal_aperture></technique>";
@@ -101,6 +102,7 @@ TEST_F(ColladaAttributes, ProjectionMatrixMatchesFieldOfViewOfFile)
     const struct {
         const char* view;
         std::string film;
+        /// Whether the height covers 90 degrees, instead of the width.
         bool isVertical;
     } cases[] = {{"<xfov>90</xfov>", "", false},
                  {"<xfov>90</xfov>", film, false},
@@ -113,13 +115,14 @@ TEST_F(ColladaAttributes, ProjectionMatrixMatchesFieldOfViewOfFile)
         ASSERT_TRUE(camera) << c.view;
         KZemCamera* copy = KZemCamera::Create(manager, "");
         steps.CopyCameraProperties(copy, camera);
+        // Element (0, 0) of the matrix scales the width, and element (1, 1) the height.
         for (KZemCamera* each : {camera, copy})
             EXPECT_NEAR(each->ComputePerspective(200, 100, false).Get(c.isVertical, c.isVertical), 1, 1e-4)
                 << c.view;
     }
 }
 
-TEST_F(ColladaAttributes, ApertureHasSameAspectRatioAsView)
+TEST_F(ColladaAttributes, ApertureOfImportedCameraHasAspectRatioFromFile)
 {
     const struct {
         const char* view;
@@ -127,6 +130,7 @@ TEST_F(ColladaAttributes, ApertureHasSameAspectRatioAsView)
     } cases[] = {
         {"<perspective><xfov>40</xfov><aspect_ratio>2</aspect_ratio></perspective>", 2},
         {"<perspective><yfov>40</yfov><aspect_ratio>2</aspect_ratio></perspective>", 2},
+        // A view of 90 by 53.13 degrees is twice as wide as it is high.
         {"<perspective><xfov>90</xfov><yfov>53.130102</yfov></perspective>", 2},
         {"<orthographic><xmag>50</xmag><aspect_ratio>2</aspect_ratio></orthographic>", 2},
         // The default aspect ratio.
@@ -146,6 +150,7 @@ TEST_F(ColladaAttributes, OrthographicMagnificationIsHalfOfVisibleSize)
     const KZemCamera* camera =
         ReadCamera("<orthographic><xmag>50</xmag><ymag>40</ymag><znear>1</znear></orthographic>");
     ASSERT_TRUE(camera);
+    // The projection matrix scales half of the visible width and height to 1.
     const KZemMatrix projection = camera->ComputePerspective(500, 400, false);
     EXPECT_NEAR(projection.Get(0, 0), 1 / 50.0, 1e-9);
     EXPECT_NEAR(projection.Get(1, 1), 1 / 40.0, 1e-9);
@@ -174,7 +179,7 @@ TEST_F(ColladaAttributes, ReadsTypeColorAndIntensityOfLight)
         // In percent.
         EXPECT_EQ(light->Intensity.Get(), 150);
     }
-    // A single warning for all three lights.
+    // The attenuation isn't supported. There is only one warning for all three lights.
     EXPECT_THAT(TakeMessages(),
                 ElementsAre("Warning: light parameter not supported by ZEM: <constant_attenuation>"));
     // An ambient light only changes the ambient color of the scene.

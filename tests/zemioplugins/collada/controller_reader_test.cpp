@@ -62,8 +62,9 @@ protected:
 TEST_F(ColladaControllers, ReadsSkinAsClustersAndBindPose)
 {
     ReadTriangle("mesh", "0");
-    // Besides valid influences, the skin contains invalid joints, weights and control points, and a count
-    // that is too large. It also contains the joint -1, which means the mesh itself.
+    // `vcount` contains the number of influences for each control point. `v` contains the index of a joint
+    // and the index of a weight for each influence. Some joints, weights and control points are invalid, and
+    // one count is too large. The joint -1 means the mesh itself.
     const ColladaController* controller =
         Read("<skin source='#mesh'><bind_shape_matrix>1 0 0 7 0 1 0 8 0 0 1 9 0 0 0 1</bind_shape_matrix>" +
              twoJoints + Source("w", 2, 1, "0.25 0.75") + joints + "<vertex_weights>" + weightInputs +
@@ -103,6 +104,8 @@ TEST_F(ColladaControllers, MissingOrEmptyBindShapeMatrixIsIdentity)
 
 TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
 {
+    // `skin` is the start of a valid skin: it contains two joints ("j"), their matrices ("m") and a weight
+    // ("w"). `sound` and `joints` are the valid elements that have to follow.
     const std::string skin = "<skin source='#x'>" + twoJoints + Source("w", 1, 1, "1");
     const std::string sound = "<vertex_weights>" + weightInputs + "</vertex_weights>";
     const auto morph = [](const std::string& content) {
@@ -148,9 +151,12 @@ TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
 
 TEST_F(ColladaControllers, DetectsWhetherMorphTargetsAreOffsetsOrPositions)
 {
+    // The points of a morph target are either positions or offsets from the mesh. The attribute `method`
+    // isn't always correct, so the reader also compares the points with those of the mesh.
     const std::string warning =
         "Warning: Morph c has method relative, which is not supported. Morph will be read as RELATIVE.";
     const struct {
+        /// The id of the controller, and its attribute `method`.
         const char* id;
         const char* method;
         /// X of the first control point in the first target. In the mesh, it is 8.
@@ -209,13 +215,14 @@ TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
 {
     const std::string byCorner = Input("NORMAL", "n", 1);
     const struct {
+        /// The normals that the file contains for the mesh and for the morph target.
         std::string baseInput;
         std::string targetInput;
         int pointCount;
         Element::EMappingMode targetNormals;
     } cases[] = {
-        // `byCorner` adds normals for corners. If both the mesh and the target have them, the normals are
-        // assigned to control points.
+        // With `byCorner`, the file contains a normal for each corner. If both the mesh and the target have
+        // such normals, the reader assigns them to control points.
         {"", "", 3, Element::eByControlPoint},
         {byCorner, "", 3, Element::eByControlPoint},
         {"", byCorner, 3, Element::eByPolygonVertex},
@@ -261,9 +268,11 @@ TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
 
 TEST_F(ColladaControllers, MorphSplitsControlPointsOnlyIfNormalsOfCornersDiffer)
 {
-    // The normal of the second triangle, in the mesh and in the morph target. The normal of the first one is
-    // always (0, 0, 1). The triangles share two control points.
+    // The reader assigns the normals of a mesh with shapes to control points. If two corners at the same
+    // control point have different normals, each corner gets its own control point. Here, two triangles share
+    // two control points, and the first triangle always has the normal (0, 0, 1).
     const struct {
+        /// The normal of the second triangle, in the mesh and in the morph target.
         const char* ofMesh;
         const char* ofTarget;
         /// 4 if the triangles still share control points, or 6 if each corner has its own.
@@ -308,6 +317,7 @@ TEST_F(ColladaControllers, MorphSplitsControlPointsOnlyIfNormalsOfCornersDiffer)
 TEST_F(ColladaControllers, ShapesUseNameOrIdOfTheirGeometry)
 {
     const struct {
+        /// The id and the name of the geometry in the file, and the expected name of the shape.
         const char* id;
         const char* name;
         const char* shape;
@@ -358,6 +368,7 @@ TEST_F(ColladaControllers, ShapeNormalsMatchMeshEvenIfMorphTargetHasOtherPolygon
                             "</p></triangles>",
                         id);
     };
+    // The mesh and the morph target consist of the same two triangles, but in opposite order.
     const std::string first = "0 0 1 0 2 0 ", second = "2 1 1 1 3 1 ";
     KZemMesh* mesh = read("base", second + first);
     read("bent", first + second);
@@ -386,7 +397,7 @@ TEST_F(ColladaControllers, AddMorphShapesFailsIfTargetIsListedTwice)
     EXPECT_EQ(CountLiving<KZemShape>(), 1);
 }
 
-TEST_F(ColladaControllers, CopiedMeshHasItsOwnMaterialSlots)
+TEST_F(ColladaControllers, CopyMeshCopiesMaterialSlots)
 {
     KZemMesh* mesh = ReadMesh(Source("p", 3, 3, "0 0 0 1 0 0 0 1 0") + "<vertices id='v'>" +
                               Input("POSITION", "p", 0) + "</vertices><triangles material='m'>" +
@@ -397,6 +408,7 @@ TEST_F(ColladaControllers, CopiedMeshHasItsOwnMaterialSlots)
     EXPECT_TRUE(copy->GetLayer(0)->GetMaterials());
     auto& slots = steps.mMaterialSlots;
     ASSERT_EQ(slots[copy].size(), 1u);
+    // The slots contain the materials of a mesh. Changing those of the copy doesn't change the original.
     slots[copy][0] = nullptr;
     EXPECT_TRUE(slots[mesh][0]);
 }

@@ -70,6 +70,7 @@ TEST_F(DaeElements, ParseDoubleReturnsNumberAndMovesToNextToken)
     const struct {
         const char* text;
         double value;
+        /// The text after the number, where `cursor` points afterwards.
         const char* rest;
     } cases[] = {
         {"  -12.5e2 7", -1250, "7"},
@@ -108,6 +109,7 @@ TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndClampsToIntRange)
     const struct {
         const char* text;
         int value;
+        /// The text after the number, where `cursor` points afterwards.
         const char* rest;
     } cases[] = {
         {"-3 4", -3, "4"},
@@ -127,8 +129,10 @@ TEST_F(DaeElements, ParseIntIgnoresNonDigitsAndClampsToIntRange)
 TEST_F(DaeElements, ReadFloatSourceReadsDeclaredNumberOfValuesOrFails)
 {
     const struct {
+        /// The attributes that declare the number of values: `count` multiplied by `stride`.
         const char* accessor;
         const char* values;
+        /// Whether the function succeeds, and how many values it reads.
         bool isRead;
         size_t count;
     } cases[] = {
@@ -165,6 +169,7 @@ TEST_F(DaeElements, ReadVector2SourceReadsFirstTwoNumbersOfEachItem)
 
 TEST_F(DaeElements, SourcesAreReadFromOffsetOfAccessor)
 {
+    // The accessor skips the 9 at the start, and the 0 after each vector.
     const char* numbers = "9 1 2 3 0 4 5 6 0 7";
     KArrayTemplate<KZemVector4> vectors;
     EXPECT_TRUE(DaeReadVector3Source(Source("count='2' stride='4' offset='1'", numbers), vectors));
@@ -203,8 +208,9 @@ TEST_F(DaeElements, ReadNameSourceAcceptsNameArrayAndIDREFArray)
     }
 }
 
-TEST_F(DaeElements, FindsChildrenByExactNameIdOrProfile)
+TEST_F(DaeElements, FindsChildElementsByExactNameIdOrProfile)
 {
+    // The search is case-sensitive: "b" and "B" are different elements.
     xmlNode* parent = Parse(
         "<a url='x.dae#y#z'><!-- b --><B id='1'/><technique profile='P'/><b id=''/><b id='1' url='q'/></a>");
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(parent, "b"), "id"), "");
@@ -216,6 +222,7 @@ TEST_F(DaeElements, FindsChildrenByExactNameIdOrProfile)
     EXPECT_EQ(DaeGetUrl(parent).url, "x.dae#y#z");
     EXPECT_EQ(DaeGetUrl(parent).fragment, "y#z");
     EXPECT_EQ(DaeGetUrl(DaeFindChild(parent, "B")).url, "");
+    // Elements can be null. They then have no children.
     EXPECT_FALSE(DaeGetAccessor(nullptr));
 }
 
@@ -263,6 +270,8 @@ TEST_F(DaeElements, WritesArraysWithLineBreaks)
 
 TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
 {
+    // Writes a source of each type with a `DaeAdd...Source` function, and reads it with the matching
+    // `DaeRead...Source` function.
     KZemXMatrix matrix;
     matrix.SetTRS(KZemVector4(1, 2, 3), KZemVector4(0, 0, 90), KZemVector4(1, 1, 1));
     KArrayTemplate<KZemXMatrix> matrices;
@@ -273,6 +282,8 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
     // Some programs ignore parameters without a name.
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(DaeGetAccessor(DaeFindChild(root, "source")), "param"), "name"),
               "TRANSFORM");
+    // The text of a single matrix ends with a line feed. `DaeParseMatrices` appends its matrix to the two
+    // existing ones.
     const KString text = DaeMatrixText(matrix);
     EXPECT_STREQ(text.Buffer() + text.GetLen() - 9, "1.000000\n");
     EXPECT_EQ(DaeParseMatrices(text, matrices), 1);
@@ -295,9 +306,10 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
     EXPECT_EQ(read.GetCount(), 1);
 }
 
-TEST_F(DaeElements, WritesSourceAccessorsInputsAndColors)
+TEST_F(DaeElements, AddsElementsForSourcesInputsAndColors)
 {
-    // Each parameter of a source has its own accessor.
+    // Each parameter of a source has its own accessor. Because the last argument is `false`, the accessors
+    // are in an element that only this library reads.
     KStringList names;
     names.Add("A");
     names.Add("B");

@@ -37,8 +37,10 @@ protected:
     }
 };
 
-TEST_F(ColladaGeometry, MeshCombinesPrimitivesWithDifferentInputs)
+TEST_F(ColladaGeometry, CombinesTrianglesPolylistAndPolygonsElementsIntoOneMesh)
 {
+    // The elements have different inputs: `triangles` has only control points, `polylist` also has normals
+    // and the UVs "uvA", and `polygons` has the UVs "uvB".
     KZemMesh* mesh =
         ReadMesh(vertices + Source("n", 1, 3, "1 0 0") + Source("uvA", 4, 2, "0 0  1 0  1 1  0 1") +
                  Source("uvB", 3, 3, "5 5 9  6 5 9  5 6 9") + "<triangles material='blue' count='1'>" +
@@ -87,6 +89,7 @@ TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
         const char* element;
         /// The polygons. Each corner consists of the indices of a control point and a UV.
         const char* content;
+        /// The number of corners in each imported polygon, and the control point and the UV of each corner.
         Ints sizes;
         Ints points;
         Ints uvs;
@@ -154,8 +157,9 @@ TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
     }
 }
 
-TEST_F(ColladaGeometry, SetAttributeOfInputSelectsLayer)
+TEST_F(ColladaGeometry, UVsAndNormalsAreReadIntoLayerWithIndexOfTheirSet)
 {
+    // The last argument of `Input` is the attribute `set`: the index of the layer for these UVs or normals.
     KZemMesh* mesh = ReadMesh(
         vertices + Source("uv", 2, 2, "0 0 1 1") + Source("n", 1, 3, "1 0 0") + "<triangles>" + vertexInput +
         Input("TEXCOORD", "uv", 1, 0) + Input("TEXCOORD", "uv", 1, 2) + Input("NORMAL", "n", 0, 1) +
@@ -182,6 +186,7 @@ TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
                                 Source("c", 3, 3, "1 0 0 0 1 0 0 0 1") + Source("d", 1, 4, "1 1 1 0.5") +
                                 "<vertices>" + Input("POSITION", "points", 0) + Input("COLOR", "c", 0) +
                                 "</vertices><triangles>" + vertexInput + "<p>2 1 0</p></triangles>";
+    // In this mesh, only control points have colors.
     const KZemMesh* mesh = ReadMesh(colored);
     ASSERT_TRUE(mesh);
     const KZemLayerElementVertexColor* colors = mesh->GetLayer(0)->GetVertexColors();
@@ -189,6 +194,7 @@ TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
     EXPECT_EQ(colors->GetReferenceMode(), Element::eDirect);
     EXPECT_EQ(colors->GetDirectArray().GetCount(), 3);
 
+    // This mesh also has a `polygons` element with a color for each corner.
     mesh = ReadMesh(colored + "<polygons>" + vertexInput + Input("COLOR", "d", 1) +
                         "<p>0 0 1 0 2 7</p></polygons>",
                     "second");
@@ -201,7 +207,7 @@ TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
     EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
 }
 
-TEST_F(ColladaGeometry, MeshWithOnePrimitiveHasSameMaterialForAllPolygons)
+TEST_F(ColladaGeometry, MeshWithSingleTrianglesElementHasSameMaterialForAllPolygons)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
@@ -225,6 +231,7 @@ TEST_F(ColladaGeometry, ReportsInvalidAndUnsupportedGeometry)
     const std::string triangle = "<triangles>" + vertexInput;
     const struct {
         std::string geometry;
+        /// Whether the import succeeds. It does if the reader can ignore the problem.
         bool isRead;
         std::vector<std::string> messages;
     } cases[] = {
@@ -269,15 +276,17 @@ TEST_F(ColladaGeometry, ReportsInvalidAndUnsupportedGeometry)
     }
 }
 
-TEST_F(ColladaGeometry, PrimitivesWithoutNormalsAndUVsUseThoseOfVertices)
+TEST_F(ColladaGeometry, PolygonsWithoutNormalsAndUVsUseThoseOfControlPoints)
 {
-    // X of a normal or UV is the index of its control point, or 9 if the primitive contains the value.
+    // X of a normal or UV is the index of its control point, or 9 if the value belongs to the corners of a
+    // polygon.
     const std::string all = Source("points", 4, 3, "0 0 0 1 0 0 1 1 0 0 1 0") +
                             Source("n", 4, 3, "0 1 0 1 1 0 2 1 0 3 1 0") + Source("nine", 1, 3, "9 0 0") +
                             Source("uv", 4, 2, "0 5 1 5 2 5 3 5") +
                             "<vertices><input semantic='POSITION' source='#points'/>"
                             "<input semantic='NORMAL' source='#n'/><input semantic='TEXCOORD' source='#uv'/>"
                             "<input semantic='TEXCOORD' source='#nine'/></vertices>";
+    // The polygon in `plain` has no normals and UVs. The one in `own` has both.
     const std::string plain = "<polylist>" + vertexInput + "<vcount>3</vcount><p>3 1 2</p></polylist>";
     const std::string own = "<triangles>" + Input("VERTEX", "v", 1) + Input("NORMAL", "nine", 0) +
                             Input("TEXCOORD", "nine", 0) + "<p>0 0 0 1 0 3</p></triangles>";
@@ -298,6 +307,7 @@ TEST_F(ColladaGeometry, PrimitivesWithoutNormalsAndUVsUseThoseOfVertices)
         }
         EXPECT_EQ(normalsX, c.expected) << c.primitives;
         EXPECT_EQ(uvsX, c.expected) << c.primitives;
+        // The second UVs of the control points, which consist of a single value.
         EXPECT_EQ(mesh->GetLayer(1)->GetUVs()->GetDirectArray().GetCount(), 1);
     }
     EXPECT_THAT(TakeMessages(), IsEmpty());
@@ -332,7 +342,8 @@ TEST_F(ColladaGeometry, AddTexturesAssignsTexturesOfMaterialsToPolygons)
     }
     KZemMesh* mesh = ReadMesh(vertices + primitives);
     ASSERT_TRUE(mesh);
-    // The materials for "a", "b", "c" and "d". No polygon uses the last one.
+    // The materials for the symbols "a", "b", "c" and "d". There is no material "none", and no polygon uses
+    // the last one, "spare".
     steps.AddTextures(mesh, {"glass", "wood", "none", "old", "spare"});
     KZemLayerElementTexture* diffuse = mesh->GetLayer(0)->GetDiffuseTextures();
     ASSERT_TRUE(diffuse);
@@ -346,6 +357,7 @@ TEST_F(ColladaGeometry, AddTexturesAssignsTexturesOfMaterialsToPolygons)
     EXPECT_EQ(emissive->GetBlendMode(), KZemLayerElementTexture::eAdd);
     EXPECT_THAT(Items(emissive->GetIndexArray()), ElementsAre(-1, -1, -1, 0, -1));
 
+    // If the mesh has only one material, all polygons have the same texture.
     mesh = ReadMesh(vertices + "<triangles material='x'>" + vertexInput + "<p>0 1 2</p></triangles>", "one");
     steps.AddTextures(mesh, {"wood"});
     EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures()->GetMappingMode(), Element::eAllSame);

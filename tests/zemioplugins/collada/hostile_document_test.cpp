@@ -132,14 +132,15 @@ protected:
     TemporaryFolder folder;
 };
 
-TEST_F(HostileColladaDocuments, ImportNeverCreatesMeshWithInvalidIndices)
+TEST_F(HostileColladaDocuments, ImportOfDamagedDocumentNeverCreatesMeshWithInvalidIndices)
 {
     const std::string whole = MakeDocument();
     // `Use` imports the document and checks the indices in all meshes.
     ASSERT_TRUE(Use(whole));
     EXPECT_THAT(TakeMessages(), testing::IsEmpty());
 
-    // Replace the value of each attribute and the text of each element in turn.
+    // Replace the value of each attribute and the text of each element in turn. The random seed selects the
+    // first of the new values.
     const char* const values[] = {"", "-1", "1e999 nan", "2147483647", "#g", "#skin", "s", "0 1 2 3 4 5 6 7"};
     size_t number = size_t(GTEST_FLAG_GET(random_seed));
     for (size_t start = 0; (start = whole.find_first_of("'>", start)) != std::string::npos;) {

@@ -63,6 +63,7 @@ TEST_F(ColladaMaterialWriter, EffectParametersDependOnShadingModel)
 {
     const struct {
         const char* model;
+        /// The element for the shading model in the file. Unknown models are written as `phong`.
         const char* element;
         /// Additional properties of the material.
         std::vector<std::pair<const char*, double>> numbers;
@@ -100,8 +101,10 @@ TEST_F(ColladaMaterialWriter, EffectParametersDependOnShadingModel)
     }
 }
 
-TEST_F(ColladaMaterialWriter, AlphaSourceOfTextureDeterminesOpaqueAttribute)
+TEST_F(ColladaMaterialWriter, OpaqueAttributeDependsOnAlphaSourceOfTexture)
 {
+    // With `eAlphaBlack`, the opacity is the alpha of the image. With `eAlphaNone`, it depends on the colors
+    // of the image.
     for (const auto source : {KZemTexture::eAlphaNone, KZemTexture::eAlphaBlack}) {
         KZemSurfacePhong* leaf = builder.Material("leaf");
         leaf->GetTransparencyFactor().Set(1);
@@ -118,9 +121,11 @@ TEST_F(ColladaMaterialWriter, AlphaSourceOfTextureDeterminesOpaqueAttribute)
 TEST_F(ColladaMaterialWriter, TransparencyIsWrittenAsOpacityIfColorIsWhiteOrFactorIsZero)
 {
     const struct {
+        /// The transparent color of the material and its factor, where 0 means opaque.
         KZemVector4 color;
         double factor;
         bool hasTexture;
+        /// The attribute `opaque` and the number in the file. With "A_ONE", the number is the opacity.
         const char* opaque;
         const char* transparency;
     } cases[] = {
@@ -173,8 +178,10 @@ TEST_F(ColladaMaterialWriter, PathsOfImagesAreWrittenAsUrls)
     EXPECT_EQ(images.FindAll("//init_from"), addresses);
 }
 
-TEST_F(ColladaMaterialWriter, ImagesNearTheFileHaveRelativeUrls)
+TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
 {
+    // An image has a relative URL if it is in the folder of the document, in one of the two folders above it,
+    // or in a subfolder of these.
     std::filesystem::create_directories(folder / "home/models/chairs");
     std::filesystem::create_directory_symlink(folder / "home/models/chairs", folder / "link");
     const struct {
@@ -193,7 +200,7 @@ TEST_F(ColladaMaterialWriter, ImagesNearTheFileHaveRelativeUrls)
         {"link/red.dae", "link/oak.png", "./oak.png"},
         {"link/red.dae", "home/models/maps/oak.png", "../maps/oak.png"},
         {"link/red.dae", "maps/oak.png", nullptr},
-        // The image is in the temporary folder, which all programs share.
+        // This is an exception: the image is in the temporary folder, which all programs share.
         {"red.dae", "../oak.png", nullptr},
     };
     for (const auto& c : cases) {
@@ -210,6 +217,8 @@ TEST_F(ColladaMaterialWriter, ImagesNearTheFileHaveRelativeUrls)
 
 TEST_F(ColladaMaterialWriter, ImagesOutsideHomeFolderHaveAbsoluteUrls)
 {
+    // The document is in the home folder of Ann. The image in the folder of Bob probably belongs to another
+    // project, so its URL isn't relative to the document.
     const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
     std::filesystem::create_directories(folder / "users/ann");
     setenv("HOME", (folder / "users/ann").c_str(), 1);
@@ -229,7 +238,8 @@ TEST_F(ColladaMaterialWriter, ReportsTextureWithoutMaterialButWritesMesh)
 {
     KZemMesh* mesh = MakeQuads(1);
     builder.Paint(mesh, 0, Element::eDiffuseTextures, {MakeTexture("wood.png")}, {0});
-    // With this mapping mode, the texture needs a material of the node.
+    // Textures with this mapping mode are written to the first material of the node, but this node has no
+    // material.
     mesh->GetLayer(0)->GetDiffuseTextures()->SetMappingMode(Element::eByControlPoint);
     EXPECT_THAT(Take(steps.ExportMesh(AddNode("bare", mesh))).FindAll("//p"), testing::SizeIs(1));
     EXPECT_THAT(ListMessages(),
@@ -239,6 +249,8 @@ TEST_F(ColladaMaterialWriter, ReportsTextureWithoutMaterialButWritesMesh)
 
 TEST_F(ColladaMaterialWriter, MeshTexturesAreWrittenToEffectsOfPolygonMaterials)
 {
+    // In the file, textures belong to the effects of materials. The first polygon has the material "matt",
+    // and the other two have "shiny".
     KZemMesh* mesh = MakeQuads(3, {0, 1, 1});
     KZemTexture *wood = MakeTexture("wood.png"), *glow = MakeTexture("glow.png"),
                 *dents = MakeTexture("dents.png");
@@ -246,6 +258,7 @@ TEST_F(ColladaMaterialWriter, MeshTexturesAreWrittenToEffectsOfPolygonMaterials)
     wood->SetBlendMode(KZemTexture::eBlendTranslucent);
     wood->SetMaterialUse(KZemTexture::eWithMaterial);
     glow->SetBlendMode(KZemTexture::eBlendModulate);
+    // Only the last two polygons have the texture `wood`. The other textures are on all polygons.
     builder.Paint(mesh, 0, Element::eDiffuseTextures, {wood}, {-1, 0, 0});
     builder.Paint(mesh, 0, Element::eReflectionTextures, {glow}, {0});
     builder.Paint(mesh, 1, Element::eBumpTextures, {dents}, {0});
@@ -257,6 +270,7 @@ TEST_F(ColladaMaterialWriter, MeshTexturesAreWrittenToEffectsOfPolygonMaterials)
         Take(steps.ExportMesh(AddNode("strip", mesh, {matt, builder.Material("shiny")})));
     const ColladaDocument effects = TakeEffects();
 
+    // "texture0-image" is `wood`, and "texture1-image" is `glow`.
     EXPECT_THAT(effects.FindAll("//effect[@id='matt-fx']//texture/@texture"), ElementsAre("texture1-image"));
     EXPECT_THAT(effects.FindAll("//effect[@id='shiny-fx']//texture/@texture"),
                 ElementsAre("texture0-image", "texture1-image"));
@@ -275,7 +289,7 @@ TEST_F(ColladaMaterialWriter, MeshTexturesAreWrittenToEffectsOfPolygonMaterials)
                 ElementsAre("Warning: Only the textures of colors were exported (node strip)"));
 }
 
-TEST_F(ColladaMaterialWriter, TextureTransformsAreAppliedToUVs)
+TEST_F(ColladaMaterialWriter, ScalingAndTranslationOfTexturesAreAppliedToWrittenUVs)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     builder.UVs(mesh, 0, Element::eDiffuseTextures, "", 0.5);
@@ -289,7 +303,8 @@ TEST_F(ColladaMaterialWriter, TextureTransformsAreAppliedToUVs)
     AddNode("strip", mesh, {wall, plain});
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-    // The emissive texture has no transform, so a second UV set contains the original values.
+    // The first UV set contains the transformed UVs for `tiles`, and the original ones for the material
+    // "plain". The emissive texture has no transform, so a second UV set contains the original values.
     EXPECT_THAT(document.FindAll("//source[contains(@id, '-UV')]/float_array"),
                 ElementsAre("\n2.000000 1.000000\n0.500000 0.000000\n", "\n0.500000 0.000000\n"));
     EXPECT_EQ(document.Find("//effect[@id='wall-fx']//diffuse/texture/@texcoord"), "CHANNEL0");
@@ -297,7 +312,7 @@ TEST_F(ColladaMaterialWriter, TextureTransformsAreAppliedToUVs)
     EXPECT_EQ(document.Find("//effect[@id='plain-fx']//diffuse/texture/@texcoord"), "CHANNEL0");
 }
 
-TEST_F(ColladaMaterialWriter, EmptyNamesAreReplacedByIds)
+TEST_F(ColladaMaterialWriter, EmptyNamesOfNodesAndMaterialsAreReplacedByTheirIds)
 {
     SetOption("SingleMatrix", false);
     KZemMesh* mesh = MakeQuads(1, {0});
@@ -305,6 +320,7 @@ TEST_F(ColladaMaterialWriter, EmptyNamesAreReplacedByIds)
     texture->SetName("");
     builder.Paint(mesh, 0, Element::eDiffuseTextures, {texture}, {0});
     KZemNode* node = AddNode("", mesh, {builder.Material("")});
+    // Because of this translation, the file contains an additional node, "_-Pivot".
     node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 0, 0});
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
@@ -347,6 +363,7 @@ TEST_F(ColladaMaterialWriter, IdsAreASCIIAndNamesStayUnchanged)
 
 TEST_F(ColladaMaterialWriter, MaterialCanHaveSameNameAsNode)
 {
+    // Ids have to be unique in the whole file, but names don't. So only the id of the material changes.
     AddNode("bus", MakeQuads(1, {0}), {builder.Material("bus")});
     const ColladaDocument document = Write();
     EXPECT_EQ(document.Find("//material/@id"), "bus1");
@@ -356,7 +373,7 @@ TEST_F(ColladaMaterialWriter, MaterialCanHaveSameNameAsNode)
     EXPECT_STREQ(copy->GetRootNode()->FindChild("bus")->GetMaterial(0)->GetName(), "bus");
 }
 
-TEST_F(ColladaMaterialWriter, FileOfTexturedSceneMatchesColladaSchema)
+TEST_F(ColladaMaterialWriter, ExportedFileOfTexturedSceneMatchesColladaSchema)
 {
     BuildEverything();
     KZemTexture* own = MakeTexture("own.png");
@@ -369,13 +386,14 @@ TEST_F(ColladaMaterialWriter, FileOfTexturedSceneMatchesColladaSchema)
         SetOption("SingleMatrix", singleMatrix);
         const ColladaDocument document = Write();
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-        // A texture that is used without the material gets a material of its own.
+        // The texture `own` replaces the material of its polygons, so they get an additional material in the
+        // file.
         EXPECT_THAT(document.FindAll("//node[@id='own']//instance_material/@symbol"),
                     ElementsAre("texture2-diffuse-Material", "own1"));
     }
 }
 
-TEST_F(ColladaMaterialWriter, NodesWithSharedMeshKeepTexturesOfTheirMaterials)
+TEST_F(ColladaMaterialWriter, NodesThatShareMeshKeepTexturesOfTheirOwnMaterials)
 {
     KZemSurfacePhong *oak = builder.Material("oak"), *ash = builder.Material("ash"),
                      *plain = builder.Material("plain"), *spare = builder.Material("spare");
@@ -392,6 +410,7 @@ TEST_F(ColladaMaterialWriter, NodesWithSharedMeshKeepTexturesOfTheirMaterials)
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
     const auto find = [&](const std::string& path) { return document.FindAll(path + "/texture/@texture"); };
+    // The images have numbers in the order of the `MakeTexture` calls: "texture0-image" is oak.png.
     EXPECT_THAT(find("//effect[@id='oak-fx']//*"), ElementsAre("texture0-image"));
     EXPECT_THAT(find("//effect[@id='ash-fx']//diffuse"), ElementsAre("texture1-image"));
     EXPECT_THAT(find("//effect[@id='ash-fx']//specular"), ElementsAre("texture2-image"));
@@ -401,8 +420,10 @@ TEST_F(ColladaMaterialWriter, NodesWithSharedMeshKeepTexturesOfTheirMaterials)
     EXPECT_THAT(ListMessages(), IsEmpty());
 }
 
-TEST_F(ColladaMaterialWriter, MeshesWithSameMaterialKeepTexturesOfTheirLayers)
+TEST_F(ColladaMaterialWriter, MeshesWithSameMaterialKeepTheirOwnLayerTextures)
 {
+    // Both meshes have the material "white". Each also has a texture of its own, which is in a layer of the
+    // mesh instead of the material.
     KZemSurfacePhong* white = builder.Material("white");
     for (const char* name : {"first", "second"}) {
         KZemMesh* mesh = MakeQuads(1, {0});
@@ -422,6 +443,8 @@ TEST_F(ColladaMaterialWriter, MeshesWithSameMaterialKeepTexturesOfTheirLayers)
 
 TEST_F(ColladaMaterialWriter, TextureOfMeshDoesNotAppearOnOtherMeshWithSameMaterial)
 {
+    // Both meshes have the material "white", but only one has a texture in its layer. In the file, textures
+    // belong to materials, so this mesh has to get another material.
     KZemSurfacePhong* white = builder.Material("white");
     KZemMesh* painted = MakeQuads(1, {0});
     builder.Paint(painted, 1, Element::eDiffuseTextures, {MakeTexture("oak.png")}, {0});
@@ -442,6 +465,7 @@ TEST_F(ColladaMaterialWriter, TextureUsesUVSetWithMatchingNameOnEachMesh)
     KZemTexture* texture = builder.Texture("oak-image");
     texture->mUVSet.Set("grain");
     oak->GetDiffuseColor().ConnectSrcObject(texture);
+    // The UV set "grain" is in the first layer of one mesh, and in the second layer of the other.
     for (const int layer : {0, 1}) {
         KZemMesh* mesh = MakeQuads(1, {0});
         builder.UVs(mesh, layer, Element::eDiffuseTextures, "grain", 0.25);
@@ -470,6 +494,8 @@ TEST_F(ColladaMaterialWriter, LayeredTexturesUseTheirOwnUVSets)
     AddNode("large", large, {paint});
     const ColladaDocument document = Write();
     const struct {
+        /// The U coordinate that an image uses on the mesh of a node. "texture0-image" shows the bricks, and
+        /// "texture1-image" the poster.
         std::string node, image, u;
     } cases[] = {
         {"small", "texture0-image", "0.500000"},
@@ -502,8 +528,9 @@ std::vector<std::string> ListPolygons(const std::string& file)
     return lines;
 }
 
-TEST_F(ColladaMaterialWriter, OtherProgramsReadSamePositionsUVsMaterialsAndImages)
+TEST_F(ColladaMaterialWriter, OtherColladaLibraryReadsSamePositionsUVsMaterialsAndImages)
 {
+    // `ListPolygons` reads the exported file with a Python library for Collada.
     KZemSurfacePhong *wood = builder.Material("wood"), *glass = builder.Material("glass");
     KZemTexture* texture = builder.Texture("oak");
     texture->SetFileName("/maps/oak & ash.png");
@@ -532,8 +559,10 @@ TEST_F(ColladaMaterialWriter, OtherProgramsReadSamePositionsUVsMaterialsAndImage
     }
 }
 
-TEST_F(ColladaMaterialWriter, OtherProgramsReadSameSkinsCamerasAndLights)
+TEST_F(ColladaMaterialWriter, OtherColladaLibraryReadsSameSkinsCamerasAndLights)
 {
+    // `ListPolygons` reads the exported file with a Python library for Collada. It also returns a line for
+    // each camera, light and skin.
     KZemNode *camera = AddNode("camera"), *lamp = AddNode("lamp"), *body = AddNode("body", MakeQuads(1));
     camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
     camera->SetDefaultT({1, 2, 3});
@@ -548,6 +577,7 @@ TEST_F(ColladaMaterialWriter, OtherProgramsReadSameSkinsCamerasAndLights)
     body->SetDefaultT({0, 0, 1});
     Bind(body, arm, {1, 1, 0.5, 0});
     Bind(body, hand, {0, 0, 0.5, 1});
+    // Move the bones after binding the mesh to them, so that they deform it.
     arm->SetDefaultT({0, 0, 4});
     hand->SetDefaultT({1, 2, 0});
 

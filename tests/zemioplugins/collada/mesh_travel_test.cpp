@@ -97,6 +97,8 @@ protected:
 
 TEST_F(ColladaMeshTravel, ExportAndImportKeepColorsOfMeshWithoutPolygons)
 {
+    // The meshes have only control points. One stores a color for each point directly, and the other one uses
+    // indices.
     const std::vector<KZemColor> colors = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}};
     for (const bool isDirect : {true, false}) {
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -113,7 +115,8 @@ TEST_F(ColladaMeshTravel, ExportAndImportKeepColorsOfMeshWithoutPolygons)
     }
     ASSERT_TRUE(Export("scene.dae")) << message;
     std::string text = folder.Read("scene.dae");
-    // Earlier versions of the library wrote such colors as the input of an empty `triangles` element.
+    // Earlier versions of the library wrote such colors as the input of an empty `triangles` element. Create
+    // a second file in which the first mesh has this form.
     const std::string input = "<input semantic=\"COLOR\" ";
     const size_t start = text.find(input), end = text.find("</vertices>", start);
     const std::string source =
@@ -131,6 +134,7 @@ TEST_F(ColladaMeshTravel, ExportAndImportKeepColorsOfMeshWithoutPolygons)
             const KZemMesh* mesh = copy->GetRootNode()->FindChild(name)->GetMesh();
             EXPECT_STREQ(mesh->GetLayer(0)->GetVertexColors()->GetName(), "dirt") << file;
             const KZemCornerValues values(mesh->GetLayer(0)->GetVertexColors());
+            // Compare the color of each control point.
             for (int i = 0; i < 3; ++i)
                 EXPECT_EQ(values.Get({-1, -1, i}), colors[size_t(i)]) << file << ' ' << name << i;
         }
@@ -139,6 +143,8 @@ TEST_F(ColladaMeshTravel, ExportAndImportKeepColorsOfMeshWithoutPolygons)
 
 TEST_F(ColladaMeshTravel, ExportAndImportKeepMaterialsAndCornerValues)
 {
+    // The meshes have four polygons each, with random materials, UVs, normals and colors. `Describe` returns
+    // a line for each polygon with its material and the values at its corners.
     KZemSurfacePhong *wood = builder.Material("wood"), *glass = builder.Material("glass");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("oak & ash #1%20.png"));
     glass->GetTransparentColor().Set({1, 1, 1});

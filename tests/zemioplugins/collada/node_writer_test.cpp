@@ -74,6 +74,7 @@ TEST_F(ColladaNodes, WritesOnlyTransformsThatHaveAnEffect)
     node->SetPreRotation(kSet, {5, 0, 0});
     node->SetPostRotation(kSet, {0, 6, 0});
     node->SetRotationOrder(kSet, eEulerYZX);
+    // Returns the transform elements of the node in the exported file, each with its name and its numbers.
     const auto list = [&] { return ListSteps(Write(), "node"); };
     const std::string before = "rotatePivot 1.000000 2.000000 0.000000";
     const std::string after = "rotatePivotInverse -1.000000 -2.000000 0.000000";
@@ -92,6 +93,8 @@ TEST_F(ColladaNodes, WritesOnlyTransformsThatHaveAnEffect)
 
 TEST_F(ColladaNodes, MatrixIsWrittenOnlyIfInheritedScalingRequiresIt)
 {
+    // Without the option "SingleMatrix", nodes have separate elements for translation, rotation and scaling.
+    // These can't represent all kinds of inherited scaling, so some nodes still need a matrix.
     SetOption("SingleMatrix", false);
     const KZemVector4 one(1, 1, 1), two(2, 2, 2);
     const struct {
@@ -142,6 +145,8 @@ TEST_F(ColladaNodes, MatrixIsWrittenOnlyIfInheritedScalingRequiresIt)
 
 TEST_F(ColladaNodes, MatrixIsRelativeToParentEvenIfParentScalingIsZero)
 {
+    // With the scaling 0, the matrix of the parent has no inverse. The matrix of the child must still contain
+    // only its own translation, 5 along X.
     KZemNode* parent = AddNode("parent");
     parent->SetDefaultT({0, 7, 0});
     KZemNode* child = AddChild(parent, "child");
@@ -218,14 +223,16 @@ TEST_F(ColladaNodes, ChildrenOfSkinnedMeshInheritItsTransform)
     EXPECT_EQ(document.Find("//node[@id='skin']/node[translate='0.000000 3.000000 0.000000']/node/@id"),
               "child");
     EXPECT_EQ(document.Find("//node[@type='JOINT']/@sid"), "bone");
+    // This is also the node that animation of the transform refers to.
     EXPECT_STREQ(steps.FindTransformId(*skin), "skin-Children");
 }
 
-TEST_F(ColladaNodes, JointsWithGeometryContainFillerNode)
+TEST_F(ColladaNodes, JointsWithGeometryContainAdditionalEmptyNode)
 {
     KZemNode *skin = AddNode("skin", MakeQuads(1)), *hand = AddNode("hand", MakeQuads(1)),
              *bone = AddNode("bone");
     bone->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
+    // Both nodes are joints of the skin, but only `hand` also has a mesh.
     for (KZemNode* joint : {hand, bone}) Bind(skin, joint, {1, 1, 1, 1});
     // Without this empty node, some viewers replace the joint with its geometry.
     EXPECT_THAT(Write().FindAll("//node[@type='JOINT']/node/@id"), ElementsAre("hand-Filler"));
@@ -253,6 +260,8 @@ TEST_F(ColladaNodes, NodesWithSameMeshAndMaterialsShareGeometry)
     AddNode("swapped", mesh, {steel, wood});
     for (const char* name : {"moved", "moved2"})
         AddNode(name, mesh, {wood, steel})->SetGeometricTranslation(kSet, {1, 0, 0});
+    // The node "swapped" has the same materials in another order. The geometric translation of "moved" and
+    // "moved2" changes the control points in the file. So these nodes can't use the geometry of "a".
     const auto list = [this](const char* path) { return Write().FindAll(path); };
     EXPECT_THAT(list("//instance_geometry/@url"),
                 ElementsAre("#a-lib", "#a-lib", "#swapped-lib", "#moved-lib", "#moved-lib"));
@@ -270,8 +279,10 @@ TEST_F(ColladaNodes, NodesWithSameMeshAndMaterialsShareGeometry)
                             "#moved2-lib-morph"));
 }
 
-TEST_F(ColladaNodes, SurfaceWithTriangulatedMeshKeepsTexture)
+TEST_F(ColladaNodes, NodeWithSurfaceAndTriangulatedMeshKeepsTexture)
 {
+    // Textures are written only for nodes with a mesh. Both nodes have a NURBS surface, but only the second
+    // one also gets a mesh.
     KZemSurfacePhong* wood = builder.Material("wood");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("wood.png"));
     KZemNurb* surface = MakeSurface();
@@ -283,6 +294,7 @@ TEST_F(ColladaNodes, SurfaceWithTriangulatedMeshKeepsTexture)
 
 TEST_F(ColladaNodes, WarnsAboutTargetsAndUnsupportedNulls)
 {
+    // Collada files can contain neither a target, towards which a node rotates, nor a `KZemNull`.
     KZemNode* node = AddNode("node");
     node->SetNodeAttribute(KZemNull::Create(scene, ""));
     node->SetTarget(AddNode("aim"));
@@ -305,7 +317,7 @@ TEST_F(ColladaNodes, MessageContainsWarningForEachNodeWithTarget)
     EXPECT_THAT(message, HasSubstr("node parent will not aim at aim.\n"));
 }
 
-TEST_F(ColladaNodes, ApertureModeDeterminesWrittenFieldsOfView)
+TEST_F(ColladaNodes, WritesFieldOfViewForApertureModeOfCamera)
 {
     KZemNode* node = AddCamera("cam");
     KZemCamera* camera = node->GetCamera();
@@ -315,6 +327,7 @@ TEST_F(ColladaNodes, ApertureModeDeterminesWrittenFieldsOfView)
         /// 0 for perspective, 1 for orthographic.
         int projection;
         KZemCamera::ECameraApertureMode mode;
+        /// The names of the camera parameters in the file.
         std::vector<std::string> sids;
     } cases[] = {
         {0, KZemCamera::eHorizontalAndVertical, {"xfov", "yfov", "znear", "zfar"}},
@@ -340,7 +353,7 @@ TEST_F(ColladaNodes, ApertureModeDeterminesWrittenFieldsOfView)
     EXPECT_EQ(document.Find("//ortho_zoom"), "100.000000");
 }
 
-TEST_F(ColladaNodes, WritesLightTypeAndAmbientColorOfScene)
+TEST_F(ColladaNodes, WritesSpotLightAndAmbientColorOfScene)
 {
     KZemNode* node = AddLight("lamp", KZemLight::eSpotLight);
     const ColladaDocument spot = Take(steps.ExportLight(node));
@@ -352,6 +365,7 @@ TEST_F(ColladaNodes, WritesLightTypeAndAmbientColorOfScene)
     EXPECT_EQ(steps.ExportLight(node), nullptr);
     EXPECT_THAT(ListMessages(), ElementsAre("ERROR: Unknown light type: 7"));
 
+    // In the file, the ambient color of the scene is a light with its own node. Black isn't written.
     scene->GetGlobalLightSettings().SetAmbientColor({0, 0, 0.0001, 1});
     EXPECT_EQ(Write().Find("//light[@id='SceneAmbient-lib']//ambient/color"), "0.000000 0.000000 0.000100");
     EXPECT_EQ(Write().Find("//visual_scene/node[@id='SceneAmbient']/instance_light/@url"),
