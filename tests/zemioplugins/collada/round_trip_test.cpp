@@ -137,11 +137,13 @@ protected:
     }
 };
 
-TEST_F(ColladaRoundTrip, RandomAnimatedScenesKeepPosesOfAllNodes)
+TEST_F(ColladaRoundTrip, NodesWithRandomAnimationKeepTheirPoses)
 {
     scene->SetCurrentTake("take");
     for (int i = 0; i < 40; ++i) AddRandomNode(i);
     using Axes = KZemAxisSystem;
+    // If the option "SingleMatrix" is on, the file contains a matrix for each node. Otherwise it contains
+    // translations, rotations and scalings.
     const struct {
         bool singleMatrix;
         Axes axes;
@@ -172,6 +174,7 @@ TEST_F(ColladaRoundTrip, RandomAnimatedScenesKeepPosesOfAllNodes)
                                 std::to_string(testing::UnitTest::GetInstance()->random_seed());
         for (KZemNode* node : nodes) {
             ASSERT_TRUE(copies.count(node->GetName())) << node->GetName() << run;
+            // Compare the poses at each frame.
             Compare(node, copies.at(node->GetName()), run);
             if (HasFatalFailure()) return;
         }
@@ -179,12 +182,13 @@ TEST_F(ColladaRoundTrip, RandomAnimatedScenesKeepPosesOfAllNodes)
     }
 }
 
-TEST_F(ColladaRoundTrip, MirroredSkinnedMeshesKeepTheirFrontSide)
+TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideInLeftHandedAndMirroredScenes)
 {
     using Axes = KZemAxisSystem;
     // The mesh faces Z. Left-handed scenes are mirrored along X, which doesn't change this.
     KZemNode* body = AddNode("body", MakeQuads(1));
     Bind(body, AddNode("bone"), {1, 1, 1, 1});
+    // `before` is assigned to the scene without changing its nodes. Then the scene is converted to `after`.
     const struct {
         const char* what;
         Axes before, after;
@@ -211,12 +215,15 @@ TEST_F(ColladaRoundTrip, MirroredSkinnedMeshesKeepTheirFrontSide)
         // The mesh is upright even in programs that ignore the bind matrix.
         EXPECT_GT(points[1].y, points[0].y) << c.what;
         c.after.ConvertScene(target);
+        // `Compare` checks the positions of the control points at each frame.
         Compare(body, target->FindNodeByName("body"), std::string(", ") + c.what);
     }
 }
 
-TEST_F(ColladaRoundTrip, SkinnedMeshesUnderNegativeScalingKeepTheirFrontSide)
+TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOfNodes)
 {
+    // The mesh "body" is bound to "bone". Its parent is the root node, "group", or the child "inner" of
+    // "group".
     scene->SetCurrentTake("take");
     KZemNode *root = scene->GetRootNode(), *group = AddNode("group"), *inner = AddNode("inner"),
              *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
@@ -259,13 +266,14 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesUnderNegativeScalingKeepTheirFrontSide)
     }
 }
 
-TEST_F(ColladaRoundTrip, RotatedChildrenOfNonUniformlyScaledParentKeepTheirShape)
+TEST_F(ColladaRoundTrip, RotatedMeshesKeepTheirShapeIfTheirParentHasNonUniformScaling)
 {
     scene->SetCurrentTake("take");
     KZemNode *parent = AddNode("parent"), *previous = parent;
-    // If `isStretching` is true, keys replace the scaling along Y.
     parent->SetDefaultS({3, 2, 1});
     parent->SetDefaultR({10, 20, 30});
+    // For each way to inherit scaling, create a mesh with a constant rotation and one with an animated
+    // rotation. The first two are children of `parent`, and the others are children of the first mesh.
     for (const ETransformInheritType type : {eInheritRrSs, eInheritRSrs, eInheritRrs, eInheritRrSs}) {
         for (const bool moves : {false, true}) {
             KZemNode* node = AddNode(("child" + std::to_string(nodes.size())).c_str(), MakeQuads(1));
@@ -282,6 +290,7 @@ TEST_F(ColladaRoundTrip, RotatedChildrenOfNonUniformlyScaledParentKeepTheirShape
         }
         previous = nodes.front();
     }
+    // In the second round, the scaling of `parent` along Y is animated too.
     for (const bool isStretching : {false, true}) {
         KFCurve* curve = parent->mLclScaling.GetKFCurveNode(true)->Get(1)->FCurveGet();
         if (isStretching) {
@@ -294,6 +303,7 @@ TEST_F(ColladaRoundTrip, RotatedChildrenOfNonUniformlyScaledParentKeepTheirShape
             ASSERT_TRUE(Export("scene.dae")) << message;
             KZemScene* target = KZemScene::Create(manager, "");
             ASSERT_TRUE(Import(target, "scene.dae"));
+            // `Compare` checks the positions of the control points at each frame.
             for (KZemNode* node : nodes)
                 Compare(node, target->FindNodeByName(node->GetName()),
                         (isStretching ? ", stretching" : "") + std::string(singleMatrix ? ", matrix" : ""));
@@ -301,8 +311,10 @@ TEST_F(ColladaRoundTrip, RotatedChildrenOfNonUniformlyScaledParentKeepTheirShape
     }
 }
 
-TEST_F(ColladaRoundTrip, MeshKeepsShearOfRotatingParentAndScaledGrandparent)
+TEST_F(ColladaRoundTrip, MeshStaysShearedIfParentRotatesAndGrandparentIsStretched)
 {
+    // "parent" is stretched along X. Its child "turning" rotates, which shears the mesh of the grandchild
+    // "still".
     scene->SetCurrentTake("take");
     KZemNode *parent = AddNode("parent"), *turning = AddNode("turning"),
              *still = AddNode("still", MakeQuads(1));
@@ -319,6 +331,7 @@ TEST_F(ColladaRoundTrip, MeshKeepsShearOfRotatingParentAndScaledGrandparent)
         ASSERT_TRUE(Export("scene.dae")) << message;
         KZemScene* target = KZemScene::Create(manager, "");
         ASSERT_TRUE(Import(target, "scene.dae"));
+        // `Compare` checks the positions of the control points at each frame.
         Compare(still, target->FindNodeByName("still"), singleMatrix ? ", matrix" : "");
     }
 }
@@ -327,6 +340,7 @@ TEST_F(ColladaRoundTrip, RotatingNodeFarFromOriginKeepsItsPosition)
 {
     scene->SetCurrentTake("take");
     KZemNode* crane = AddNode("crane");
+    // A `float` would round the first coordinate to 541193280.
     const KZemVector4 place(541193267.8, 12.5, -37112233.3);
     crane->SetDefaultT(place);
     KFCurve* curve = crane->mLclRotation.GetKFCurveNode(true)->Get(1)->FCurveGet();
@@ -342,12 +356,13 @@ TEST_F(ColladaRoundTrip, RotatingNodeFarFromOriginKeepsItsPosition)
     EXPECT_NEAR(matrix.GetR().y, 20, 1e-3);
 }
 
-TEST_F(ColladaRoundTrip, ConstantKeysStayOnTheirFramesAtDifferentFrameRates)
+TEST_F(ColladaRoundTrip, KeysWithConstantInterpolationStayOnTheirFramesAtDifferentFrameRates)
 {
     scene->SetCurrentTake("take");
     for (const KTime::ETimeMode mode :
          {KTime::eRate24, KTime::eRate60, KTime::eRate23976, KTime::eRateNtscFull}) {
         scene->GetGlobalTimeSettings().SetTimeMode(mode);
+        // The animation starts after 10 hours, where rounding errors of times are larger.
         const auto at = [mode](int frame) {
             KTime time;
             time.SetTime(10, 0, 0, frame, 0, mode);
@@ -374,6 +389,7 @@ TEST_F(ColladaRoundTrip, ConstantKeysStayOnTheirFramesAtDifferentFrameRates)
 TEST_F(ColladaRoundTrip, AnimationWithKeysBetweenFramesKeepsFirstAndLastValue)
 {
     scene->SetCurrentTake("take");
+    // Times of the first and the last key in seconds. At least one of them is between two frames.
     const struct {
         double start, stop;
     } cases[] = {{0.01, 1.01}, {0, 1.01}, {0, 1.0005}, {0, 0.02}, {0, 0.0005}, {-0.04, -0.03}};
@@ -390,6 +406,7 @@ TEST_F(ColladaRoundTrip, AnimationWithKeysBetweenFramesKeepsFirstAndLastValue)
         KZemScene* target = KZemScene::Create(manager, "");
         ASSERT_TRUE(Import(target, "scene.dae"));
         KZemNode* copy = target->GetRootNode()->FindChild("door");
+        // The first key has the value 1. The last key has the value 10, which also applies one second later.
         EXPECT_NEAR(copy->GetGlobalFromCurrentTake(start).GetT().x, 1, 1e-3) << c.stop;
         EXPECT_NEAR(copy->GetGlobalFromCurrentTake(stop + KTime(KTime::kSecondTicks)).GetT().x, 10, 1e-3)
             << c.stop;
@@ -400,6 +417,8 @@ TEST_F(ColladaRoundTrip, AnimationWithKeysBetweenFramesKeepsFirstAndLastValue)
 
 TEST_F(ColladaRoundTrip, RepeatingAnimationIsKeptForTheWholeTake)
 {
+    // The take lasts 40 frames. The keys cover only the frames 10 to 18, but this animation is repeated
+    // before and after them.
     scene->CreateTake("take");
     scene->SetCurrentTake("take");
     KZemTakeInfo take;
@@ -439,9 +458,9 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationIsKeptForTheWholeTake)
 
 TEST_F(ColladaRoundTrip, RepeatingAnimationFillsTimelineIfTakeHasNoTimeSpan)
 {
-    // In seconds: duration of the take (0 if the take has none), of the timeline, and of the exported
-    // animation. The keys last 0.8 seconds. Timelines of 1 second (the default) or more than 3 hours are
-    // ignored.
+    // Durations in seconds: `described` of the take (0 if it has no time span), `timeline` of the timeline,
+    // and `end` of the exported animation. The keys last 0.8 seconds, and are repeated after that if
+    // `repeats` is true. Timelines of 1 second (the default) or more than 3 hours are ignored.
     const struct {
         double described, timeline, end;
         bool repeats = true;
@@ -485,6 +504,7 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationLastsUntilEndOfLongerColorAnimation)
     };
     scene->CreateTake("take");
     scene->SetCurrentTake("take");
+    // The propeller rotates, and repeats this animation of 1 second.
     KFCurve& turn =
         *AddNode("propeller", MakeQuads(1))->mLclRotation.GetKFCurveNode(true)->Get(2)->FCurveGet();
     animate(turn, 1);
@@ -504,6 +524,7 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationLastsUntilEndOfLongerColorAnimation)
     ASSERT_TRUE(Export("scene.dae")) << message;
     KZemScene* target = KZemScene::Create(manager, "");
     ASSERT_TRUE(Import(target, "scene.dae"));
+    // This interval includes the animation of the node, but not that of its material.
     KTime start(0), stop(0);
     target->GetRootNode()->GetAnimationInterval(start, stop);
     EXPECT_NEAR(stop.GetSecondDouble(), 3, 1e-4);
@@ -529,8 +550,10 @@ TEST_F(ColladaRoundTrip, MeshKeepsItsShapesAfterTwoRoundTrips)
     }
 }
 
-TEST_F(ColladaRoundTrip, ShapesKeepNamesThatOtherShapesAndMeshesAlsoHave)
+TEST_F(ColladaRoundTrip, ShapesKeepTheirNamesEvenIfOtherShapesOrNodesHaveTheSameNames)
 {
+    // All three meshes have shapes with the names in `shapes`. "jawOpen" is also the name of a node. The
+    // writer itself uses "Mesh" and "-lib" in names and ids.
     const std::vector<std::string> parts = {"head", "teeth", "jawOpen"};
     const std::vector<std::string> shapes = {"jawOpen", "眨眼", "Mesh", "pout-lib", "pout.L"};
     for (const std::string& part : parts) {
@@ -567,12 +590,13 @@ TEST_F(ColladaRoundTrip, SkinsKeepTheirBonesIfSeveralBonesHaveTheSameName)
     ASSERT_TRUE(Import(target, "scene.dae"));
     KZemNode *root = scene->GetRootNode(), *copies = target->GetRootNode();
     ASSERT_EQ(copies->GetChildCount(), 6);
-    // Compare the three bodies. Each comes after its hips.
+    // Compare the control points of the three bodies. Each body comes after its hips.
     for (int i = 1; i < 6; i += 2) Compare(root->GetChild(i), copies->GetChild(i), "");
 }
 
-TEST_F(ColladaRoundTrip, JointsKeepTheirAttributeTypes)
+TEST_F(ColladaRoundTrip, NodesThatSkinsUseAsBonesKeepTheirAttributeTypes)
 {
+    // The skin of "body" uses a null, a skeleton and a mesh as bones. In the file, all bones are joints.
     KZemNode *body = AddNode("body", MakeQuads(1)), *group = AddNode("group"), *bone = AddNode("bone"),
              *box = AddNode("box", MakeQuads(1));
     group->SetNodeAttribute(KZemNull::Create(scene, ""));
@@ -603,6 +627,8 @@ TEST_F(ColladaRoundTrip, JointsKeepTheirAttributeTypes)
 
 TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
 {
+    // Cameras with a constant and with an animated roll, each without and with a child node. The last camera
+    // also has a post-rotation.
     scene->SetCurrentTake("take");
     for (const char* name : {"still", "moving", "still parent", "moving parent", "imported"}) {
         KZemNode* node = AddNode(name);
@@ -635,6 +661,7 @@ TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
             for (const int frame : {0, 20}) {
                 // Every second camera has an animated roll of 2 degrees per frame.
                 const double roll = (i % 2 == 1 ? 2 * frame : 40) * kKgeRadians;
+                // Cameras look along X, so the roll turns their up direction from Y to Z.
                 const KZemVector4 up(0, std::cos(roll), std::sin(roll));
                 const auto place = [frame](KZemNode* node) {
                     return node->GetGlobalFromCurrentTake(Frame(frame));
@@ -648,11 +675,13 @@ TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
     }
 }
 
-TEST_F(ColladaRoundTrip, CamerasNamedLikeDefaultCamerasAreKept)
+TEST_F(ColladaRoundTrip, CamerasAreKeptEvenIfTheyHaveTheNamesOfDefaultCameras)
 {
-    // The reader skips the default cameras of other programs, which have such names.
+    // The reader skips cameras with the ids "front", "persp" and "top", because other programs use them for
+    // their default cameras. So the writer gives other ids to cameras with these names.
     for (const char* name : {"front", "persp"})
         AddNode(name)->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    // This node has no camera.
     AddNode("top");
     ASSERT_TRUE(Export("scene.dae")) << message;
     KZemScene* target = KZemScene::Create(manager, "");
@@ -666,6 +695,7 @@ TEST_F(ColladaRoundTrip, CamerasNamedLikeDefaultCamerasAreKept)
 
 TEST_F(ColladaRoundTrip, CamerasWithTargetNodeKeepTheirViewingDirection)
 {
+    // One camera looks at the node "still". The other one looks at "moving", whose parent "cart" is animated.
     scene->SetCurrentTake("take");
     KZemNode *still = AddNode("still"), *cart = AddNode("cart"), *moving = AddNode("moving");
     still->SetDefaultT({3, 4, 5});
@@ -690,6 +720,8 @@ TEST_F(ColladaRoundTrip, CamerasWithTargetNodeKeepTheirViewingDirection)
         for (KZemNode* node : nodes) {
             KZemNode* copy = target->FindNodeByName(node->GetName());
             for (const int frame : {0, 20, kFrameCount}) {
+                // Compare the point in front of the camera, which looks along X. The argument `true` aims the
+                // original camera at its target.
                 ExpectNear(copy->GetGlobalFromCurrentTake(Frame(frame)).MultT({1, 0, 0}),
                            node->GetGlobalFromCurrentTake(Frame(frame), kSet, true).MultT({1, 0, 0}),
                            node->GetName() + std::string(singleMatrix ? ", matrix" : ""));
@@ -701,6 +733,7 @@ TEST_F(ColladaRoundTrip, CamerasWithTargetNodeKeepTheirViewingDirection)
 
 TEST_F(ColladaRoundTrip, ControlPointsWithPartialOrNoWeightsKeepTheirPositions)
 {
+    // Returns the global positions of the control points after the deformation by the skin.
     const auto pose = [](KZemNode& node) {
         KZemExportMesh::KOptions options;
         options.mDeform = true;
@@ -713,6 +746,7 @@ TEST_F(ColladaRoundTrip, ControlPointsWithPartialOrNoWeightsKeepTheirPositions)
     for (const auto mode : {KZemCluster::eNormalize, KZemCluster::eAdditive, KZemCluster::eTotal1}) {
         KZemNode *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
         body->SetDefaultT({50, 0, 0});
+        // The fourth control point has no weight. After binding, both nodes are moved.
         Bind(body, bone, {1, 0.5, 0.25}, mode);
         body->SetDefaultT({50, 20, 0});
         bone->SetDefaultT({0, 0, 4});

@@ -26,6 +26,8 @@ std::string DropTimes(std::string text)
 TEST(ColladaIds, AreUniqueAndValidInXml)
 {
     KDocumentIds ids;
+    // The name of an object, a suffix for the kind of element, and the expected id. Each row represents
+    // another object.
     const struct {
         const char* name;
         const char* suffix;
@@ -66,7 +68,7 @@ TEST_F(ColladaExport, AssetElementContainsDocumentInfoUnitAndAxes)
     EXPECT_EQ(document.Find("//up_axis"), "Z_UP");
     EXPECT_THAT(ListMessages(), ElementsAre());
 
-    // Collada has no left-handed axes.
+    // Collada has no left-handed axes, so the export causes a warning.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(Write().Find("//up_axis"), "Y_UP");
     EXPECT_THAT(ListMessages(),
@@ -104,17 +106,20 @@ TEST_F(ColladaExport, ExportDoesNotChangeTheScene)
     camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
     for (const bool singleMatrix : {true, false}) {
         SetOption("SingleMatrix", singleMatrix);
+        // `ExpectSceneStays` exports the scene twice, and expects equal files and an unchanged scene.
+        // `DropTimes` removes the times from the files.
         ExpectSceneStays("scene.dae", DropTimes, KZemSceneRenamer::eToCollada);
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
     }
 }
 
-TEST_F(ColladaExport, WriteFailsIfDiskIsFullWithoutChangingTheScene)
+TEST_F(ColladaExport, WriteToFullDiskFailsAndDoesNotChangeTheScene)
 {
     BuildEverything();
     KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eToCollada);
     const int objectCount = CountLiving<KZemObject>();
     KZemWriterCollada writer(*manager, 0);
+    // Each write to this device fails, as on a full disk.
     ASSERT_TRUE(writer.FileCreate("/dev/full"));
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
@@ -133,7 +138,7 @@ TEST_F(ColladaExport, SecondWriteReplacesContentOfFirstWrite)
     ASSERT_TRUE(writer.Write(scene, nullptr) && writer.FileClose());
     // There is only the visual scene of the second write, which is empty.
     EXPECT_THAT(ColladaDocument(folder.Read("new/scene.dae")).FindAll("//visual_scene"), ElementsAre(""));
-    // The file is closed now.
+    // After `FileClose`, `Write` fails.
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotOpened);
 }

@@ -112,7 +112,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ColladaTransforms, MatchTheGlobalTransformsInTheScene)
+TEST_F(ColladaTransforms, ExportedNodesHaveTheSameGlobalTransformsAsInTheScene)
 {
     for (int i = 0; i < 60; ++i) AddRandomNode(i);
     for (const auto& [singleMatrix, isRootMoved] :
@@ -124,6 +124,8 @@ TEST_F(ColladaTransforms, MatchTheGlobalTransformsInTheScene)
             scene->GetRootNode()->SetDefaultS({2, 2, 2});
         }
         const ColladaDocument document = Write();
+        // `KWorld` calculates the global transforms of the nodes in the file, and of the objects that they
+        // instantiate, without the library.
         KWorld world;
         world.Read(DaeFindChild(DaeFindChild(document.GetRoot(), "library_visual_scenes"), "visual_scene"),
                    Affine3d::Identity());
@@ -156,13 +158,14 @@ TEST_F(ColladaTransforms, MatchTheGlobalTransformsInTheScene)
     }
 }
 
-TEST_F(ColladaTransforms, AreKeptByImportIntoSceneWithTheSameNodeNames)
+TEST_F(ColladaTransforms, ExportAndImportKeepTransformsIfNodeNamesAlreadyExist)
 {
     for (int i = 0; i < 40; ++i) AddRandomNode(i);
     for (const bool singleMatrix : {true, false}) {
         SetOption("SingleMatrix", singleMatrix);
         ASSERT_TRUE(Export("scene.dae")) << message;
         KZemScene* target = KZemScene::Create(manager, "");
+        // The nodes of the file are called "node0" to "node39" too.
         for (int i = 0; i < 40; ++i) {
             target->GetRootNode()->AddChild(KZemNode::Create(target, ("node" + std::to_string(i)).c_str()));
         }

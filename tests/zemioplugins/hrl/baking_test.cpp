@@ -30,17 +30,19 @@ TEST_F(HrlBaking, ExportDoesNotChangeTheScene)
     BuildEverything();
     for (const bool triangulate : {true, false}) {
         SetTriangulate(triangulate);
+        // `ExpectSceneStays` exports the scene twice, and expects equal files and an unchanged scene.
         ExpectSceneStays("out.hrl");
         // The control points of two meshes and a NURBS surface.
         EXPECT_EQ(ReadPoints().size(), 6u + 6u + 9u);
     }
 }
 
-TEST_F(HrlBaking, ExportWritesPointsAsDeformedBySkin)
+TEST_F(HrlBaking, ExportedPointsAreDeformedByTheSkin)
 {
     for (const bool triangulate : {true, false}) {
         SetTriangulate(triangulate);
-        // Compares the written points with the expected positions, which Eigen calculates.
+        // Poses a skinned mesh in several ways and calls the lambda each time. Compares the points in the
+        // file with the expected positions, which Eigen calculates.
         ExpectRigAgrees([&] {
             EXPECT_TRUE(Export("out.hrl")) << message;
             return ReadPoints();

@@ -31,7 +31,7 @@ std::string Everything()
                    "0|LAYER|2|A|62|-5|");
 }
 
-TEST_F(HrlReader, ObjectDerivationOptionCreatesNodesByLayerEntityOrBlock)
+TEST_F(HrlReader, ObjectDerivationOptionCreatesANodeForEachLayerEntityOrBlock)
 {
     // The drawing has entities on the layers "a" and "b". It also inserts the block "D" twice, which contains
     // the block "K". Each node is described as "name:control points/polygons(children)".
@@ -51,6 +51,10 @@ TEST_F(HrlReader, ObjectDerivationOptionCreatesNodesByLayerEntityOrBlock)
 
 TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
 {
+    // `Square` returns an entity with the unit square, and `Polyface` one with the same corners and any
+    // faces. They consist of pairs of a group code and a value. Group 8 is the layer, 10 to 13 are the X
+    // coordinates of the corners, and 71 to 73 are the point indices of a face.
+    //
     // `tree` describes each node as "name:control points/polygons".
     const struct {
         std::string entities;
@@ -95,6 +99,8 @@ TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
 
 TEST_F(HrlReader, TextWithTheWordEofDoesNotEndTheDrawing)
 {
+    // "EOF" ends a drawing only after the group code 0. Here, the code is 1. `Tree` describes each node as
+    // "name:control points/polygons".
     ASSERT_TRUE(Read(Drawing(Square("8|a|"), Block("note", "0|TEXT|1|EOF|"))));
     EXPECT_EQ(Tree(), "a:4/1");
     // If the file ends too early, reading fails, but the scene gets the entities before the end.
@@ -102,8 +108,9 @@ TEST_F(HrlReader, TextWithTheWordEofDoesNotEndTheDrawing)
     EXPECT_EQ(Tree(), "a:4/1");
 }
 
-TEST_F(HrlReader, PolygonColorsComeFromFaceEntityOrLayer)
+TEST_F(HrlReader, PolygonsHaveTheColorOfTheirFaceOrEntityOrLayer)
 {
+    // Group 62 is a color index, and group 8 a layer. The layers "A" and "a" are the same.
     ASSERT_TRUE(
         Read(Drawing(Square("8|A|") + Square("62|1|") +
                          Polyface("62|3|", {"71|1|72|2|73|3|", "62|1|71|1|72|2|73|4|"}) + Square("8|b|"),
@@ -118,7 +125,7 @@ TEST_F(HrlReader, PolygonColorsComeFromFaceEntityOrLayer)
     EXPECT_FALSE(Child(0)->GetVisibility());
     EXPECT_EQ(error, "");
 
-    // Polygons without a valid color get no material.
+    // Polygons without a valid color get no material, which `Colors` returns as -1.
     ASSERT_TRUE(Read(Drawing(Square() + Square("62|256|") + Square("62|2|") + Square("62|-1|"))));
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{-1, -1, -1}, {-1, -1, -1}, {1, 1, 0}, {-1, -1, -1}}));
     EXPECT_TRUE(Child(0)->GetVisibility());
@@ -128,6 +135,8 @@ TEST_F(HrlReader, PolygonColorsComeFromFaceEntityOrLayer)
 
 TEST_F(HrlReader, ReferenceNodeOptionKeepsCoordinatesOfTheDrawing)
 {
+    // The option adds the node "Zem_Root" as the parent of all others. Group 30 is the Z coordinate of the
+    // first corner.
     SetImportOption("ReferenceNode", true);
     ASSERT_TRUE(Read(Drawing(Square("8|a|30|3|"))));
     EXPECT_EQ(Tree(), "Zem_Root(a:4/1)");
@@ -137,6 +146,8 @@ TEST_F(HrlReader, ReferenceNodeOptionKeepsCoordinatesOfTheDrawing)
 
 TEST_F(HrlReader, BasePointsOfNestedBlocksAreMovedToInsertionPoints)
 {
+    // The groups 10, 20 and 30 are the base point of a block, or the insertion point in `Insert`. Group 50 is
+    // the rotation, and 41 to 43 are the scaling.
     const std::string blocks = Block("Door 1", Square("", 50)) +
                                Block("Door 2", "10|1|20|1|30|1|" + Square()) +
                                Block("Wall", "10|10|" + Insert("Door 2", "10|10|20|5|41|2|42|3|43|4|50|90|"));
@@ -154,13 +165,14 @@ TEST_F(HrlReader, BasePointsOfNestedBlocksAreMovedToInsertionPoints)
 
 TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
 {
+    // Group 41 is the scaling along X, and group 50 the rotation.
     ASSERT_TRUE(Read(
         Drawing(Insert("Wall", "41|2|"), Block("Door", Square()) + Block("Wall", Insert("Door", "50|90|")))));
     // The door is rotated by 90 degrees, but it is still stretched along the X axis of the wall.
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{-2, 0, 0}, {-2, 0, -1}, {0, 0, -1}, {0, 0, 0}}}));
 }
 
-TEST_F(HrlReader, WeldVerticesMergesTheSamePointsAsALinearSearch)
+TEST_F(HrlReader, WeldVerticesOptionMergesTheSamePointsAsALinearSearch)
 {
     // The first corners of all squares are close together. They are in different cells of the grid for the
     // search, but some are closer to each other than the tolerance.
@@ -178,6 +190,7 @@ TEST_F(HrlReader, WeldVerticesMergesTheSamePointsAsALinearSearch)
         }
         // Polygons have the reverse winding order of the drawing.
         for (int i = 4; i-- > 0;) {
+            // This is the linear search. Points are equal if their coordinates differ by 1e-6 at most.
             expected.push_back(int(std::find(points.begin(), points.end(), corners[i]) - points.begin()));
             if (size_t(expected.back()) == points.size()) points.push_back(corners[i]);
         }
@@ -196,6 +209,7 @@ TEST_F(HrlReader, WeldVerticesMergesTheSamePointsAsALinearSearch)
 
 TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreReported)
 {
+    // The block "a" inserts "b", which inserts "a" again.
     ASSERT_TRUE(Read(Drawing(Insert("a"), Block("a", Insert("b")) + Block("b", Insert("a") + Square()))));
     EXPECT_EQ(Tree(), "a(b:4/1)");
     EXPECT_EQ(message, "Unable to insert block \"a\" into itself\n");
@@ -243,6 +257,7 @@ TEST_F(HrlReader, ImporterMessageContainsLineNumberOfTheError)
 {
     KZemImporter* importer = KZemImporter::Create(manager, "");
     importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("hrl"));
+    // The file has 6 lines, and ends after the start of an unsupported entity.
     ASSERT_TRUE(importer->Initialize(folder.Write("cut.hrl", Lines("0|SECTION|2|ENTITIES|0|LINE|")).c_str()));
     EXPECT_FALSE(importer->Import(scene));
     KString text;

@@ -59,6 +59,8 @@ protected:
 
 TEST_F(HrlWriter, ExportWritesExpectedTextForEmptySceneAndSingleMesh)
 {
+    // A file consists of pairs of lines: a group code and a value. `Export` returns the text with "|" instead
+    // of line breaks.
     const std::string header =
         "999|Morvena Hrl writer for ZEM|  0|SECTION|  2|HEADER|  9|$PNDWVER|  1|PW1008|"
         "  9|$UCSORG| 10|0.0| 20|0.0| 30|0.0|  9|$UCSXDIR| 10|1.0| 20|0.0| 30|0.0|  9|$TILEMODE| 70|   1|"
@@ -91,6 +93,8 @@ TEST_F(HrlWriter, ExportWritesExpectedTextForEmptySceneAndSingleMesh)
 
 TEST_F(HrlWriter, HiddenNodesWithoutMaterialStayHiddenAfterExportAndImport)
 {
+    // In the file, a negative color hides a layer. So hidden nodes need a color even if they have no
+    // material.
     AddMesh("a", quad)->SetVisibility(false);
     AddMesh("b", quad);
     ASSERT_TRUE(Read(Export(), eByLayer));
@@ -101,6 +105,7 @@ TEST_F(HrlWriter, HiddenNodesWithoutMaterialStayHiddenAfterExportAndImport)
 TEST_F(HrlWriter, SmallCoordinatesKeepTheirDigits)
 {
     AddMesh("grain", {{0, 0, 0}, {1.234567e-5, 0, 0}, {0, 1, 2}});
+    // Group 10 is the X coordinate, here 1.234567e-5.
     EXPECT_THAT(Export(), testing::HasSubstr(" 10|0.00001234567|"));
 }
 
@@ -116,6 +121,7 @@ TEST_F(HrlWriter, PolygonsKeepWorldPositionsAndFrontSideInEveryImportMode)
     // no scaling. Instead, the winding order of this polygon is reversed.
     std::reverse(faces[1].begin() + 1, faces[1].end());
     const std::string text = Export();
+    // The import creates a node for each layer, for each entity or for each block.
     for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
         ASSERT_TRUE(Read(text, mode));
         EXPECT_EQ(WorldFaces(), faces) << mode;
@@ -132,7 +138,7 @@ TEST_F(HrlWriter, GeometricTranslationIsAppliedToWrittenPoints)
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 0, 10}, {2, 0, 10}, {0, 2, 10}}}));
 }
 
-TEST_F(HrlWriter, ExportWritesShapesAndPatchesWithoutChangingTheScene)
+TEST_F(HrlWriter, ExportWritesDeformedMeshesAndPatchesWithoutChangingTheScene)
 {
     KZemMesh* mesh = AddMesh("a", quad)->GetMesh();
     KZemShape* shape = KZemShape::Create(scene, "");
@@ -154,7 +160,8 @@ TEST_F(HrlWriter, ExportWritesShapesAndPatchesWithoutChangingTheScene)
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
 
-    // The shape moves a point from X = 1 to X = 9. Its weight is 50%, so the file contains X = 5.
+    // The shape moves a point from X = 1 to X = 9. Its weight is 50%, so the file contains X = 5. The
+    // argument `true` splits polygons into triangles, as `writer` does by default.
     const std::string text = Export(true);
     EXPECT_EQ(Lines(text), folder.Read("direct.hrl"));
     EXPECT_THAT(text, HasSubstr(" 10|5.000000| 20|-3.000000|"));
@@ -169,7 +176,10 @@ TEST_F(HrlWriter, ExportWritesShapesAndPatchesWithoutChangingTheScene)
 
 TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
 {
+    // Polygons in a drawing have at most four corners, so larger ones are split even without the option
+    // "Triangulate".
     for (const bool triangulate : {false, true}) {
+        // Start with an empty scene.
         ASSERT_TRUE(Read("0|EOF"));
         KZemNode* node = AddMesh("a", {{1, 0, 0}, {2, 0, 0}, {3, 1, 0}, {2, 2, 0}, {1, 2, 0}, {0, 1, 0}});
         AddMaterial(node, {1, 0, 0});
@@ -188,7 +198,7 @@ TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
         for (const Face& f : WorldFaces())
             area +=
                 ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
-        // The area of the hexagon.
+        // The triangles have the area of the hexagon.
         EXPECT_EQ(area, 4);
         EXPECT_EQ(Colors(Child(0)), std::vector<Point>(4, {1, 0, 0}));
     }
@@ -196,7 +206,10 @@ TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
 
 TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
 {
+    // The polygon is L-shaped. Polygons in a drawing have at most four corners, so it is split even without
+    // the option "Triangulate".
     for (const bool triangulate : {false, true}) {
+        // Start with an empty scene.
         ASSERT_TRUE(Read("0|EOF"));
         AddMesh("a", {{1, 1, 0}, {1, 2, 0}, {0, 2, 0}, {0, 0, 0}, {2, 0, 0}, {2, 1, 0}});
         ASSERT_TRUE(Read(Export(triangulate)));
@@ -210,7 +223,7 @@ TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
     }
 }
 
-TEST_F(HrlWriter, MaterialColorsAreWrittenForMeshPolygonsOrControlPoints)
+TEST_F(HrlWriter, MaterialColorsAreWrittenForTheMeshItsPolygonsOrItsControlPoints)
 {
     // Material 0 is red, which is color 1. Material 1 is green, which is color 3.
     // Material 7 doesn't exist: a whole mesh then gets the last material, but a single polygon gets no color.
@@ -255,7 +268,7 @@ TEST_F(HrlWriter, AllColorsAreKeptByExportAndImport)
     EXPECT_EQ(Colors(Child(0)), colors);
 }
 
-TEST_F(HrlWriter, ExportFailsIfDiskIsFullAndKeepsTheOldFile)
+TEST_F(HrlWriter, ExportToFullDiskFailsAndKeepsTheOldFile)
 {
     AddMesh("a", quad);
     folder.Write("out.hrl", "old");
@@ -263,6 +276,7 @@ TEST_F(HrlWriter, ExportFailsIfDiskIsFullAndKeepsTheOldFile)
     bool isAnyWritten = false;
     ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()));
     {
+        // Files can't become larger than 100 bytes.
         const DiskLimit limit(100);
         isAnyWritten = !Export().empty() || writer.Write(scene, nullptr) || writer.FileClose();
     }

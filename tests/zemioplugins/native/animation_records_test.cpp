@@ -23,6 +23,7 @@ TEST_F(AnimationRecords, AnimCurveKeepsKeysAndValuesAfterWriteAndRead)
 
 TEST_F(AnimationRecords, ReadAnimCurveIgnoresDamagedKeysAndKeepsEarlierError)
 {
+    // The last error of the file must be the same before and after `ReadAnimCurve`.
     for (const int earlier : {KZem::eNoError, KZem::eFileCorrupted, KZem::eReadError}) {
         KZemAnimCurveKFCurve* curve = KZemAnimCurveKFCurve::Create(manager, "");
         // According to "KeyCount", there should be a second key.

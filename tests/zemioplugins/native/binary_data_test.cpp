@@ -31,9 +31,10 @@ protected:
     TemporaryFolder folder;
 };
 
-TEST_F(BinaryData, FilesOfDifferentLengthsAreUnchangedAfterWriteAndRead)
+TEST_F(BinaryData, EmbeddedFilesKeepTheirContentAfterWriteAndRead)
 {
-    // Files are copied in pieces of 0x80000 bytes.
+    // Files are copied in pieces of 0x80000 bytes. So try an empty file, a partial piece, a complete piece,
+    // and several pieces.
     for (const size_t size : {0, 1, 0x80000, 0x100001}) {
         std::string content(size, 0);
         for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
@@ -48,8 +49,8 @@ TEST_F(BinaryData, FilesOfDifferentLengthsAreUnchangedAfterWriteAndRead)
 
 TEST_F(BinaryData, ReadBinaryDataToleratesWrongLengthsButNotDamagedChunks)
 {
-    // `content` is the length, followed by chunks in Base64: "YWJj" is "abc", and "ZGVm" is "def". The error
-    // -1 means success.
+    // `content` is the length, followed by chunks in Base64: "YWJj" is "abc", and "ZGVm" is "def". `bytes`
+    // contains the decoded bytes. The error -1 means success.
     const struct {
         const char* content;
         std::string bytes;
@@ -83,6 +84,7 @@ TEST_F(BinaryData, ReadBinaryDataFailsIfDiskIsFull)
     KZemBinaryFileTarget target((folder / "copy").c_str());
     bool read = true;
     {
+        // Files can't become larger than 10 bytes.
         const DiskLimit limit(10);
         Load(bytes, [&](KZem& file) { read = ReadContent(file, target); });
     }
@@ -95,6 +97,7 @@ TEST_F(BinaryData, WriteBinaryDataFailsIfSourceFileShrinks)
     KZemFile source;
     ASSERT_TRUE(source.Open(folder.Write("source", std::string(100000, 'x')).c_str(), "rb"));
     KZemBinaryFileReader chunks(source);
+    // `chunks` has already determined the length of the file.
     folder.Write("source", "x");
     Store(true, [&](KZem& file) {
         const native::KWriteRecord record(file, "Content");
@@ -109,10 +112,11 @@ TEST_F(Numbers, ReadFixedArrayAcceptsArraysAndSeparateValues)
     const double points[] = {1, 2, 9, 3.5, 4, 9};
     for (const bool binary : {true, false}) {
         const std::string bytes = Store(binary, [&](KZem& file) {
-            // An array without every third number.
+            // Writes an array with the first two numbers of each point, without the 9.
             native::WriteNumberRecord(file, writer, "Points", points, 2, 2, 3 * sizeof(double));
             // Writes nothing, because the array is empty.
             native::WriteNumberRecord(file, writer, "Points", points, 0);
+            // Writes a second record with the same numbers as separate values.
             const double singles[] = {1, 2, 3.5, 4};
             file.FieldWriteDn("Points", singles, 4);
         });

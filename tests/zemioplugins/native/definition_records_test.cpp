@@ -38,7 +38,7 @@ protected:
     KZemDocument* document = KZemDocument::Create(manager, "");
 };
 
-TEST_F(Definitions, ListSavedObjectTypesWithCountsInOrderOfObjects)
+TEST_F(Definitions, ListTypesOfSavedObjectsWithTheirCounts)
 {
     writer.mRootNode = Add(document, "KZemCache");
     Add(document, "KZemCluster");
@@ -48,9 +48,10 @@ TEST_F(Definitions, ListSavedObjectTypesWithCountsInOrderOfObjects)
     Add(document, "KZemEnvironment")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     KZemAnimLayer::Create(document, "");
 
-    // The number of all objects, then for each type its name, its number of objects and the class of its
-    // template. The root node and the object that isn't saved don't count. "Deformer" is the name of the
-    // records for clusters, so it is listed too.
+    // `Describe` writes the section "Definitions" and returns its content: the number of all objects, then
+    // for each type its name, its number of objects and the class of its template. The root node and the
+    // object that isn't saved don't count. "Deformer" is the name of the records for clusters, so it is
+    // listed too.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
                     "KZemEnvironment 1 -", "Deformer 0 -");
@@ -59,8 +60,10 @@ TEST_F(Definitions, ListSavedObjectTypesWithCountsInOrderOfObjects)
     EXPECT_THAT(Describe(), expected);
 }
 
-TEST_F(Definitions, IsGenericDependsOnClassOfObjectAndNotOnTypeName)
+TEST_F(Definitions, IsGenericReturnsTrueForCustomClassWithTheTypeNameOfSkins)
 {
+    // The record of a generic object contains only properties. This depends on the class of the object, not
+    // on its type name.
     manager->Internal_RegisterZemClass("Deformer_Odd", KZemObject::ClassId, nullptr, "Deformer", "Odd");
     KZemObject* skin = Add(document, "KZemSkin");
     KZemObject* odd = Add(document, "Deformer_Odd");
@@ -68,14 +71,16 @@ TEST_F(Definitions, IsGenericDependsOnClassOfObjectAndNotOnTypeName)
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     // Both classes have the type name "Deformer". The third object isn't saved.
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
-    // The record of a generic object contains only properties.
+    // Skins have records with more than properties. Objects that aren't saved have no record.
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
     EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 
-TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatObjectHasNotSet)
+TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatTheObjectDoesNotOverride)
 {
+    // Templates contain the default values of a class, here of animation layers. The letter "L" sets a flag
+    // of the property.
     const std::string text = R"(Definitions: {
         ObjectType: "AnimationLayer" {
             PropertyTemplate: "Unheard of" {
@@ -113,6 +118,7 @@ TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatObjectHasNotSet)
     // `Clear` has destroyed the objects that contained the templates.
     EXPECT_EQ(KZemAnimLayer::ClassId.GetInstanceRef(), 1);
 
+    // The object keeps its own weight, and gets the other values from the template.
     EXPECT_EQ(layer->mWeight.Get(), 70);
     EXPECT_TRUE(layer->mMute.Get());
     EXPECT_TRUE(layer->mMute.GetFlag(ZemPropertyFlags::eFlagL));
@@ -127,6 +133,8 @@ TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatObjectHasNotSet)
 
 TEST_F(Definitions, ReferenceCloneGetsValuesFromOriginalInsteadOfTemplate)
 {
+    // The template mutes layers, but the original isn't muted. So its reference clone must not be muted
+    // either.
     KZemAnimLayer* model = KZemAnimLayer::Create(manager, "");
     model->mMute.Set(true);
     reader.mTemplates.Add(KZemAnimLayer::ClassId, model);
@@ -151,6 +159,7 @@ TEST_F(Definitions, TemplatesOfEveryClassCanBeReadAndAreDestroyedByClear)
             count += id.GetInstanceRef();
         return count;
     };
+    // Create a section with an empty template for each class.
     std::string text = "Definitions: {\nObjectType: \"Any\" {\n";
     for (kZemClassId id = manager->GetNextZemClass({}); id; id = manager->GetNextZemClass(id))
         text += std::string("PropertyTemplate: \"") + id.GetName() + "\" {\n}\n";

@@ -65,6 +65,7 @@ TEST_F(DeformerRecords, SkinsAndClustersKeepTheirContentAfterWriteAndRead)
             KZemXMatrix matrix;
             EXPECT_EQ(read->GetLinkMode(), mode);
             EXPECT_STREQ(read->GetUserData("id"), "data");
+            // The indices and weights of the control points.
             EXPECT_EQ(GetEntries(*read), GetEntries(*cluster));
             EXPECT_TRUE(read->GetTransformMatrix(matrix) == transform);
             EXPECT_TRUE(read->GetTransformLinkMatrix(matrix) == link);
@@ -76,6 +77,7 @@ TEST_F(DeformerRecords, SkinsAndClustersKeepTheirContentAfterWriteAndRead)
 
 TEST_F(DeformerRecords, AllDeformersKeepMultiLayerFlagAfterWriteAndRead)
 {
+    // Writes `deformer`, reads the record into `copy`, and compares the flags.
     const auto travel = [&](auto write, auto read, auto* deformer, auto* copy) {
         for (const bool flag : {true, false}) {
             deformer->SetMultiLayer(flag);
@@ -94,8 +96,10 @@ TEST_F(DeformerRecords, AllDeformersKeepMultiLayerFlagAfterWriteAndRead)
            KZemVertexCacheDeformer::Create(manager, ""), KZemVertexCacheDeformer::Create(manager, ""));
 }
 
-TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToLink)
+TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToTheBone)
 {
+    // The link of a cluster is its bone. Here, it is at (1, 2, 3), rotated by 90 degrees around Z, and scaled
+    // by 2 along X.
     KZemCluster* cluster = KZemCluster::Create(manager, "");
     cluster->SetLinkMode(KZemCluster::eNormalize);
     cluster->SetTransformLinkMatrix(link);
@@ -108,8 +112,8 @@ TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToLink)
         int count = 0;
         const double* values = file.FieldReadArrayD(count);
         ASSERT_EQ(count, 16);
-        // The distance to the link is 4 along the global Y axis. This is the X axis of the link, which is
-        // scaled by 2, so the relative distance is 2.
+        // The cluster is 4 units above the link, along the global Y axis. This is the X axis of the link,
+        // which is scaled by 2, so the relative distance is 2.
         EXPECT_NEAR(values[12], 2, 1e-12);
         EXPECT_NEAR(values[13], 0, 1e-12);
         EXPECT_EQ(values[15], 1);
@@ -118,6 +122,8 @@ TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToLink)
 
 TEST_F(DeformerRecords, ReadClusterAdaptsWeightsToNumberOfIndices)
 {
+    // Missing weights become 0, and additional weights are ignored. `entries` contains the expected pairs of
+    // an index and a weight.
     const struct {
         const char* records;
         KEntries entries;
@@ -136,6 +142,8 @@ TEST_F(DeformerRecords, ReadClusterAdaptsWeightsToNumberOfIndices)
 
 TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkin)
 {
+    // A "Link" record in a mesh contains the name of a bone, and the control points that this bone
+    // influences.
     const char* records = "Link: \"Model::bone\" {\nMode: \"TOTAL1\"\nIndexes: 0,3,-1,2\nWeights: 1,2,3,4\n"
                           "AssociateModel: \"helper\" {\n}\n}\nLink: \"nobody\"";
     KZemMesh* mesh = KZemMesh::Create(manager, "");
@@ -144,6 +152,7 @@ TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkin)
     scene->ConnectSrcObject(mesh);
     KZemNode* bone = AddNode("bone");
     KZemNode* helper = AddNode("helper");
+    // Connects the clusters to the nodes with the names in the file.
     native::FinishClusters(reader.mClusters);
 
     ASSERT_EQ(mesh->GetDeformerCount(), 1);
@@ -176,6 +185,7 @@ TEST_F(DeformerRecords, OnlyRestPosesStoreWhetherMatricesAreLocal)
             KZemPose* read = KZemPose::Create(manager, "");
             pose->SetIsBindPose(isBindPose);
             read->SetIsBindPose(isBindPose);
+            // The argument `true` means that the matrix is local.
             pose->Add(node, matrix, true);
             Load(Store(binary, [&](KZem& file) { native::WritePose(file, *pose, writer); }),
                  [&](KZem& file) { native::ReadPose(file, *read, reader); });
@@ -193,7 +203,7 @@ TEST_F(DeformerRecords, ReadPoseIgnoresWrongCountAndEntriesWithoutNode)
     reader.RegisterObjectId(1, AddNode("bone"));
     reader.RegisterObjectId(2, KZemSkin::Create(manager, ""));
     KZemPose* pose = KZemPose::Create(manager, "");
-    // The first entry is empty. Object 2 isn't a node, and object 9 doesn't exist.
+    // "NbPoseNodes" should be 4. The first entry is empty. Object 2 isn't a node, and object 9 doesn't exist.
     LoadText("NbPoseNodes: 2147483647\nPoseNode: \nPoseNode: {\nNode: 2\n}\nPoseNode: {\nNode: 9\n}\n"
              "PoseNode: {\nNode: 1\nMatrix: 2\nLocal: 1\n}",
              [&](KZem& file) { native::ReadPose(file, *pose, reader); });
