@@ -46,6 +46,8 @@ protected:
 
 TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
 {
+    // The shading model is the sub-type of the material's record or, if this is empty, the value of
+    // "ShadingModel".
     const struct {
         const char* subType;
         const char* records;
@@ -55,9 +57,10 @@ TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
         // The default is Phong.
         {"", "Version: 102", KZemSurfacePhong::ClassId, "Phong"},
         {"", "ShadingModel: \"phong\"", KZemSurfacePhong::ClassId, "Phong"},
-        // A sub-type replaces the shading model.
+        // The sub-type takes precedence.
         {"Blinn", "Version: 102", KZemSurfacePhong::ClassId, "Blinn"},
         {"Lambert", "ShadingModel: \"phong\"", KZemSurfaceLambert::ClassId, "Lambert"},
+        // Other shading models have no class of their own.
         {"", "ShadingModel: \"toon\"", KZemSurfaceMaterial::ClassId, "toon"},
     };
     for (const auto& c : cases) {
@@ -69,6 +72,8 @@ TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
 
 TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
 {
+    // Old readers ignore the factors of colors. For them, the file also contains old properties, such as
+    // "Diffuse": the color multiplied by its factor.
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "");
     phong->GetDiffuseColor().Set({1, 0.5, 0});
     phong->GetDiffuseFactor().Set(0.5);
@@ -78,9 +83,9 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
     phong->GetReflectionFactor().Set(0.5);
     phong->GetShininess().Set(7);
 
+    // `Travel` writes the material and reads it back.
     KZemSurfacePhong* read = KZemCheckedCast<KZemSurfacePhong>(Travel(*phong));
-    // Old readers ignore the factors. For them, the file also contains colors that are multiplied by their
-    // factors. The written material doesn't keep these properties.
+    // The written material itself doesn't keep the old properties.
     EXPECT_FALSE(phong->FindProperty("Diffuse").IsValid());
     ASSERT_TRUE(read);
     EXPECT_TRUE(*phong == *read);
@@ -91,13 +96,15 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
     EXPECT_EQ(ValueOf<double>(*read, "Reflectivity"), 0.25);
     EXPECT_EQ(ValueOf<double>(*read, "Shininess"), 7);
 
-    // `read` has these properties from the file. The next save updates them.
+    // The material that was read keeps the old properties. The next save updates them.
     read->GetDiffuseFactor().Set(2);
     EXPECT_TRUE(ValueOf<KTriple>(*Travel(*read), "Diffuse") == KTriple(2, 1, 0));
 }
 
-TEST_F(MaterialRecords, TransparencyIsKeptIfOnlyItsColorOrFactorIsSet)
+TEST_F(MaterialRecords, MaterialStaysTransparentIfTransparentColorOrFactorIsMissing)
 {
+    // A missing color must count as white, and a missing factor as 1. With the default value 0, the material
+    // would be opaque after it is written and read (`Travel`).
     for (const char* model : {"blinn", "phong", "lambert", "constant"}) {
         // Only the transparency factor: the color is read as white, or is still missing.
         KZemSurfaceMaterial* glass = KZemSurfaceMaterial::Create(manager, "");
@@ -109,7 +116,7 @@ TEST_F(MaterialRecords, TransparencyIsKeptIfOnlyItsColorOrFactorIsSet)
         EXPECT_EQ(ValueOf<double>(*read, KZemSurfaceMaterial::sTransparencyFactor), 0.6) << model;
         const KZemProperty white = read->FindProperty(KZemSurfaceMaterial::sTransparentColor);
         EXPECT_TRUE(!white.IsValid() || KZemGet<KTriple>(white) == KTriple(1, 1, 1)) << model;
-        // Saving doesn't add the missing color to the scene.
+        // Saving doesn't add the missing color to the written material.
         EXPECT_FALSE(glass->FindProperty(KZemSurfaceMaterial::sTransparentColor).IsValid()) << model;
 
         // Only the transparent color: the factor is read as 1, or is still missing.
@@ -124,51 +131,57 @@ TEST_F(MaterialRecords, TransparencyIsKeptIfOnlyItsColorOrFactorIsSet)
     }
 }
 
-TEST_F(MaterialRecords, MissingColorsAreReadAsBlack)
+TEST_F(MaterialRecords, MissingColorsAreReadAsBlackInsteadOfDefaultColor)
 {
     for (const char* model : {"blinn", "lambert"}) {
+        // This material has an emissive color, but no ambient or diffuse color.
         KZemSurfaceMaterial* glow = KZemSurfaceMaterial::Create(manager, "");
         glow->GetShadingModel().Set(KString(model));
         const KTriple green(0, 1, 0);
         KZemProperty::Create(glow, KZemSurfaceMaterial::sEmissive, DTColor3).Set(&green, eZemVector3);
+        // `Travel` writes the material and reads it back.
         const KZemSurfaceMaterial* read = Travel(*glow);
         EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sEmissive) == green) << model;
         // Phong and Lambert materials have other default colors, which must not be used.
         for (const char* name : {KZemSurfaceMaterial::sAmbient, KZemSurfaceMaterial::sDiffuse})
             EXPECT_TRUE(ValueOf<KTriple>(*read, name) == KTriple(0, 0, 0)) << model << name;
-        // Saving doesn't add the missing color to the scene.
+        // Saving doesn't add the missing colors to the written material.
         EXPECT_FALSE(glow->FindProperty(KZemSurfaceMaterial::sDiffuse).IsValid()) << model;
     }
 }
 
-TEST_F(MaterialRecords, UserPropertyCalledOpacityKeepsItsValue)
+TEST_F(MaterialRecords, UserPropertyCalledOpacityKeepsItsValueWhenSaved)
 {
+    // For old readers, writers add a property called "Opacity". They must not overwrite a property that the
+    // user has created with this name.
     KZemSurfaceLambert* lambert = KZemSurfaceLambert::Create(manager, "");
-    // Writers usually set a property with this name for old readers.
     KZemProperty property = KZemProperty::Create(lambert, "Opacity", DTDouble);
     property.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
     const double value = 42;
     property.Set(&value, eZemDouble);
+    // `Travel` writes the material and reads it back.
     EXPECT_EQ(ValueOf<double>(*Travel(*lambert), "Opacity"), 42);
     EXPECT_EQ(ValueOf<double>(*lambert, "Opacity"), 42);
 }
 
-TEST_F(MaterialRecords, OpacityAndSpecularPropertiesAreUsedOnlyBeforeVersion102)
+TEST_F(MaterialRecords, OpacityAndSpecularPropertiesHaveNoEffectSinceVersion102)
 {
+    // Before version 102, "Opacity" and "Specular" were the only properties for the transparency and the
+    // specular color. Newer files have separate properties for colors and factors.
     for (const int version : {101, 102}) {
         const std::string records = "Version: " + std::to_string(version) +
                                     "\nProperties70: {\nP: \"Opacity\", \"double\", \"\", \"\",0.25\n"
                                     "P: \"Specular\", \"Vector3D\", \"\", \"\",1,2,3\n}";
         const auto* phong = KZemCheckedCast<KZemSurfacePhong>(FromText(records.c_str()));
-        // Before version 102, "Opacity" and "Specular" were the only properties for these values. Newer files
-        // have separate properties for colors and factors.
+        // An opacity of 0.25 is a transparency of 0.75.
         EXPECT_EQ(phong->GetTransparencyFactor().Get() == 0.75, version == 101);
         EXPECT_EQ(phong->GetSpecularColor().Get() == KTriple(1, 2, 3), version == 101);
     }
 }
 
-TEST_F(MaterialRecords, ReferenceCloneKeepsOriginalAndOwnValuesAfterSaves)
+TEST_F(MaterialRecords, MaterialCloneKeepsOriginalAndOwnShininessAfterThreeSaves)
 {
+    // The clone has its own shininess. It gets the shading model and "MultiLayer" from its original.
     KZemSurfaceMaterial* original = KZemSurfacePhong::Create(manager, "");
     original->GetShadingModel().Set("Blinn");
     original->GetMultiLayer().Set(true);
@@ -176,7 +189,9 @@ TEST_F(MaterialRecords, ReferenceCloneKeepsOriginalAndOwnValuesAfterSaves)
     KZemCheckedCast<KZemSurfacePhong>(clone)->GetShininess().Set(3);
 
     for (int save = 0; save < 3; ++save) {
+        // The file contains the original, so the record of the clone only refers to it.
         writer.mReferences[original] = "original";
+        // `Travel` writes a material and reads it back. The second argument is the original of the clone.
         original = Travel(*original);
         clone = Travel(*clone, original);
         EXPECT_EQ(clone->GetReferenceTo(), original);
@@ -199,6 +214,7 @@ TEST_F(MaterialRecords, TextureKeepsItsValuesAfterWriteAndRead)
     texture->SetUVTranslation({0.25, 0.5});
     texture->SetUVScaling({2, 3});
     texture->SetAlphaSource(KZemTexture::eAlphaBlack);
+    // Left, top, right and bottom.
     texture->SetCropping(1, 3, 2, 4);
     texture->SetMappingType(KZemTexture::eMappingPlanar);
     texture->SetPlanarMappingNormal(KZemTexture::eNormalZ);
@@ -223,10 +239,13 @@ TEST_F(MaterialRecords, TextureKeepsItsValuesAfterWriteAndRead)
 
 TEST_F(MaterialRecords, TextureCloneIsWrittenWithoutValuesOfItsOriginal)
 {
+    // Readers get the values from the original if the file contains it. `CloneListed` creates a reference
+    // clone, and marks its original as a part of the file.
     KZemTexture* original = KZemTexture::Create(manager, "wood");
     original->SetFileName("/maps/wood.png");
     original->SetMappingType(KZemTexture::eMappingSpherical);
     KZemTexture* clone = CloneListed(original);
+    // Returns whether the record of the clone contains the string.
     const auto holds = [&](const char* name) {
         const std::string text =
             Store(false, [&](KZem& file) { native::WriteTexture(file, *clone, writer); });
@@ -247,6 +266,8 @@ TEST_F(MaterialRecords, WriteVideoAddsMissingAbsoluteOrRelativeFileName)
     const TemporaryFolder folder;
     const std::string image = folder / "wood.png", path = folder / "scene.zem";
     for (const bool binary : {false, true}) {
+        // In the binary file, the video has only an absolute file name, and in the ASCII file only a relative
+        // one.
         KZemVideo* video = KZemVideo::Create(manager, "");
         binary ? video->SetFileName(image.c_str()) : video->SetRelativeFileName("wood.png");
         video->ImageTextureSetMipMap(true);
@@ -262,6 +283,7 @@ TEST_F(MaterialRecords, WriteVideoAddsMissingAbsoluteOrRelativeFileName)
         KZemVideo* read = KZemVideo::Create(manager, "");
         Load(folder.Read("scene.zem"),
              [&](KZem& file) { native::ReadVideo(file, *read, reader, reader.mExtractedImages); });
+        // Now the video has both names. The relative one is relative to the scene file.
         EXPECT_STREQ(read->GetFileName(), image.c_str());
         EXPECT_STREQ(read->GetRelativeFileName(), "wood.png");
         EXPECT_TRUE(read->ImageTextureGetMipMap());
@@ -270,6 +292,7 @@ TEST_F(MaterialRecords, WriteVideoAddsMissingAbsoluteOrRelativeFileName)
 
 TEST_F(MaterialRecords, WriteVideoKeepsEmptyFileNamesEmpty)
 {
+    // A video without an image must not get the path of a folder as its name, even if it is written twice.
     const TemporaryFolder folder;
     KZemVideo* video = KZemVideo::Create(manager, "");
     for (int i = 0; i < 2; ++i) {

@@ -74,8 +74,9 @@ protected:
     KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {4, 5, 0}});
 };
 
-TEST_F(MeshRecords, WriteMeshAppliesPivotAndMarksEndsOfPolygons)
+TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
 {
+    // The mesh has the polygons (0, 1, 2, 3) and (4, 5, 0). Its pivot moves all points by 10 along x.
     KZemXMatrix pivot;
     pivot.SetT(KZemVector4(10, 0, 0));
     mesh->SetPivot(pivot);
@@ -89,7 +90,7 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotAndMarksEndsOfPolygons)
         const auto entries = native::ReadNumbers<int>(file);
         EXPECT_EQ(Ints(entries.begin(), entries.end()), (Ints{0, 1, 2, -4, 4, 5, -1}));
     });
-    // The pivot moves the point (2, 2, 4).
+    // `Travel` writes the mesh and reads it back. The point at (2, 2, 4) has moved.
     EXPECT_EQ(Travel(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
 
     // `WriteControlPoints` can also write weights. The pivot doesn't change them.
@@ -109,8 +110,10 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotAndMarksEndsOfPolygons)
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
 }
 
-TEST_F(MeshRecords, WriteMeshAppliesPivotToNormalsAndTangents)
+TEST_F(MeshRecords, WriteMeshRotatesNormalsAndTangentsByPivot)
 {
+    // All normals of the mesh are (1, 1, 0), and its tangent is (1, 0, 0). The shape "Smile" has another
+    // normal at point 1: (0, 1, 0).
     mesh = MakeMesh(manager, 3, {{0, 1, 2}});
     KZemShape* shape = KZemShape::Create(manager, "");
     KZemGeometryBase* const owners[] = {mesh, shape};
@@ -126,6 +129,7 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToNormalsAndTangents)
     // Rotates by 90 degrees around z: (1, 0, 0) becomes (0, 1, 0).
     mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
 
+    // `Travel` writes the mesh and reads it back, but without its shape.
     KZemMesh* read = Travel(*mesh);
     Load(Save(*mesh), [&](KZem& file) { native::ReadShapes(file, *read, reader); });
     ASSERT_EQ(read->GetShapeCount(), 1);
@@ -136,6 +140,10 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToNormalsAndTangents)
 
 TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
 {
+    // In "PolygonVertexIndex", a negative number marks the last corner of a polygon: -3 means point 2. An
+    // edge is the index of the corner at which it starts.
+    //
+    // `points` is the expected number of control points.
     const struct {
         const char* records;
         int points;
@@ -177,6 +185,7 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
     // A polygon without corners, which isn't written.
     polygons.insert(polygons.begin() + 2, Ints());
     KZemMesh* cube = MakeMesh(manager, 8, polygons);
+    // `Tag` adds layer elements of all types, and `ReadTags` returns their values.
     Tag(*cube);
     cube->SetMeshSmoothness(KZemMesh::MeshSmoothness(2));
     cube->SetMeshPreviewDivisionLevels(3);
@@ -195,7 +204,7 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
         EXPECT_EQ(PolygonsOf(*read), kCube);
         EXPECT_EQ(read->GetLayerCount(), 8);
         EXPECT_EQ(FirstDifference(ReadTags(*read, travels), tags), "");
-        // The index 4 is missing: it belonged to the polygon without corners.
+        // The mesh had the indices 6 to 0. The index 4 belonged to the polygon without corners.
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetMaterials()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetPolygonGroups()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_STREQ(read->GetLayer(2)->GetUVs()->GetName(), "maps::first");
@@ -207,9 +216,11 @@ TEST_F(MeshRecords, ReorderedPolygonsAreWrittenWithTheirNormals)
 {
     auto* normals = static_cast<KZemLayerElementNormal*>(
         Add(0, Element::eNormal, Element::eDirect, false, Element::eByPolygonVertex));
+    // The x coordinate of each normal is the index of its corner.
     for (int i = 0; i < 7; ++i) normals->GetDirectArray().Add(KZemVector4(i, 0, 0, 0));
     // The corners keep their order in the mesh, but are written in the order of the polygons.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
+    // `Travel` writes the mesh and reads it back.
     const KZemMesh* read = Travel(*mesh);
     EXPECT_EQ(PolygonsOf(*read), (Polygons{{4, 5, 0}, {0, 1, 2, 3}}));
     Ints corners;
@@ -218,9 +229,11 @@ TEST_F(MeshRecords, ReorderedPolygonsAreWrittenWithTheirNormals)
     EXPECT_EQ(corners, (Ints{4, 5, 6, 0, 1, 2, 3}));
 }
 
-TEST_F(MeshRecords, WriteMeshDoesNotChangeReorderedPolygons)
+TEST_F(MeshRecords, WriteMeshDoesNotChangeMeshWithReorderedPolygons)
 {
+    // Files contain the corners in the order of the polygons. Writing must not sort them in the mesh itself.
     KZemMesh* cube = MakeMesh(manager, 8, kCube);
+    // `Tag` adds layer elements of all types.
     Tag(*cube);
     std::swap(cube->mPolygons[0], cube->mPolygons[4]);
     cube->mPolygons.RemoveAt(2);
@@ -249,13 +262,16 @@ TEST_F(MeshRecords, WriteMeshDoesNotChangeReorderedPolygons)
     const std::string before = describe();
     // Pointers to the corners must stay valid too.
     const int* corners = cube->GetPolygonVertices();
+    // `Travel` writes the mesh and reads it back.
     EXPECT_EQ(PolygonsOf(*Travel(*cube)), PolygonsOf(*cube));
     EXPECT_TRUE(describe() == before);
     EXPECT_EQ(cube->GetPolygonVertices(), corners);
 }
 
-TEST_F(MeshRecords, LayerRecordsListElementsWithCorrectRecordIndex)
+TEST_F(MeshRecords, WriteMeshListsElementsOfEachLayerWithIndexOfTheirRecord)
 {
+    // `Add` creates a layer element. The arguments are its layer, its type, its reference mode and, for UVs,
+    // `true`.
     Add(1, Element::eMaterial, Element::eDirect);
     Add(1, Element::eDiffuseTextures, Element::eIndex, true);
     Add(1, Element::eVertexColor, Element::eIndex);
@@ -268,8 +284,11 @@ TEST_F(MeshRecords, LayerRecordsListElementsWithCorrectRecordIndex)
     Add(2, Element::eTangent, Element::eDirect);
     Add(3, Element::eTangent, Element::eDirect);
     Add(4, Element::eEdgeCrease, Element::eDirect);
-    // Each entry: layer, type of the element, index of its record. Some elements have no record. They are
-    // left out if other elements of their type have records, and otherwise listed with the index 0.
+    // `Entries` returns what the file lists: the layer, the type of the element and the index of its record.
+    // The empty layer 0 isn't written, so the layer 1 of the mesh becomes the layer 0 of the file.
+    //
+    // Some elements have no record. They are left out if other elements of their type have records, and
+    // otherwise listed with the index 0.
     EXPECT_EQ(Entries(),
               (Texts{"0 Material 0", "0 BumpTextures 0", "0 NormalMapTextures 0", "1 Tangent 0", "1 UV 0",
                      "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
@@ -284,10 +303,13 @@ TEST_F(MeshRecords, LayerRecordsListElementsWithCorrectRecordIndex)
     }
 }
 
-TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesOfNode)
+TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesConnectedToNode)
 {
+    // In the mesh, the indices of a layer element refer to its own textures. In the file, they refer to the
+    // textures that are connected to the node.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(mesh);
+    // The numbers 2 are the modes `eIndexToDirect` and `eByPolygonVertex`.
     auto* textures = static_cast<KZemLayerElementTexture*>(Add(0, Element::eEmissiveTextures, 2, false, 2));
     textures->SetBlendMode(KZemLayerElementTexture::eModulate2);
     textures->SetAlpha(3);
@@ -300,6 +322,7 @@ TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesOfNode)
     for (const int index : {4, 5}) materials->GetIndexArray().Add(index);
 
     for (const bool binary : {true, false}) {
+        // `Travel` writes the mesh and reads it back.
         KZemLayer& layer = *Travel(*mesh, binary)->GetLayer(0);
         // -1: the node doesn't have the texture, or the index is invalid.
         EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, -1, 0, -1, -1}));
@@ -310,7 +333,7 @@ TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesOfNode)
     }
 }
 
-TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
+TEST_F(MeshRecords, IndicesInFileCountMaterialsAndTexturesOnceIfConnectedTwice)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(mesh);
@@ -320,10 +343,12 @@ TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
         // Readers connect each object only once. So the indices 0, 1 and 2 become 0, 0 and 1 in the file.
         for (KZemObject* source : {first, first, second}) node->ConnectSrcObject(source);
     }
+    // This element contains the second texture itself.
     auto* found =
         static_cast<KZemLayerElementTexture*>(Add(0, Element::eBumpTextures, Element::eIndexToDirect));
     found->GetDirectArray().Add(KZemCheckedCast<KZemTexture>(node->GetSrcObject(KZemTexture::ClassId, 2)));
     for (const int index : {0, -1}) found->GetIndexArray().Add(index);
+    // These elements contain only indices of the textures and materials that are connected to the node.
     auto* counted =
         static_cast<KZemLayerElementTexture*>(Add(0, Element::eEmissiveTextures, Element::eIndex));
     auto* materials = static_cast<KZemLayerElementMaterial*>(Add(0, Element::eMaterial, Element::eIndex));
@@ -332,14 +357,16 @@ TEST_F(MeshRecords, IndicesInFileSkipDuplicateMaterialsAndTextures)
         materials->GetIndexArray().Add(index);
     }
 
+    // `Travel` writes the mesh and reads it back.
     KZemLayer& layer = *Travel(*mesh)->GetLayer(0);
     EXPECT_EQ(ItemsOf(layer.GetTextures(Element::eBumpTextures)->GetIndexArray()), (Ints{1, -1}));
     EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, 0}));
     EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
 }
 
-TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersThatListThem)
+TEST_F(MeshRecords, ReadMeshAddsNormalsToLayersThatListThem)
 {
+    // The file contains two elements with normals, called "a" and "b".
     const std::string normals = "LayerElementNormal: 7 {\nVersion: 101\nName: \"Set::a\"\n}\n"
                                 "LayerElementNormal: 7 {\nVersion: 101\nName: \"b\"\n}\n";
     // `Entry(layer, type, index)` lists an element in a layer. `names` are the names of the normals in each
@@ -353,7 +380,7 @@ TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersThatListThem)
         {Entry(0, "Normal", 1), {"b", "a"}},
         // Layers can share an element.
         {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "-", "a", "a"}},
-        // If a layer lists only missing elements, it is created nevertheless.
+        // A layer is created even if it lists only missing elements or unknown types.
         {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "-"}},
         // Layers out of range are ignored.
         {Entry(256, "Normal", 0) + Entry(-1, "Normal", 0), {"a", "b"}},
@@ -369,8 +396,9 @@ TEST_F(MeshRecords, ReadMeshAssignsElementsToLayersThatListThem)
     }
 }
 
-TEST_F(MeshRecords, ReadMeshRestoresAll300Layers)
+TEST_F(MeshRecords, MeshKeepsMoreThan256LayersAfterWriteAndRead)
 {
+    // Readers ignore layer indices above 255, unless the file really contains that many layers.
     constexpr int kCount = 300;
     for (int i = 0; i < kCount; ++i) Add(i, Element::eDiffuseTextures, Element::eDirect, true);
     const KZemMesh* read = Travel(*mesh);
@@ -400,9 +428,11 @@ LayerElementColor: 0
 )" + Entry(0, "Texture", 0) +
                            Entry(0, "Texture", 0) + Entry(1, "Texture", 0));
     KZemLayer& layer = *read->GetLayer(0);
+    // Smoothing never has indices, even if the file says "IndexToDirect".
     EXPECT_EQ(ItemsOf(layer.GetSmoothing()->GetDirectArray()), (Ints{1, 0}));
     EXPECT_EQ(layer.GetSmoothing()->GetReferenceMode(), Element::eDirect);
-    // Unknown words are read as 0. The element is direct, so it has no indices.
+    // The words for the mapping mode and the blend mode are unknown, so both modes are read as 0. The element
+    // is direct, so it has no indices.
     const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
     EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
               Ints(3));
@@ -416,8 +446,10 @@ LayerElementColor: 0
     EXPECT_TRUE(layer.GetVertexColors());
 }
 
-TEST_F(MeshRecords, UserDataWithStringsIsSkippedAndShortFieldsArePadded)
+TEST_F(MeshRecords, ReadMeshSkipsUserDataWithStringsAndPadsShorterFields)
 {
+    // User data consists of fields, which are arrays of values. `add` adds user data with a field of each
+    // type to a layer.
     const auto add = [&](int layer, std::vector<KZemDataType> fields) {
         KArrayTemplate<KZemDataType> types;
         KArrayTemplate<const char*> names;
@@ -435,17 +467,18 @@ TEST_F(MeshRecords, UserDataWithStringsIsSkippedAndShortFieldsArePadded)
     for (const float value : {1.5f, 2.5f}) floatsOf(data)->Add(value);
 
     for (const bool binary : {true, false}) {
+        // `Travel` writes the mesh and reads it back.
         KZemMesh* read = Travel(*mesh, binary);
         // Strings aren't supported in user data.
         EXPECT_EQ(read->GetLayer(0)->GetUserData(), nullptr);
         ASSERT_TRUE(data = read->GetLayer(1)->GetUserData());
-        // Only the third field had values. Now all fields have two.
+        // Only the third field had values. Now all fields have two, because they need the same length.
         EXPECT_EQ((Ints{data->GetId(), data->GetArrayCount(0), data->GetArrayCount(3)}), (Ints{41, 2, 2}));
         EXPECT_EQ(ItemsOf(*floatsOf(data)), (std::vector{1.5f, 2.5f}));
     }
 }
 
-TEST_F(MeshRecords, WriteMeshReportsErrorIfNormalsAreLocked)
+TEST_F(MeshRecords, WriteMeshReportsErrorIfNormalsAreLockedForWriting)
 {
     mesh->InitNormals();
     Save(*mesh);
@@ -458,6 +491,7 @@ TEST_F(MeshRecords, WriteMeshReportsErrorIfNormalsAreLocked)
 TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
 {
     KZemNode::Create(manager, "")->SetNodeAttribute(mesh);
+    // `Tag` adds layer elements of all types. The mesh is saved in an ASCII file.
     Tag(*mesh);
     const std::string sound = Save(*mesh, false);
     std::mt19937 random(3);
@@ -471,6 +505,7 @@ TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
         }
         KZemMesh* read = KZemMesh::Create(manager, "");
         Load(text, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
+        // Whatever the file contains, all indices in the mesh must be valid.
         for (const Ints& polygon : PolygonsOf(*read)) {
             for (const int point : polygon) ASSERT_TRUE(point >= 0 && point < read->GetControlPointsCount());
         }

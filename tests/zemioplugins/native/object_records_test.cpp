@@ -92,6 +92,8 @@ protected:
 
 TEST_F(ObjectRecords, OrderObjectTypesPutsModelsFirstAndFoldersLast)
 {
+    // Types that others refer to come first, and types that refer to others come last. The rest keep their
+    // order.
     KZemReaderZem7Impl::KTypeNames types = {"Folder",   "Pose",  "Video", "Constraint",
                                             "Geometry", "Model", "Clip"};
     KZemReaderZem7Impl::OrderObjectTypes(types);
@@ -99,8 +101,9 @@ TEST_F(ObjectRecords, OrderObjectTypesPutsModelsFirstAndFoldersLast)
                          {"Model", "Video", "Pose", "Geometry", "Constraint", "Clip", "Folder"}));
 }
 
-TEST_F(ObjectRecords, TypeAndSubTypeOfRecordDetermineClassOfObject)
+TEST_F(ObjectRecords, ReadObjectsChoosesClassByTypeAndSubTypeOfRecord)
 {
+    // If there is no class for a record, readers usually register a new one, such as "Deformer_Twist".
     // The last two columns are the expected classes in a scene and in another document. Empty: no object.
     const struct {
         const char* type;
@@ -119,7 +122,7 @@ TEST_F(ObjectRecords, TypeAndSubTypeOfRecordDetermineClassOfObject)
         {"Geometry", "Fur", "Geometry_Fur", "Geometry_Fur"},
         {"Geometry", "ProceduralGeometry", "KZemProceduralGeometry", "KZemProceduralGeometry"},
         {"Rock", "", "Rock_", "Rock_"},
-        // Classes that can't be instantiated are ignored.
+        // `KZemAnimCurve` and `KZemImageProcess` can't be instantiated, so new classes are registered.
         {"Rock", "KZemAnimCurve", "Rock_KZemAnimCurve", "Rock_KZemAnimCurve"},
         {"Rock", "AnimCurve", "Rock_AnimCurve", "Rock_AnimCurve"},
         {"KZemImageProcess", "", "KZemImageProcess_", "KZemImageProcess_"},
@@ -138,12 +141,12 @@ TEST_F(ObjectRecords, TypeAndSubTypeOfRecordDetermineClassOfObject)
             EXPECT_EQ(made->GetDocument(), document);
         }
     }
-    // The reader registers new classes for unknown records.
+    // The parent of a new class depends on the type of the record.
     EXPECT_EQ(manager->FindClass("Geometry_Fur").GetParent(), KZemGeometry::ClassId);
     EXPECT_EQ(manager->FindClass("Rock_").GetParent(), KZemTakeNodeContainer::ClassId);
 }
 
-TEST_F(ObjectRecords, IncompleteAndUndeclaredObjectRecordsAreSkipped)
+TEST_F(ObjectRecords, ReadObjectsSkipsRecordsWithoutBlockOrDeclaredType)
 {
     const std::string text = R"(Definitions: {
         ObjectType: "Model" {
@@ -162,6 +165,7 @@ TEST_F(ObjectRecords, IncompleteAndUndeclaredObjectRecordsAreSkipped)
     // "bare" has no block, and the definitions don't contain the type of "undeclared".
     EXPECT_FALSE(scene->FindSrcObject("bare"));
     EXPECT_FALSE(scene->FindSrcObject("undeclared"));
+    // The other two are read, although they refer to an original and documents that don't exist.
     ASSERT_TRUE(scene->FindSrcObject("first") && scene->FindSrcObject("second"));
     // Both objects have the id -2. It belongs to the first one, even if the second one is removed.
     reader.UnregisterObject(scene->FindSrcObject("second"));
@@ -174,17 +178,19 @@ TEST_F(ObjectRecords, IncompleteAndUndeclaredObjectRecordsAreSkipped)
     EXPECT_FALSE(ReadText(text, *scene));
 }
 
-TEST_F(ObjectRecords, DocumentsOtherThanScenesKeepTheirObjects)
+TEST_F(ObjectRecords, DocumentThatIsNoSceneKeepsItsObjectsAfterWriteAndRead)
 {
+    // `MakeShelf` creates a document with objects of several classes. `ExpectShelf` checks that the copy
+    // contains the same objects.
     KZemDocument* copy = KZemDocument::Create(manager, "copy");
-    // The written document contains objects of several classes.
     Load(Save(*MakeShelf(*manager)), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
     ExpectShelf(*copy);
 }
 
-TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterSaves)
+TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterTwoSaves)
 {
     KZemSkin::Create(scene, "skin");
+    // There are no classes for these types and sub-types, so the reader registers new ones.
     const std::map<std::string, std::string> kinds = {
         {"Deformer", "Twist"}, {"Geometry", "Fur"}, {"NodeAttribute", "Fog"}, {"Rock", "Round"}};
     for (const auto& [type, subType] : kinds) {
@@ -222,6 +228,7 @@ TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
     KZemAnimCurveKFCurve::Create(scene, "without keys");
 
     const std::string bytes = Save(*scene);
+    // `Records` returns the name and sub-type of each object in the file. Clones come last.
     EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::a Null", "Model::b Null", "Model::c Null",
                                               "Model::clone Null", "Model::deep Null"}));
     EXPECT_EQ(Records(bytes, "Collection"), Texts({"Collection::one ", "Collection::two "}));
@@ -229,12 +236,13 @@ TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
     EXPECT_EQ(Records(bytes, "AnimationCurve"), Texts());
 }
 
-TEST_F(ObjectRecords, ClonesReferToOriginalFromSameFileAndKeepProperties)
+TEST_F(ObjectRecords, ClonesKeepPropertiesAndReferToOriginalFromTheirOwnFile)
 {
     KZemNode* original = KZemNode::Create(scene, "original");
     AddNumber(original, "Age", 3);
     Clone(original, scene, "clone");
-    // Readers create the next two clones as ordinary objects, so the file must contain their properties.
+    // Readers create the next two clones as ordinary objects: the file doesn't contain the original of
+    // "orphan", and poses are never read as clones. So the file must contain the properties of these objects.
     KZemNode* homeless = KZemNode::Create(manager, "homeless");
     AddNumber(homeless, "Age", 4);
     Clone(homeless, scene, "orphan");
@@ -242,7 +250,7 @@ TEST_F(ObjectRecords, ClonesReferToOriginalFromSameFileAndKeepProperties)
     AddNumber(pose, "Age", 5);
     Clone(pose, scene, "second pose");
 
-    // The written scene is still open, and its objects have the same names.
+    // The written scene is still open, and its objects have the same names. The clone must not refer to them.
     const KZemScene* read = Read(Save(*scene));
     ASSERT_TRUE(read->FindSrcObject("clone"));
     EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), read->FindSrcObject("original"));
@@ -252,8 +260,9 @@ TEST_F(ObjectRecords, ClonesReferToOriginalFromSameFileAndKeepProperties)
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 }
 
-TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepProperties)
+TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepPropertiesAfterSave)
 {
+    // Reading this object registers the class "Rock_Round".
     ASSERT_TRUE(ReadText(OneRecord("Rock", "Round"), *scene));
     for (const char* name :
          {"KZemObject", "KZemAnimStack", "KZemAnimLayer", "KZemAnimCurveNode", "Rock_Round"}) {
@@ -274,8 +283,10 @@ TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepProperties)
     }
 }
 
-TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
+TEST_F(ObjectRecords, CreateOrCloneObjectReturnsCloneWithoutAnimationAndConnections)
 {
+    // Readers call this function for the record of a clone. The file contains the animation and connections
+    // of the clone, so it must get only property values from its original.
     KZemNode* bone = KZemNode::Create(scene, "bone");
     KZemNode* aimed = KZemNode::Create(scene, "aimed");
     aimed->SetTarget(bone);
@@ -297,10 +308,10 @@ TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
         ASSERT_TRUE(clone);
         ASSERT_EQ(clone->GetReferenceTo(), original);
         EXPECT_EQ(Number(clone, "Age"), 3);
-        // Only the default take.
+        // The clone has only the default take, and not "walk".
         EXPECT_EQ(clone->GetTakeNodeCount(), 1);
         EXPECT_EQ(clone->GetSrcObjectCount(), 0);
-        // Even if the content of the original can't be loaded.
+        // The clone counts as loaded, even if the content of the original can't be loaded.
         EXPECT_TRUE(clone->ContentIsLoaded());
         if (auto* copy = KZemCheckedCast<KZemCluster>(clone)) {
             EXPECT_STREQ(copy->GetLinkName(), "");
@@ -309,15 +320,17 @@ TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
     }
 }
 
-TEST_F(ObjectRecords, ClonesKeepPropertiesIfOriginalIsNotRead)
+TEST_F(ObjectRecords, ClonesKeepInheritedPropertiesIfOriginalIsNotWrittenOrNotRead)
 {
-    // Files don't contain the hidden object and the curve. Readers skip skins outside scenes.
+    // Files don't contain the hidden object, nor a curve without keys. Readers skip the skin, because it
+    // isn't in a scene.
     KZemObject* hidden = KZemObject::Create(scene, "hidden");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     KZemObject* const originals[] = {hidden, KZemSkin::Create(KZemDocument::Create(scene, "shelf"), "skin"),
                                      KZemAnimCurveKFCurve::Create(scene, "without keys")};
     for (KZemObject* original : originals) {
         SCOPED_TRACE(original->GetName());
+        // The clone inherits this property.
         AddNumber(original, "Age", 3);
         auto* clone =
             KZemCheckedCast<KZemObject>(manager->CreateClassFrom(original->GetClassId(), "clone", original));
@@ -333,9 +346,10 @@ TEST_F(ObjectRecords, ClonesKeepPropertiesIfOriginalIsNotRead)
     }
 }
 
-TEST_F(ObjectRecords, MarkerKeepsColorThatIsDefaultOfItsClass)
+TEST_F(ObjectRecords, MarkerKeepsItsColorEvenIfThisIsTheDefaultOfItsClass)
 {
-    // This gray is the default of the class, but new markers are red. So the color must be written.
+    // Files usually omit default values. But new markers are red, although the default color of their class
+    // is gray. So gray must be written.
     KZemMarker::Create(scene, "grey")->SetDefaultColor(KZemColor(0.8, 0.8, 0.8, 1));
     const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
     ASSERT_TRUE(read);
@@ -356,6 +370,8 @@ struct Borrower : kzemevents::KZemListener {
 
 TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
 {
+    // The original "chair" is in the document "shelf", which is in the document "store". Its clone is in the
+    // scene.
     KZemDocument* shelf = KZemDocument::Create(KZemDocument::Create(manager, "store"), "shelf");
     shelf->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     const zemURI places("parts/shelf.zem|http://host/shelf.zem");
@@ -367,9 +383,10 @@ TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
     const std::string bytes = Save(*scene);
 
     KZemScene* read = KZemScene::Create(manager, "");
+    // `Borrower` stores the event that the reader sends for a document with originals.
     const Borrower borrower(*read);
     Read(bytes, read);
-    // Listeners receive the path, name, type and files of the document with the original.
+    // The event contains the path, name, type and files of "shelf".
     ASSERT_EQ(borrower.heard.size(), 4u);
     EXPECT_EQ(Texts(borrower.heard.begin(), borrower.heard.end() - 1), Texts({"store", "shelf", "Document"}));
     EXPECT_NE(borrower.heard[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
@@ -396,14 +413,15 @@ TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
     ASSERT_TRUE(read->FindSrcObject("older"));
     EXPECT_EQ(read->FindSrcObject("older")->GetReferenceTo(), original);
 
-    // The read reports an error if the original is missing.
+    // The reader reports an error if the original is missing.
     original->SetName("table");
     EXPECT_FALSE(Read(bytes)->FindSrcObject("clone")->GetReferenceTo());
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eUnidentifiedError);
 }
 
-TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndDocumentInfo)
+TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndDocumentInfoAfterWriteAndRead)
 {
+    // The scene contains the document "outer", which contains the scene "inner".
     KZemScene* inner = KZemScene::Create(KZemDocument::Create(scene, "outer"), "inner");
     inner->GetRootNode()->AddChild(KZemNode::Create(inner, "child"));
     inner->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
@@ -421,8 +439,9 @@ TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndDocumentInfo)
     EXPECT_TRUE(copy->GetRootNode()->FindSrcObject("child"));
 }
 
-TEST_F(ObjectRecords, DocumentOfUnknownTypeIsReadAsSceneIfItHasRootNode)
+TEST_F(ObjectRecords, DocumentOfUnknownTypeIsReadAsSceneOnlyIfItHasRootNode)
 {
+    // No class of documents has the type "Model" or "Stage".
     ASSERT_TRUE(ReadText(R"(Documents: {
         Count: 3
         Document: 1, "top", "Scene" {
@@ -445,7 +464,7 @@ TEST_F(ObjectRecords, DocumentOfUnknownTypeIsReadAsSceneIfItHasRootNode)
     EXPECT_EQ(reader.GetObjectFromId(4), stage->GetRootNode());
 }
 
-TEST_F(ObjectRecords, ConnectionsBetweenObjectsAndPropertiesAreKept)
+TEST_F(ObjectRecords, ConnectionsOfObjectsAndPropertiesAreKeptAfterWriteAndRead)
 {
     KZemNode* a = KZemNode::Create(scene, "a");
     KZemNode* b = KZemNode::Create(scene, "b");
@@ -453,6 +472,7 @@ TEST_F(ObjectRecords, ConnectionsBetweenObjectsAndPropertiesAreKept)
     scene->GetRootNode()->AddChild(b);
     const KZemProperty out = AddNumber(a, "Out", 1);
     KZemProperty in = KZemProperty::Create(AddNumber(b, "Group", 2), "In", DTDouble);
+    // Both ends of a connection can be an object or a property.
     in.ConnectSrcProperty(out);
     in.ConnectSrcObject(a);
     in.ConnectSrcObject(scene);
@@ -475,8 +495,9 @@ TEST_F(ObjectRecords, ConnectionsBetweenObjectsAndPropertiesAreKept)
 
 TEST_F(ObjectRecords, DuplicateAndInvalidConnectionRecordsAreIgnored)
 {
-    // The records connect the root node (id 0) to a collection (id 5). `members` is the expected member
-    // count.
+    // The records connect the root node (id 0) to a collection (id 5). The first letter of the code is the
+    // kind of the source, and the second that of the destination: O is an object, P a property. `members` is
+    // the expected member count of the collection.
     const struct {
         const char* records;
         int members;
@@ -500,7 +521,7 @@ TEST_F(ObjectRecords, DuplicateAndInvalidConnectionRecordsAreIgnored)
     }
 }
 
-TEST_F(ObjectRecords, NodeAttributesAreNotWrittenIfOptionModelIsOff)
+TEST_F(ObjectRecords, NodeAttributesAreWrittenOnlyIfOptionModelIsOn)
 {
     KZemNode::Create(scene, "node")->SetNodeAttribute(KZemNull::Create(scene, "null"));
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Model", false);
@@ -509,6 +530,7 @@ TEST_F(ObjectRecords, NodeAttributesAreNotWrittenIfOptionModelIsOff)
     EXPECT_EQ(Records(bytes, "NodeAttribute"), Texts());
     // The connections to their nodes aren't written either.
     EXPECT_EQ(bytes.find("\"OO\""), std::string::npos);
+    // With the option, the node keeps its attribute.
     EXPECT_EQ(Read(Save(*scene))->FindSrcObject("node")->GetSrcObjectCount(KZemNull::ClassId), 1);
 }
 

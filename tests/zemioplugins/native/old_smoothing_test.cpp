@@ -58,14 +58,16 @@ struct BoolForm : RecordWriteForm {
 
 using OldSmoothing = RecordFixture;
 
-TEST_F(OldSmoothing, SmoothingGroupsAreWrittenAsHardAndSoftEdges)
+TEST_F(OldSmoothing, SmoothingGroupsAreWrittenAsHardAndSoftEdgesForOldVersions)
 {
+    // Two triangles share an edge. They belong to the smoothing groups 1 and 2.
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
     auto* groups = KZemLayerElementSmoothing::Create(mesh, "groups");
     groups->SetMappingMode(Element::eByPolygon);
     for (const int mask : {1, 2}) groups->GetDirectArray().Add(mask);
     mesh->GetOrCreateLayer(0)->SetSmoothing(groups);
 
+    // `BoolForm` writes the mesh for old versions, which can't store groups.
     BoolForm form(writer);
     const std::string bytes = Store(true, [&](KZem& file) { native::WriteMesh(file, *mesh, form); });
     // The mesh itself keeps its groups.

@@ -70,10 +70,11 @@ protected:
     }
 };
 
-TEST_F(PropertyRecords, ContainNameTypeFlagsValueAndLimits)
+TEST_F(PropertyRecords, WritePropertiesStoresNameTypeFlagsValueAndLimits)
 {
     KZemObject* object = New();
-    // Properties with default values need no record.
+    // `Records` writes the properties of an object and returns their records. Properties with default values
+    // have none.
     EXPECT_THAT(Records(object), ElementsAre());
 
     const auto add = [&](const char* name, const KZemDataType& type, Flags::eZemPropertyFlags flags) {
@@ -92,8 +93,9 @@ TEST_F(PropertyRecords, ContainNameTypeFlagsValueAndLimits)
     Set(add("far", DTDistance, Flags::eFlagNone), eZemDistance, zemDistance(2, KZemSystemUnit(7)));
     add("secret", DTInteger, Flags::eFlagNotSaved);
 
-    // Each record: name, type, data type, flags and value. Animatable user properties (AU) also have a
-    // minimum and a maximum, and user-defined enumerations their texts. "secret" has no record.
+    // Each record: name, type, data type, flags and value. The flags are A (animatable), + (animated), U
+    // (user-defined), L and P. Animatable user properties (AU) also have a minimum and a maximum, and
+    // user-defined enumerations their texts. "secret" has no record.
     const std::string integer = DTInteger.GetName();
     EXPECT_THAT(Records(object),
                 ElementsAre("number,double,Number,L,0.5", "moved,Lcl Translation,,A+P,0,0,0",
@@ -104,7 +106,7 @@ TEST_F(PropertyRecords, ContainNameTypeFlagsValueAndLimits)
     EXPECT_EQ(object->FindProperty("free").GetMaxLimit(), 7);
 }
 
-TEST_F(PropertyRecords, EnumValuesCanContainTilde)
+TEST_F(PropertyRecords, EnumValuesWithTildeAreKeptAfterWriteAndRead)
 {
     KZemObject* object = New();
     KZemProperty width = KZemProperty::Create(object, "width", DTEnum);
@@ -123,8 +125,9 @@ TEST_F(PropertyRecords, EnumValuesCanContainTilde)
     EXPECT_STREQ(stored.GetEnumValue(0), "1\uFF5E2");
 }
 
-TEST_F(PropertyRecords, PropertyIsWrittenIfOnlyItsFlagsDiffer)
+TEST_F(PropertyRecords, PropertyIsWrittenIfOnlyItsFlagsDifferFromClassOrOriginal)
 {
+    // `Records` writes the properties of an object and returns their records.
     KZemObject* original = New();
     original->FindProperty("Mute").ModifyFlag(Flags::eFlagL, true);
     // The flags differ from those of the class.
@@ -143,17 +146,20 @@ TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedWithOriginalByFullName)
     for (const char* group : {"A", "B"}) {
         KZemProperty size =
             KZemProperty::Create(KZemProperty::Create(original, group, DTCompound), "Size", DTInteger);
+        // The value of "A|Size" is 'A', and that of "B|Size" is 'B'.
         Set(size, eZemInteger, int(*group));
     }
     KZemObject* clone = CloneOf(original);
     // The original has this value in "B|Size", but not in "A|Size". So "A|Size" must be written.
     Set(clone->FindPropertyHierarchical("A|Size"), eZemInteger, int('B'));
+    // `Records` returns the written properties.
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
 
-TEST_F(PropertyRecords, CloneKeepsPropertyThatOriginalHasWithAnotherType)
+TEST_F(PropertyRecords, CloneKeepsItsPropertyIfOriginalGetsOneWithSameNameAndOtherType)
 {
-    // Creates an original, its clone, and a clone of that clone.
+    // Creates an original, its clone, and a clone of that clone. If `isFilled` is true, adds properties to
+    // the first clone and then to the original.
     const auto makeChain = [this](bool isFilled) {
         std::vector<KZemObject*> chain = {New()};
         for (int i = 0; i < 2; ++i) chain.push_back(CloneOf(chain.back()));
@@ -172,6 +178,7 @@ TEST_F(PropertyRecords, CloneKeepsPropertyThatOriginalHasWithAnotherType)
     };
     const std::vector<KZemObject*> from = makeChain(true);
     const std::vector<KZemObject*> to = makeChain(false);
+    // Write the properties of each object in `from`, and read them into the object in `to`.
     for (size_t i = 0; i < from.size(); ++i) Travel(from[i], to[i]);
     for (const auto& chain : {from, to}) {
         EXPECT_EQ(Get<int>(chain[0]->FindProperty("note"), eZemInteger), 7);
@@ -183,8 +190,9 @@ TEST_F(PropertyRecords, CloneKeepsPropertyThatOriginalHasWithAnotherType)
     }
 }
 
-TEST_F(PropertyRecords, URIOfCloneIsWrittenIfItDiffersFromOriginalOnlyInCase)
+TEST_F(PropertyRecords, URIOfCloneIsWrittenEvenIfOnlyUpperAndLowerCaseDiffer)
 {
+    // "Wood.png" and "wood.png" can be different files. `Records` returns the written properties.
     KZemObject* original = New();
     Set(KZemProperty::Create(original, "file", DTBaseURI), eZemURI, zemURI("Wood.png"));
     KZemObject* clone = CloneOf(original);
@@ -193,8 +201,10 @@ TEST_F(PropertyRecords, URIOfCloneIsWrittenIfItDiffersFromOriginalOnlyInCase)
     EXPECT_THAT(Records(clone), ElementsAre(testing::EndsWith(",wood.png")));
 }
 
-TEST_F(PropertyRecords, PropertiesKeepTheirTypeAlthoughTwoTypesAreCalledVisibility)
+TEST_F(PropertyRecords, BothDataTypesCalledVisibilityAreKeptAfterWriteAndRead)
 {
+    // In files, the number type `DTVisibility` and the bool type `DTLayerElementVisibility` have the same
+    // name.
     for (const KZemDataType& type : {DTVisibility, DTLayerElementVisibility}) {
         for (const bool animatable : {false, true}) {
             KZemObject* object = New();
@@ -207,20 +217,25 @@ TEST_F(PropertyRecords, PropertiesKeepTheirTypeAlthoughTwoTypesAreCalledVisibili
     }
 }
 
-TEST_F(PropertyRecords, InvalidBlobDoesNotReplaceEarlierFileError)
+TEST_F(PropertyRecords, InvalidBlobDoesNotReplaceEarlierErrorOfFile)
 {
+    // The size -1 of the blob is invalid. The reader gets an error for it, but the file keeps its earlier
+    // one.
     const int error = LoadText("Properties70: {\nP: \"b\", \"Blob\", \"\", \"\", -1\n}", [&](KZem& file) {
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
         reader.ReadProperties(*New());
     });
+    // `LoadText` returns the last error of the file.
     EXPECT_EQ(error, KZem::eFileCorrupted);
     EXPECT_NE(readerError.GetLastErrorID(), -1);
 }
 
-TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlags)
+TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlagsAfterWriteAndRead)
 {
     KZemObject* original = New();
+    // Set two flags that files contain.
     original->SetObjectFlags(original->GetObjectFlags() | 0x30);
+    // `Travel` writes the first object, and reads the file into the second.
     KZemObject* read = Travel(original, New());
     EXPECT_EQ(read->GetObjectFlags(), original->GetObjectFlags());
 
@@ -232,6 +247,8 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlags)
 
 TEST_F(PropertyRecords, ReadPropertiesSkipsUnknownTypesAndMissingParents)
 {
+    // Each record: name, type, data type, flags and value. The object already has the properties "Weight" and
+    // "Mute".
     KZemObject* object = Read(R"(P: "odd", "nonsense", "", "", 1
                                  P: "absent|child", "int", "", "", 1
                                  P: "Weight", "Compound", "", "L"
@@ -248,8 +265,9 @@ TEST_F(PropertyRecords, ReadPropertiesSkipsUnknownTypesAndMissingParents)
     EXPECT_FALSE(object->FindProperty("open").HasMaxLimit());
 }
 
-TEST_F(PropertyRecords, URIsAreReadWithOrWithoutTheirCount)
+TEST_F(PropertyRecords, ReadPropertiesAcceptsURIsWithOrWithoutTheirCount)
 {
+    // `names` contains the expected URIs, separated by "|".
     const struct {
         const char* values;
         const char* names;
@@ -269,8 +287,9 @@ TEST_F(PropertyRecords, URIsAreReadWithOrWithoutTheirCount)
     }
 }
 
-TEST_F(PropertyRecords, ListsAreReadEvenIfTheirCountIsTooHigh)
+TEST_F(PropertyRecords, ReadPropertiesAcceptsListsWhoseCountIsTooHigh)
 {
+    // The first value of a list is its count.
     KZemObject* object = Read(R"(P: "colors", "Color3List", "", "", 4000000000, 1, 2, 3, 4
                                  P: "texts", "StringList", "", "", 3, "a")");
     // Four numbers are one complete color.
@@ -445,6 +464,7 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         const bool binary = seed % 2;
+        // `Dice` changes and adds random properties.
         Dice dice(seed);
         KZemObject* original = New();
         dice.ChangeSome(original);
@@ -453,6 +473,7 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
         dice.ChangeSome(clone);
         dice.AddProperties(clone, "q");
 
+        // `Travel` writes the first object, and reads the file into the second.
         KZemObject* readOriginal = Travel(original, New(), binary);
         ExpectSameProperties(original, readOriginal);
         ExpectSameProperties(clone, Travel(clone, CloneOf(readOriginal, false), binary));

@@ -20,13 +20,15 @@ int CountUntilRefused()
 
 TEST(RigBudget, CharacterLimitGrowsWithFileSizeButNotWithNestedScenes)
 {
+    // While a file is read, a `KRigBudget` limits the number of characters, so that a small file can't use up
+    // the memory. Its argument is the size of the file in bytes.
     int inSmallFile = 0;
     {
         const KRigBudget file(100);
         {
             // The size 0 means a nested scene in the same file.
             const KRigBudget pose(0);
-            // Counts how many characters can be created before the limit is reached.
+            // Returns how many characters can still be created, and uses up the limit.
             inSmallFile = CountUntilRefused();
         }
         const KRigBudget pose(0);

@@ -56,8 +56,10 @@ protected:
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
 };
 
-TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
+TEST_F(ShapeRecords, RandomShapesKeepPointsAndNormalsAfterThreeSaves)
 {
+    // Each round uses another mapping mode or reference mode for the normals. `Any(n)` returns a random
+    // number below n.
     for (int round = 0; round < 90; ++round) {
         SCOPED_TRACE(round);
         const auto mapping = Element::EMappingMode(Element::eByControlPoint + round % 5);
@@ -71,6 +73,7 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
 
         const int places = byCorner ? kCorners : kPoints;
         const int entries = reference == Element::eDirect ? places : 7;
+        // Add random normals to the mesh.
         KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
         normals->SetMappingMode(mapping);
         normals->SetReferenceMode(reference);
@@ -79,6 +82,7 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
             normals->GetIndexArray().Add(Any(entries));
         mesh->GetOrCreateLayer(0)->SetNormals(normals);
 
+        // Add a shape with other normals.
         KZemShape* shape = AddShape(*mesh, "face::smile");
         for (int i = 0; i < entries; ++i)
             shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, AnyVector());
@@ -87,6 +91,7 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
         for (int i = Any(3); i < kPoints; i += 1 + Any(3))
             shape->GetControlPoints()[moved.emplace_back(i)].y += 1;
 
+        // Write and read the mesh three times. Later saves must not change the result of the first.
         const KZemShape* first = nullptr;
         KZemMesh* read = mesh;
         for (const bool binary : {true, false, true}) {
@@ -116,8 +121,9 @@ TEST_F(ShapeRecords, RepeatedSavesKeepPointsAndNormalsOfRandomShapes)
     }
 }
 
-TEST_F(ShapeRecords, NormalOffsetOfControlPointChangesNormalsOfAllItsCorners)
+TEST_F(ShapeRecords, ReadShapesAddsNormalOffsetOfPointToAllItsCorners)
 {
+    // The mesh has a normal for each corner, but the file has only one normal offset for each control point.
     for (const bool areInLaterLayer : {false, true}) {
         mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
         mesh->InitNormals(6);
@@ -154,14 +160,17 @@ static void ShadeFlat(KZemLayerContainer& to, const KZemMesh& mesh, const KZemVe
     to.GetOrCreateLayer(0)->SetNormals(normals);
 }
 
-TEST_F(ShapeRecords, ShapeNormalsFollowFacesOnBothSidesOfHardEdge)
+TEST_F(ShapeRecords, ShapeKeepsNormalsOnBothSidesOfHardEdgeAfterTwoSaves)
 {
+    // At a hard edge, each control point has two normals, but files contain only one normal offset for it.
+    // Readers calculate the other offset from the rotation of the faces.
     constexpr double kRadians = 3.14159265358979 / 180;
     // A roof and a wall share the edge between points 1 and 2. The shape tilts the roof (1), the wall (2) or
     // both (3).
     for (const auto reference : {Element::eDirect, Element::eIndexToDirect}) {
         for (const double angle : {1.0, 30.0, 90.0}) {
             for (const int tilted : {1, 2, 3}) {
+                // Returns the position of point 0 or 3 after a rotation around the shared edge.
                 const auto place = [&](int point, double degrees) {
                     const double turn = degrees * kRadians;
                     return point == 0 ? KZemVector4(-std::cos(turn), 0, std::sin(turn))
@@ -170,6 +179,7 @@ TEST_F(ShapeRecords, ShapeNormalsFollowFacesOnBothSidesOfHardEdge)
                 mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
                 const KZemVector4 positions[] = {place(0, 0), {0, 0, 0}, {0, 1, 0}, place(3, angle)};
                 std::copy_n(positions, 4, mesh->GetControlPoints());
+                // Each corner gets the normal of its face.
                 ShadeFlat(*mesh, *mesh, positions, reference);
                 KZemShape* shape = AddShape(*mesh, "tilt");
                 if (tilted & 1) shape->GetControlPoints()[0] = place(0, 25);
@@ -186,8 +196,9 @@ TEST_F(ShapeRecords, ShapeNormalsFollowFacesOnBothSidesOfHardEdge)
     }
 }
 
-TEST_F(ShapeRecords, SlightlyDifferentNormalsDoNotCountAsHardEdge)
+TEST_F(ShapeRecords, EdgeWithSlightlyDifferentNormalsIsNotReadAsHardEdge)
 {
+    // Two triangles share an edge. The normals of their corners differ only slightly.
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
     const KZemVector4 positions[] = {{-1, 0, 0.3}, {0, 0, 0}, {0, 1, 0}, {1, 1, 0.3}};
     std::copy_n(positions, 4, mesh->GetControlPoints());
@@ -201,15 +212,16 @@ TEST_F(ShapeRecords, SlightlyDifferentNormalsDoNotCountAsHardEdge)
     for (int i = 0; i < 6; ++i)
         shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
     // If the edge counted as hard, the normals of the second triangle would stay the same, because its face
-    // doesn't move.
+    // doesn't move. `Travel` writes the mesh and reads it back.
     const KZemMesh* read = Travel(*mesh);
     for (int i = 0; i < 6; ++i)
         EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;
 }
 
-TEST_F(ShapeRecords, ReadShapesSplitsSharedNormalIfOffsetsOfPointsDiffer)
+TEST_F(ShapeRecords, ReadShapesDuplicatesSharedNormalIfOffsetsOfItsPointsDiffer)
 {
-    // `indices` assigns one of two normals to each corner. `expected` is the x coordinate of the normals.
+    // The mesh consists of the triangles (0, 1, 2) and (3, 2, 1), and has two normals. `indices` assigns one
+    // of them to each corner. `expected` is the x coordinate of the shape's normal at each corner.
     const struct {
         std::vector<int> indices;
         const char* record;
@@ -236,8 +248,9 @@ TEST_F(ShapeRecords, ReadShapesSplitsSharedNormalIfOffsetsOfPointsDiffer)
     }
 }
 
-TEST_F(ShapeRecords, WriteMeshSplitsSharedNormalIfShapeChangesPointsDifferently)
+TEST_F(ShapeRecords, WriteMeshDuplicatesSharedNormalIfShapeHasDifferentNormals)
 {
+    // All corners of the mesh share the normal `up`. In the shape, the points have different normals.
     const KZemVector4 up(0, 0, 1), right(1, 0, 0), aslant(0.6, 0, 0.8);
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
     mesh->InitNormals(1);
@@ -254,6 +267,7 @@ TEST_F(ShapeRecords, WriteMeshSplitsSharedNormalIfShapeChangesPointsDifferently)
 
     KZemMesh* read = mesh;
     for (int save = 0; save < 2; ++save) {
+        // `Travel` writes the mesh and reads it back.
         read = Travel(*read);
         for (int corner = 0; corner < 6; ++corner) {
             EXPECT_EQ(NormalAt(*read->GetShape(0), corner), ofPoints[read->GetPolygonVertices()[corner]]);
@@ -269,6 +283,7 @@ TEST_F(ShapeRecords, WriteMeshSplitsSharedNormalIfShapeChangesPointsDifferently)
 
 TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
 {
+    // The mesh has three points, at x = 0, 1 and 2. The pivot scales it by 2, and moves it by 10 along x.
     KZemXMatrix pivot;
     pivot.SetTRS(KZemVector4(10, 0, 0), KZemVector4(), KZemVector4(2, 2, 2));
     mesh->SetPivot(pivot);
@@ -277,10 +292,12 @@ TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
     KZemShape* shorter = AddShape(*mesh, "shorter");
     shorter->SetControlPointCount(2);
     shorter->GetControlPoints()[1].x += 1;
+    // `Travel` writes the mesh and reads it back.
     const KZemMesh* read = Travel(*mesh);
     // The shapes move point 1 to x = 2: 10 + 2 * 2 = 14.
     EXPECT_EQ(read->GetShape(0)->GetControlPoints()[1].x, 14);
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[1].x, 14);
+    // Point 2 is missing in this shape, and is read as equal to that of the mesh.
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[2], read->GetControlPoints()[2]);
     EXPECT_FALSE(read->GetShape(0)->GetLayer(0)->GetNormals());
     // The additional point isn't written, so the shape is equal to the mesh.
@@ -291,6 +308,7 @@ TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
 
 TEST_F(ShapeRecords, ReadShapesSkipsInvalidShapesAndOffsets)
 {
+    // "Indexes" lists control points, and "Vertices" contains three numbers for each of them: its offset.
     LoadText(R"(Shape: "Shape::wild" {
 Indexes: -1,2,3
 Vertices: 1,1,1,5,0,0,1,1,1
@@ -316,9 +334,11 @@ Vertices: 1,1,1
     EXPECT_EQ(mesh->GetShape(1)->GetControlPoints()[0], mesh->GetControlPoints()[0]);
 }
 
-TEST_F(ShapeRecords, ReadShapesReplacesShapesOfCloneAndObeysOptionShape)
+TEST_F(ShapeRecords, ReadShapesReplacesExistingShapesAndReadsNoneIfOptionShapeIsOff)
 {
-    // A copy without shapes.
+    // `Travel` writes the first mesh, and reads the file into a new mesh or into the last argument.
+    //
+    // `bare` is a copy without shapes.
     KZemMesh* bare = Travel(*mesh);
     AddShape(*mesh, "smile");
     KZemMesh* clone = mesh->TypedClone(nullptr, KZemObject::eReferenceClone);
@@ -326,8 +346,10 @@ TEST_F(ShapeRecords, ReadShapesReplacesShapesOfCloneAndObeysOptionShape)
     // Read the mesh into its own clone, which already has the shape.
     ASSERT_EQ(Travel(*mesh, true, clone)->GetShapeCount(), 1);
     EXPECT_EQ(clone->GetShape(0)->GetControlPoints()[0].x, 4);
+    // The file of `bare` contains no shapes, so the clone loses its shape.
     EXPECT_EQ(Travel(*bare, true, clone)->GetShapeCount(), 0);
 
+    // Without this option, readers ignore all shapes.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", false);
     EXPECT_EQ(Travel(*mesh)->GetShapeCount(), 0);
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true);
@@ -335,6 +357,9 @@ TEST_F(ShapeRecords, ReadShapesReplacesShapesOfCloneAndObeysOptionShape)
 
 TEST_F(ShapeRecords, ReadGeometryWeightedMapIgnoresOrReportsWrongCounts)
 {
+    // "IndexMapping" contains a source, the number of its relations, and the destination and weight of each
+    // relation.
+    //
     // `relations`: expected number of relations of source 1, or -1 if the map stays empty. `error`: id of the
     // expected error, or -1.
     const struct {
@@ -359,7 +384,7 @@ TEST_F(ShapeRecords, ReadGeometryWeightedMapIgnoresOrReportsWrongCounts)
     }
 }
 
-TEST_F(ShapeRecords, ReadShadowPlanesStopsAtCountOrLastRecord)
+TEST_F(ShapeRecords, ReadShadowPlanesStopsAfterCountOrAfterLastPlane)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();
@@ -368,6 +393,7 @@ TEST_F(ShapeRecords, ReadShadowPlanesStopsAtCountOrLastRecord)
         Store(false, [&](KZem& file) { native::WriteShadowPlanes(file, scene->GetGlobalLightSettings()); })
             .find("Shadow"),
         std::string::npos);
+    // The file contains two planes. Each pair: the value of "Count", and how many planes are read.
     for (const auto& [count, planes] : {std::pair{"2147483647", 2}, {"1", 1}, {"0", 0}}) {
         light.SetShadowIntensity(9);
         LoadText(std::string("ShadowPlanes: {\nCount: ") + count +

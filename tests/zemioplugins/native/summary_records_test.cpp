@@ -57,12 +57,15 @@ protected:
     KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(manager, "");
 };
 
-TEST_F(SummaryRecords, ListSelectedTakesAndCurrentTake)
+TEST_F(SummaryRecords, SummaryListsSelectedTakesAndCurrentTake)
 {
+    // The second argument is whether the take is selected. `AddTake` also sets its description and time
+    // spans.
     AddTake("Walk", true);
     AddTake("Run", false);
     AddTake("Jump", true);
     scene->SetCurrentTake("Jump");
+    // `Travel` writes the summary, reads it, and returns the names of the listed takes.
     ASSERT_EQ(Travel(), (KNames{"Walk", "Jump"}));
     EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "slow");
     EXPECT_EQ(options->mTakeInfo[0]->mLocalTimeSpan.GetStop().Get(), 2);
@@ -75,10 +78,11 @@ TEST_F(SummaryRecords, ListSelectedTakesAndCurrentTake)
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
 }
 
-TEST_F(SummaryRecords, DefaultTakeIsListedLastIfItHasKeys)
+TEST_F(SummaryRecords, SummaryListsDefaultTakeLastAndOnlyIfItHasKeys)
 {
     AddTake("Walk", true);
     node->mLclTranslation.GetKFCurveNode(true, "Default");
+    // `Travel` writes the summary, reads it, and returns the names of the listed takes.
     EXPECT_EQ(Travel(), KNames{"Walk"});
     node->mLclTranslation.GetKFCurve("X", "Default")->KeyAdd(KTime(0));
     EXPECT_EQ(Travel(), (KNames{"Walk", "Default"}));
@@ -92,9 +96,11 @@ TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
         // A node called "~zemexport~" marks its scene as a template. The part before the colon is a prefix.
         node->SetName(on ? "a:~zemexport~" : "a~zemexport~");
         settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", on);
+        // `Travel` writes the summary and reads it. `Import` returns the full name of an import option.
         Travel();
         EXPECT_EQ(settings.GetBoolProp(Import("Template"), !on), on);
         EXPECT_EQ(settings.GetBoolProp(Import("Password_Enable"), !on), on);
+        // The scene contains the node and its child.
         EXPECT_EQ(settings.GetIntProp(Import("Model_Count"), -1), 2);
         EXPECT_EQ(settings.GetIntProp(Import("Constraint_Count"), -1), 0);
     }
@@ -102,6 +108,7 @@ TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
 
 TEST_F(SummaryRecords, DocumentTitleIsReadFromObjectsSectionIfFileHasNoSummary)
 {
+    // Files of version 6 contain the title there.
     const std::string text =
         "Objects: {\nSceneInfo: \"SceneInfo::GlobalInfo\", \"UserData\" {\nType: \"UserData\"\n"
         "MetaData: {\nTitle: \"Harbour\"\n}\n}\n}\n";
@@ -110,8 +117,9 @@ TEST_F(SummaryRecords, DocumentTitleIsReadFromObjectsSectionIfFileHasNoSummary)
     EXPECT_STREQ(options->GetDocumentInfo()->mTitle, "Harbour");
 }
 
-TEST_F(SummaryRecords, OnlyRegularTakeFilesNextToSceneAreRead)
+TEST_F(SummaryRecords, ReadSummaryUsesOnlyRegularTakeFilesInFolderOfScene)
 {
+    // A take can be in a separate file. The description ("Comments") shows which file was read.
     const TemporaryFolder folder;
     folder.Write("outside.tak", "Comments: \"outside\"\n");
     folder.Write("scene/walk.tak", "Comments: \"beside\"\n");

@@ -60,6 +60,7 @@ std::vector<double> AskScipy(const KZemNurb& nurb)
 
 TEST_F(SurfaceRecords, TriangulatedNurbMatchesScipyBeforeAndAfterSaves)
 {
+    // `AskScipy` calculates points of the same surface with the Python library scipy.
     KZemNurb* nurb = MakeSurface<KZemNurb>();
     const std::vector<double> expected = AskScipy(*nurb);
     for (const bool binary : {true, false, true}) {
@@ -70,6 +71,7 @@ TEST_F(SurfaceRecords, TriangulatedNurbMatchesScipyBeforeAndAfterSaves)
         for (int i = 0; i < mesh->GetControlPointsCount() * 3; ++i)
             ASSERT_NEAR(mesh->GetControlPoints()[i / 3][i % 3], expected[i / 3 * 6 + i % 3], 1e-9) << i;
 
+        // Write the surface and read it for the next round.
         const std::string bytes = Store(binary, [&](KZem& file) { native::WriteNurb(file, *nurb, writer); });
         nurb = KZemNurb::Create(manager, "");
         Load(bytes, [&](KZem& file) { EXPECT_TRUE(native::ReadNurb(file, *nurb, reader)); });
@@ -90,6 +92,7 @@ TEST_F(SurfaceRecords, WriteNurbsSurfaceFlipsUVInFileButNotInScene)
     skin->AddCluster(KZemCluster::Create(manager, ""));
     surface->AddDeformer(skin);
     KZemNode::Create(manager, "")->SetNodeAttribute(surface);
+    // With this flag, writers exchange U and V.
     surface->SetApplyFlipUV(true);
 
     const int before = CountObjects();
@@ -118,8 +121,9 @@ TEST_F(SurfaceRecords, WriteNurbsSurfaceFlipsUVInFileButNotInScene)
     }
 }
 
-TEST_F(SurfaceRecords, FormClosedMeansPeriodicBeforeNurbVersion101)
+TEST_F(SurfaceRecords, ReadNurbReadsFormClosedAsPeriodicBeforeVersion101)
 {
+    // `u` and `v` are the expected forms in both directions.
     const struct {
         const char* records;
         KZemNurb::ENurbType u, v;
@@ -139,8 +143,8 @@ TEST_F(SurfaceRecords, FormClosedMeansPeriodicBeforeNurbVersion101)
 
 TEST_F(SurfaceRecords, ReadNurbReportsInvalidRecordsAndReadsTheRest)
 {
-    // `id` is the expected error of the file (-1: none), `text` is the start of its message, and `points` is
-    // the number of control points.
+    // `id` is the expected error of the file: 9 for a wrong count, 10 for invalid data, and -1 for none.
+    // `text` is the start of the error message, and `points` is the number of control points.
     const struct {
         const char* records;
         int id;
@@ -182,8 +186,9 @@ TEST_F(SurfaceRecords, ReadNurbReportsInvalidRecordsAndReadsTheRest)
     }
 }
 
-TEST_F(SurfaceRecords, InvalidNurbDoesNotReplaceEarlierFileError)
+TEST_F(SurfaceRecords, InvalidNurbDoesNotReplaceEarlierErrorOfFile)
 {
+    // The only control point is incomplete. `LoadText` returns the last error of the file.
     const int id = LoadText("Dimensions: 1,1\nPoints: 1", [&](KZem& file) {
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
         EXPECT_FALSE(native::ReadNurb(file, *KZemNurb::Create(manager, ""), reader));
@@ -193,7 +198,8 @@ TEST_F(SurfaceRecords, InvalidNurbDoesNotReplaceEarlierFileError)
 
 TEST_F(SurfaceRecords, ReadNurbsCurveStopsAtFirstError)
 {
-    // `id` is the expected error (-1: none). The other values show how much of the curve was read before it.
+    // `id` is the expected error: 9 for a wrong count, 10 for invalid data, and -1 for none. The other values
+    // show how much of the curve was read before the error.
     const struct {
         const char* records;
         int id, points;
@@ -221,9 +227,10 @@ TEST_F(SurfaceRecords, ReadNurbsCurveStopsAtFirstError)
     }
 }
 
-TEST_F(SurfaceRecords, PatchWithMissingPointsIsReadUnlessTooLarge)
+TEST_F(SurfaceRecords, ReadPatchAcceptsMissingPointsUnlessPatchIsTooLarge)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
+    // The patch has nine points, but the file contains only seven numbers.
     LoadText("PatchType: \"bspline\", \"Bezeir\"\nDimensions: 3,3\nPoints: 1,2,3,4,5,6,7",
              [&](KZem& file) { EXPECT_TRUE(native::ReadPatch(file, *patch, reader)); });
     EXPECT_EQ(patch->GetPatchUType(), KZemPatch::eBSpline);
@@ -240,7 +247,7 @@ TEST_F(SurfaceRecords, PatchWithMissingPointsIsReadUnlessTooLarge)
     EXPECT_EQ(patch->GetControlPointsCount(), 9);
 }
 
-TEST_F(SurfaceRecords, IncompleteSurfacesAreWrittenWithoutGeometry)
+TEST_F(SurfaceRecords, SurfacesWithoutPointsOrBoundaryCurvesAreWrittenWithoutGeometry)
 {
     KZemTrimNurbsSurface* trimmed = KZemTrimNurbsSurface::Create(manager, "");
     trimmed->SetNurbsSurface(MakeSurface<KZemNurbsSurface>());
@@ -250,6 +257,7 @@ TEST_F(SurfaceRecords, IncompleteSurfacesAreWrittenWithoutGeometry)
     const std::string text = Store(false, [&](KZem& file) {
         native::WriteTrimNurbsSurface(file, *trimmed, writer);
         native::WriteBoundary(file, *boundary, writer);
+        // These surfaces and the curve have no control points.
         native::WriteNurb(file, *KZemNurb::Create(manager, ""), writer);
         native::WriteNurbsCurve(file, *KZemNurbsCurve::Create(manager, ""), writer);
         native::WritePatch(file, *KZemPatch::Create(manager, ""), writer);

@@ -30,8 +30,10 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
-TEST_F(UniqueNames, MembersGetUniqueFullNamesTemporarily)
+TEST_F(UniqueNames, MembersHaveUniqueFullNamesWhileKUniqueNamesExists)
 {
+    // Some files refer to objects by their full names, which consist of a prefix and a name. While such a
+    // file is written, a `KUniqueNames` adds markers to duplicate names.
     scene->GetRootNode()->SetName("World");
     // "_ncl1_1" is the marker of a duplicate name. It can be left over from an earlier write.
     for (const char* name : {"Scene", "T", "T_ncl1_1", "T", "T", "", "", "Leg_ncl1_x"})
@@ -59,18 +61,19 @@ TEST_F(UniqueNames, MembersGetUniqueFullNamesTemporarily)
     names.reset();
     EXPECT_EQ(GetNames(), before);
 
+    // Readers call `RemoveNameMarkers` to get the names without markers.
     names.emplace(*scene);
     native::RemoveNameMarkers(*scene);
     EXPECT_EQ(GetNames(), decoded);
 }
 
-TEST_F(UniqueNames, UnnamedNodesCanGetTemporaryNames)
+TEST_F(UniqueNames, UnnamedNodesGetTemporaryNamesOnRequest)
 {
     for (const char* name : {"", ""}) KZemNode::Create(scene, name);
     KZemTexture::Create(scene, "");
     const std::vector<std::string> before = GetNames();
     {
-        // The unnamed nodes get names, but the texture doesn't.
+        // With `eAreMarked`, unnamed nodes get names, but the texture doesn't.
         const native::KUniqueNames names(*scene, native::KUniqueNames::eAreMarked);
         EXPECT_STREQ(scene->GetNode(1)->GetName(), "_ncl1_1");
         EXPECT_STREQ(scene->GetNode(2)->GetName(), "_ncl1_2");

@@ -133,6 +133,7 @@ TEST_F(Conversion, ObjModelKeepsItsFacesInZemObjAndHrlFiles)
                              "walls 0,1,0 mosses 0,0,0/0.5,1/1,0,0 0,0,-3/0,0/1,0,0 0,1.5,0/1,0.25/1,0,0",
                              "floor 0,1,0 mosses 0,0,0/1,0.25/0,0,1 2,0,0/0.5,1/1,0,0 0,0,-3/0,0/0,0,1");
 
+    // Convert the model to a native file, and this file to an OBJ file and an HRL file.
     Export(Import("in/house.obj"), "house.zem", "ZEM 7.0 binary (*.zem)");
     KZemScene* native = Import("house.zem");
     EXPECT_THAT(Faces(native, true), isTheHouse);

@@ -172,12 +172,13 @@ protected:
     std::string message, error;
 };
 
-TEST_F(ObjReader, MatchesTinyObjLoaderBeforeAndAfterNativeSave)
+TEST_F(ObjReader, ReadsSameFacesAndMaterialsAsTinyObjLoader)
 {
     folder.Write("chair.mtl", kLibrary);
     folder.Write("maps/old wood.tif");
     ASSERT_TRUE(Read(kChair)) << error;
     EXPECT_EQ(message, "");
+    // Compares the scene with what tinyobjloader reads from the same file.
     ExpectSameAsOtherProgram();
     EXPECT_EQ(Node("seat").GetShadingMode(), KZemNode::eLightTextureShading);
     // In the group "back", normals have the same indices as vertices.
@@ -186,6 +187,7 @@ TEST_F(ObjReader, MatchesTinyObjLoaderBeforeAndAfterNativeSave)
     EXPECT_EQ(Node("seat").GetMesh()->GetLayer(0)->GetNormals()->GetMappingMode(),
               KZemLayerElement::eByPolygonVertex);
 
+    // The scene stays the same if it is saved as a native file.
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     exporter->SetFileFormat(3);
     ASSERT_TRUE(exporter->Initialize((folder / "chair.zem").c_str()) && exporter->Export(scene));
@@ -197,6 +199,7 @@ TEST_F(ObjReader, NormalsAreAssignedByIndexOrDroppedIfAnyIsMissing)
 {
     // There are as many normals as vertices, but with other indices.
     ASSERT_TRUE(Read(kPoints + "vn 1 0 0\nvn 0 1 0\nvn 0 0 1\nvn 0 0 -1\ng a\nf 4//1 3//1 2//4 1//2\n"));
+    // Compares the scene with what tinyobjloader reads from the same file.
     ExpectSameAsOtherProgram();
     // The last corner refers to a missing normal.
     ASSERT_TRUE(Read(kPoints + "vn 1 0 0\nf 1//1 2//1 3//1\nf 1//1 2//1 3//2\n"));
@@ -205,6 +208,7 @@ TEST_F(ObjReader, NormalsAreAssignedByIndexOrDroppedIfAnyIsMissing)
 
 TEST_F(ObjReader, MeshOfGroupHasOnlyPointsAndUVsOfItsFaces)
 {
+    // The file has 300 vertices, UVs and normals, and 100 groups with one face each.
     std::string text;
     for (int i = 0; i < 300; ++i) {
         const std::string number = std::to_string(i);
@@ -220,6 +224,7 @@ TEST_F(ObjReader, MeshOfGroupHasOnlyPointsAndUVsOfItsFaces)
     }
     ASSERT_TRUE(Read(text));
     EXPECT_EQ(message, "");
+    // Compares the scene with what tinyobjloader reads from the same file.
     ExpectSameAsOtherProgram();
     // The face of this group uses the vertices 7, 14 and 21, at x = 6, 13 and 20.
     KZemMesh& mesh = *Node("g7").GetMesh();
@@ -239,8 +244,8 @@ TEST_F(ObjReader, FacesAreGroupedIntoMeshesAndProblemsAreReported)
     const std::string kMissing = "Some faces refer to vertices, UVs or normals that are missing or come "
                                  "later in the file, and are read "
                                  "without them (first at line ";
-    // `groups`: the name of each mesh, and the control points of its faces. Indices start at 1 in the file,
-    // but at 0 in the mesh.
+    // `groups`: the name of each mesh, and the control points of its faces, such as "012" for a triangle.
+    // Indices start at 1 in the file, but at 0 in the mesh.
     const struct {
         const char* text;
         const char* groups;
@@ -313,7 +318,7 @@ TEST_F(ObjReader, MeshIsChildOfRootNodeIfOptionReferenceNodeIsOff)
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());
 }
 
-TEST_F(ObjReader, ErrorsReportLineAndKeepEarlierFaces)
+TEST_F(ObjReader, ReadFailsAtInvalidLineButKeepsEarlierFaces)
 {
     folder.Write("chair.mtl", kLibrary);
     scene = KZemScene::Create(manager, "");
@@ -326,6 +331,7 @@ TEST_F(ObjReader, ErrorsReportLineAndKeepEarlierFaces)
     EXPECT_FALSE(reader.FileOpen(folder.Path().c_str()) || reader.Read(scene, nullptr));
     EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileNotOpened);
 
+    // Each of these lines is invalid. It comes after the face, as line 9 of the file.
     for (const char* line : {"v 1 2", "vn 1 2 x", "vt", "vp x", "surf 0 1 0 1"}) {
         const std::string text = "mtllib chair.mtl\nusemtl wood\n\n" + kPoints + "f 1 2 3\n" + line;
         ASSERT_TRUE(reader.FileOpen(folder.Write("bad.obj", text).c_str()));
@@ -390,7 +396,7 @@ TEST_F(ObjReader, MaterialNamesCanContainSpaces)
     }
 }
 
-TEST_F(ObjReader, MaterialsWithNamesThatDifferInCaseAreSeparate)
+TEST_F(ObjReader, UsemtlPrefersMaterialWithExactSpelling)
 {
     folder.Write("a.mtl", "newmtl Wood\nnewmtl wood");
     ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints +
@@ -420,6 +426,7 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
     folder.Write("a.mtl", "newmtl red\nmap_Ks a.tif\nbump b.tif\nmap_Ks c.tif\nnewmtl last");
     // Reading this pipe would block forever.
     ASSERT_EQ(mkfifo((folder / "pipe.mtl").c_str(), 0600), 0);
+    // Only the last library can be read. It doesn't contain the material "Last".
     ASSERT_TRUE(Read("mtllib gone.mtl /dev/zero pipe.mtl a.mtl\n" + kPoints +
                      "usemtl red\nf 1 2 3\nusemtl Last\nf 1 2 3\nusemtl Last\nusemtl last\nusemtl\nf 1 2 3"));
     EXPECT_EQ(
@@ -429,11 +436,13 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
     EXPECT_STREQ(AssignedMaterials(Node(), 0)->GetName(), "red");
     // "Last" doesn't select "last", because no earlier line has used that material.
     EXPECT_FALSE(AssignedMaterials(Node(), 1));
+    // The last "usemtl" has no name, so the face keeps the material "last".
     EXPECT_STREQ(AssignedMaterials(Node(), 2)->GetName(), "last");
 }
 
 TEST_F(ObjReader, TexturesAreFoundNextToTheirMaterialLibrary)
 {
+    // The material "wood" in `kLibrary` has the texture file "maps/old wood.tif".
     folder.Write("my things/my chair.mtl", kLibrary);
     const std::string text = "mtllib my things/my chair.mtl\n" + kPoints + "usemtl wood\nf 1 2 3";
     ASSERT_TRUE(Read(text));
@@ -469,6 +478,7 @@ TEST_F(ObjReader, OptionsBeforeTextureFileAreSkippedAndReported)
         folder.Write("a.mtl", std::string("newmtl wood\nmap_Kd ") + line);
         ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl wood\nf 1 2 3"));
         const std::string name = TextureOf(AssignedMaterials(Node(), 0))->GetFileName().Buffer();
+        // The texture has an absolute path only if its file exists.
         EXPECT_EQ(name, name[0] == '/' ? there : picture);
         std::string expected;
         std::istringstream words(options);
@@ -479,6 +489,7 @@ TEST_F(ObjReader, OptionsBeforeTextureFileAreSkippedAndReported)
 
 TEST_F(ObjReader, LibrariesAndTexturesAreFoundByPathsFromOtherSystems)
 {
+    // The paths contain backslashes, folders of another computer, or the wrong upper and lower case.
     const std::string picture = folder.Write("maps/wood.png");
     folder.Write("chair.mtl",
                  "newmtl wood\nmap_Kd Maps\\Wood.PNG\nnewmtl glass\nmap_Kd C:\\maps\\gone.png\n");
@@ -492,6 +503,7 @@ TEST_F(ObjReader, LibrariesAndTexturesAreFoundByPathsFromOtherSystems)
 
 TEST_F(ObjReader, LibrariesAreSearchedNextToModelNotInCurrentFolder)
 {
+    // The current folder is "here". The model is in its parent folder.
     folder.Write("here/own.mtl", "newmtl wood\nmap_Kd here.png");
     folder.Write("here/lost.mtl", "newmtl glass\n");
     folder.Write("own.mtl", "newmtl wood\nmap_Kd there.png");
@@ -518,6 +530,7 @@ TEST_F(ObjReader, RationalSurfaceBecomesNurbWithSwappedUAndV)
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());
     const KZemNurb* nurb = Node().GetNurb();
     ASSERT_TRUE(nurb);
+    // In the file, the degree is 2 in u and 1 in v. The order is the degree plus 1.
     EXPECT_EQ(std::tuple(nurb->GetUCount(), nurb->GetUOrder(), nurb->GetVCount(), nurb->GetVOrder()),
               std::tuple(2, 2, 3, 3));
     EXPECT_THAT(std::vector(nurb->GetUKnotVector(), nurb->GetUKnotVector() + 4),
@@ -529,6 +542,7 @@ TEST_F(ObjReader, RationalSurfaceBecomesNurbWithSwappedUAndV)
     EXPECT_STREQ(Node().GetMaterial(0)->GetName(), "wood");
     const auto* texture = static_cast<KZemTexture*>(nurb->GT(0, 0, KZemLayerElement::eDiffuseTextures));
     ASSERT_TRUE(texture);
+    // U and V of the texture are swapped too.
     EXPECT_TRUE(texture->GetSwapUV());
     EXPECT_EQ(texture->GetScene(), scene);
 }
@@ -543,7 +557,7 @@ TEST_F(ObjReader, SurfaceGetsNameOfItsObject)
 
 TEST_F(ObjReader, InvalidAndUnsupportedSurfacesAreSkippedAndReported)
 {
-    // Each row replaces a part of a valid surface.
+    // Each pair replaces a part of a valid surface, such as its type, its degree or a control point.
     const std::pair<std::string, const char*> changes[] = {
         {"rat ", ""},        {"bspline", "bezier"}, {"deg 2 1", "deg 4 0"}, {"deg 2", "deg 2147483647"},
         {"deg 2", "deg -9"}, {" 4 ", " 9 "},        {" 4 ", " 4 4 "},       {"parm v", "parm w"},
@@ -561,6 +575,7 @@ TEST_F(ObjReader, InvalidAndUnsupportedSurfacesAreSkippedAndReported)
 TEST_F(ObjReader, DamagedFilesCauseErrorOrValidMeshes)
 {
     const std::string whole = kChair + std::string(kSurface);
+    // Reads the text as an OBJ file. If this succeeds, all indices in the meshes must be valid.
     const auto use = [&](const std::string& text) {
         if (!Read(text)) {
             EXPECT_THAT(message, HasSubstr("at line "));
