@@ -50,9 +50,12 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravellingClones, RepeatedSavesApplyPivotAndSkinOfOriginalOnlyOnce)
+TEST_F(TravellingClones, SavingTwiceAppliesPivotAndSkinOfOriginalToCloneOnlyOnce)
 {
-    // Keeps the connection to the original, which is in another document.
+    // The file contains the control points of the clone, already moved by the pivot of the original. If the
+    // loaded clone is saved again, they must not be moved a second time.
+    //
+    // The original is in another document. This option keeps the clone's connection to it.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
     KZemScene* library = KZemScene::Create(testScene.mManager.get(), "library");
     KZemMesh* original = KZemMesh::Create(library, "original");
@@ -69,17 +72,18 @@ TEST_F(TravellingClones, RepeatedSavesApplyPivotAndSkinOfOriginalOnlyOnce)
         // The pivot moves the control points by 10.
         EXPECT_EQ(read.GetControlPoints()[0][0], 10) << generation;
         EXPECT_EQ(read.GetDeformerCount(), 1) << generation;
-        // The clone has its own value, which differs from that of the original.
+        // The clone keeps its own smoothness, which differs from that of the original.
         EXPECT_EQ(read.GetMeshSmoothness(), KZemMesh::eDefaultSmoothness);
     }
 }
 
-TEST_F(TravellingClones, CloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
+TEST_F(TravellingClones, SavedCloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
 {
     KZemMesh* original = KZemMesh::Create(testScene.mScene, "original");
     AddPolygon(*original, 3);
     original->BuildMeshEdgeArray();
     original->InitNormals();
+    // The edges and normals of the original don't fit the new polygon of the clone.
     KZemMesh* clone = AddClone(*original);
     clone->Reset();
     AddPolygon(*clone, 5);
@@ -92,10 +96,11 @@ TEST_F(TravellingClones, CloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal
     EXPECT_EQ(Find<KZemMesh>("original").GetLayerCount(KZemLayerElement::eNormal), 1);
 }
 
-TEST_F(TravellingClones, ClonedVideoKeepsItsOwnRelativeFileName)
+TEST_F(TravellingClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName((folder / "oak.png").c_str());
+    // The clone uses another file than its original.
     KZemVideo* clone = AddClone(*original);
     clone->SetFileName((folder / "ash.png").c_str());
     KZemTexture::Create(testScene.mScene, "texture")->ConnectSrcObject(clone);
@@ -107,13 +112,15 @@ TEST_F(TravellingClones, ClonedVideoKeepsItsOwnRelativeFileName)
     EXPECT_STREQ(Find<KZemTexture>("texture").GetRelativeFileName(), "ash.png");
 }
 
-TEST(NestedClusters, KeepTheirBonesAndDropInvalidControlPointIndices)
+TEST(NestedClusters, ClustersInNestedDocumentFindTheirBonesAndDropInvalidIndices)
 {
     const struct {
         const char* document;
         const char* link;
         const char* deformers;
     } cases[] = {
+        // `document` is the type of the nested document. Files can store the cluster in two ways.
+        //
         // The mesh contains the cluster, which refers to the bone by name.
         {"Document", "Link: \"Model::bone\" {\nIndexes: 0,1000\n}\n", ""},
         // The skin and the cluster are separate objects.

@@ -71,8 +71,11 @@ void AnimateInStack(const RandomScene& random)
     }
 }
 
-TEST(TravelConversion, ConvertingAxesAndUnitKeepsAnimationOfTakesAndStacks)
+TEST(TravelConversion, ConvertingAxesAndUnitPreservesAnimationOfNodes)
 {
+    // Converts an animated scene from Z up to Y up, and from inches to centimeters. `kChange` is the matrix
+    // of this conversion. Afterwards, the global matrix of each node at each time must be the previous one,
+    // multiplied by `kChange`.
     const std::string file =
         testing::TempDir() + "converted_" + std::to_string(std::random_device()()) + ".zem";
     TestScene maker, host, reader;
@@ -85,6 +88,7 @@ TEST(TravelConversion, ConvertingAxesAndUnitKeepsAnimationOfTakesAndStacks)
     ASSERT_EQ(maker.Save(file, eBinary), "");
     ASSERT_EQ(host.Load(file), "");
 
+    // Returns the global matrices of all nodes at several times of each take.
     const auto play = [](KZemScene& scene) {
         return RandomScene::Sample(scene, RandomScene::FindNodes(scene));
     };
@@ -109,7 +113,7 @@ TEST(TravelConversion, ConvertingAxesAndUnitKeepsAnimationOfTakesAndStacks)
     ASSERT_EQ(before.size(), made.size());
     for (size_t i = 0; i < made.size(); ++i) ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
 
-    // The animation stack is converted like the takes.
+    // The scene also contains an animation stack, which is converted like the takes.
     const std::vector<KZemXMatrix> motion = PlayStack(*maker.mScene);
     for (KZemScene* scene : {host.mScene, reader.mScene}) {
         const std::vector<KZemXMatrix> after = PlayStack(*scene);

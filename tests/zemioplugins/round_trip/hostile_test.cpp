@@ -85,9 +85,11 @@ TEST_F(HostileScenes, WrongBytesInFileCauseNoCrash)
 {
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted, eBinary5, eText5}) {
         const std::string file = MakeFile(form);
-        // Each round damages one random position, and imports, evaluates and saves the damaged file. It tries
-        // only one kind of damage, so that there is time for more positions, which reach more records.
+        // Each round replaces a character of a text file, or four bytes of a binary file, at a random
+        // position. Then it imports, evaluates and saves the damaged file.
         for (int round = 0; round < kRounds; ++round) {
+            // Collect copies with different values at this position, but use only one of them. This leaves
+            // time for more positions.
             std::vector<std::string> copies;
             const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
             (file[0] == ';' ? ForEachWrongCharacter : ForEachWrongNumber)(file, keep, Any(file.size() - 4),
@@ -99,8 +101,8 @@ TEST_F(HostileScenes, WrongBytesInFileCauseNoCrash)
 
 TEST_F(HostileScenes, WrongNumbersInFileCauseNoCrash)
 {
-    // Imports, evaluates and saves damaged copies of the file. In each copy, about 80 numbers are replaced
-    // with one of these or with another number from the file.
+    // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 80
+    // numbers are replaced with a number from this list or from another position in the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\d{1,12}(\.\d+)?\b)",
                 {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
@@ -111,21 +113,23 @@ TEST_F(HostileScenes, WrongNumbersInFileCauseNoCrash)
 
 TEST_F(HostileScenes, WrongObjectIdsInFileCauseNoCrash)
 {
-    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 ids are replaced with
-    // 0, -1 or the id of another object.
+    // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 25
+    // ids are replaced with 0, -1 or the id of another object. Ids are the numbers with at least 13 digits.
     Replace(eText, R"(\b\d{13,}\b)", {"0", "-1"}, 25);
 }
 
 TEST_F(HostileScenes, WrongObjectNamesInFileCauseNoCrash)
 {
-    // Imports, evaluates and saves damaged copies of the file. In each copy, about 25 names are replaced with
-    // one of these or with the name of another object.
+    // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 25
+    // names are replaced with a name from this list or with the name of another object.
     for (const EForm form : {eText5, eText6})
         Replace(form, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
 }
 
 TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
 {
+    // Adds up to 40 connections between random objects, which can form cycles. In the file, "OO" connects an
+    // object to an object, and "OP" connects an object to a property. The source comes first.
     const std::string text = MakeFile(eText);
     const auto pairs = FindAll(text, R"("OO",\d+,\d+)"), ids = FindAll(text, R"(\d{13,})");
     for (int round = 0; round < kRounds; ++round) {
@@ -152,8 +156,8 @@ TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
 
 TEST_F(HostileScenes, WrongStringsInFileCauseNoCrash)
 {
-    // Imports, evaluates and saves damaged copies of the file. In each copy, about 100 strings are replaced
-    // with one of these or with another string from the file.
+    // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 100
+    // strings are replaced with a string from this list or from another position in the file.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"("[^"\n]*")",
                 {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
@@ -165,8 +169,8 @@ TEST_F(HostileScenes, WrongStringsInFileCauseNoCrash)
 
 TEST_F(HostileScenes, WrongRecordNamesInFileCauseNoCrash)
 {
-    // Imports, evaluates and saves damaged copies of the file. In each copy, about 20 record names are
-    // replaced with one of these or with the name of another record.
+    // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 20
+    // record names are replaced with a name from this list or with the name of another record.
     for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\w\w+: )",
                 {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);

@@ -163,8 +163,9 @@ Content: 0 {
     const std::string name = (fs::create_directory(folder / "home"), folder / "home/scene.zem");
 };
 
-TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
+TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 {
+    // The paths and the content of the images.
     const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
                           {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
                           {"far/maps/wood.png", "far"},     {"home/empty.png", ""},
@@ -177,6 +178,7 @@ TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
         // The next scenes have to use the embedded images.
         for (const auto& [path, bytes] : images) fs::remove(folder / path);
 
+        // Open the file in another folder and save it again, three times.
         for (int generation = 0; generation < 3; ++generation) {
             const TemporaryFolder abroad, onward;
             TestScene next;
@@ -208,8 +210,9 @@ TEST_F(Media, EmbeddedImagesAreKeptWhenSceneIsMovedAndSavedAgain)
     }
 }
 
-TEST_F(Media, ImagesMovedWithTheirSceneAreFoundAfterSaving)
+TEST_F(Media, SceneInRenamedFolderStillFindsItsImagesAfterSaving)
 {
+    // The image is in the folder of the scene, "home". Then this folder is renamed to "moved".
     const std::string moved = folder / "moved/scene.zem", away = folder / "away/scene.zem";
     fs::create_directory(folder / "away");
     for (const EForm form : {eBinary6, eBinary, eText}) {
@@ -220,7 +223,7 @@ TEST_F(Media, ImagesMovedWithTheirSceneAreFoundAfterSaving)
         fs::rename(folder / "home", folder / "moved");
         TestScene next;
         ASSERT_EQ(next.Load(moved), "");
-        // The file in the other folder has embedded images.
+        // Save the scene in the renamed folder, and in the folder "away" with the image embedded.
         for (const std::string& place : {moved, away}) {
             ASSERT_EQ(next.Save(place, form, place == away), "");
             TestScene last;
@@ -234,11 +237,14 @@ TEST_F(Media, ImagesMovedWithTheirSceneAreFoundAfterSaving)
 TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
 {
     folder.Write("home/maps/wood.png", "wood");
+    // These names are relative to the folder "home", in which the scene will be saved. The second file
+    // doesn't exist.
     for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
     // Only this name is relative to the current folder.
     AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName("maps/wood.png");
+    // The clone has another file name than its original.
     KZemObject* clone = original->Clone(testScene.mScene, KZemObject::eReferenceClone);
     clone->SetName("clone");
     KZemCheckedCast<KZemVideo>(clone)->SetFileName("maps/ash.png");
@@ -256,8 +262,9 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
     }
 }
 
-TEST_F(Media, LightsReferToExtractedImages)
+TEST_F(Media, LoadedLightsReferToExtractedImagesUnlessFileWasMissing)
 {
+    // Three lights have the same image. Two of them get another one after the first save.
     const auto addLight = [this](const char* lightName, const std::string& picture) {
         KZemNode* node = KZemNode::Create(testScene.mScene, lightName);
         KZemLight* light = KZemLight::Create(testScene.mScene, lightName);
@@ -274,8 +281,8 @@ TEST_F(Media, LightsReferToExtractedImages)
         folder.Write("home/leaves.png", "leaves");
         folder.Write("home/bars.png", "bars");
         ASSERT_EQ(testScene.Save(name, form, true), "");
-        // The lights have videos since the first save. `SetFileName` also changes the video, unlike the
-        // property.
+        // Saving has created a video for each light. `SetFileName` also changes the file of the video, but
+        // setting the property doesn't.
         changed->SetFileName((folder / "home/bars.png").c_str());
         set->FileName.Set("/elsewhere/bars.png");
         ASSERT_EQ(testScene.Save(name, form, true), "");
@@ -283,6 +290,7 @@ TEST_F(Media, LightsReferToExtractedImages)
         fs::remove(folder / "home/leaves.png");
         fs::remove(folder / "home/bars.png");
 
+        // Open the file in another folder and save it again, two times.
         for (int generation = 0; generation < 2; ++generation) {
             const TemporaryFolder abroad, onward;
             TestScene next;
@@ -301,8 +309,10 @@ TEST_F(Media, LightsReferToExtractedImages)
     }
 }
 
-TEST_F(Media, CameraBackgroundFilesAreEmbeddedAndReadAsTextures)
+TEST_F(Media, BackgroundImagesOfCamerasAreEmbeddedAndLoadedAsTextures)
 {
+    // Both cameras have only the file name of a background image. The loaded cameras also have a texture with
+    // this image.
     KZemCamera* camera = KZemCamera::Create(testScene.mScene, "eye");
     KZemCamera* clone = camera->TypedClone(testScene.mScene, KZemObject::eReferenceClone);
     for (KZemCamera* each : {camera, clone}) {
@@ -335,6 +345,7 @@ TEST_F(Media, CameraBackgroundFilesAreEmbeddedAndReadAsTextures)
 
 TEST_F(Media, FileAndFolderWithSameNameAreBothExtracted)
 {
+    // The file "maps" can't be extracted next to the folder "maps" of the other file.
     AddTexture("file", folder.Write("maps", "file"));
     AddTexture("inner", folder.Write("home/maps/wood.png", "inner"));
     ASSERT_EQ(testScene.Save(name, eText, true), "");
@@ -343,9 +354,9 @@ TEST_F(Media, FileAndFolderWithSameNameAreBothExtracted)
     EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
 }
 
-TEST_F(Media, FilesWithSimilarOrUnusualNamesAreExtractedSeparately)
+TEST_F(Media, EmbeddedFilesWithSimilarOrUnusualNamesKeepTheirContent)
 {
-    // The paths of the files, and the names that the textures use.
+    // The paths of the files, and the names that the textures use. Each file contains its own path.
     const Files urls = {{"home/wood.png", "./wood.png"},
                         {"wood.png", folder / "wood.png"},
                         {"home/a:wood.png", folder / "home/a:wood.png"},
@@ -375,16 +386,18 @@ TEST_F(Media, FilesWithSimilarOrUnusualNamesAreExtractedSeparately)
     }
 }
 
-TEST_F(Media, ClonedVideosKeepTheirImagesWhenSavedWithoutEmbedding)
+TEST_F(Media, ClonedVideosKeepExtractedImagesIfSceneIsSavedWithoutEmbedding)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName(folder.Write("wood.png", "wood").c_str());
+    // The first clone has the same image as the original.
     for (const std::string image : {"wood", "oak"}) {
         auto* clone =
             KZemCheckedCast<KZemVideo>(original->Clone(testScene.mScene, KZemObject::eReferenceClone));
         clone->SetName(image.c_str());
         clone->SetFileName(folder.Write(image + ".png", image).c_str());
     }
+    // Save the scene with embedded images, open it, and save it again without them.
     ASSERT_EQ(testScene.Save(name, eBinary, true), "");
     TestScene next, bare;
     ASSERT_EQ(next.Load(name), "");
@@ -394,8 +407,10 @@ TEST_F(Media, ClonedVideosKeepTheirImagesWhenSavedWithoutEmbedding)
         EXPECT_EQ(BytesOf(Find<KZemVideo>(bare, image)->GetFileName()), image);
 }
 
-TEST_F(Media, CloneStillReadsUrlFromItsOriginalAfterEmbedding)
+TEST_F(Media, CloneStillReadsFileNameFromItsOriginalAfterFileIsEmbedded)
 {
+    // The original has a property with the name of a file. The clone has no value of its own for this
+    // property. Embedding and extracting the file must not give it one.
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     folder.Write("home/notes", "notes");
     KZemObject* original = KZemTexture::Create(testScene.mScene, "original");
@@ -406,14 +421,15 @@ TEST_F(Media, CloneStillReadsUrlFromItsOriginalAfterEmbedding)
     TestScene next;
     ASSERT_EQ(next.Load(name), "");
     ASSERT_TRUE(folder.Has("home/scene.zmf/notes"));
-    // The clone has no URL of its own, so it follows a change of the original.
+    // A change of the original also applies to the clone.
     KZemTypedProperty<zemURI>(Find<KZemTexture>(next, "original")->FindProperty("notes"))
         .Set(zemURI("others"));
     EXPECT_EQ(KZemGet<KString>(Find<KZemTexture>(next, "clone")->FindProperty("notes")), "others");
 }
 
-TEST_F(Media, GetExportOptionsKeepsHostSettingForEmbedding)
+TEST_F(Media, GetExportOptionsDoesNotOverrideEmbeddingOptionOfHost)
 {
+    // In version 7, `GetExportOptions` turns on embedding, but only if the host hasn't set this option.
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     for (const int format : {eBinary6, eBinary}) {
         for (const bool isPacked : {false, true}) {
@@ -429,8 +445,9 @@ TEST_F(Media, GetExportOptionsKeepsHostSettingForEmbedding)
     }
 }
 
-TEST_F(Media, ExportOptionsOfVersion7EnableEmbeddingWhileTheyExist)
+TEST_F(Media, EmbeddingIsOnByDefaultWhileExportOptionsOfVersion7Exist)
 {
+    // `GetExportOptions` creates an options object. Embedding is on by default until this object is released.
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     // Exports the scene, and returns whether the file contains the image.
     const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
@@ -455,7 +472,7 @@ TEST_F(Media, ExportOptionsOfVersion7EnableEmbeddingWhileTheyExist)
     second.ReleaseExportOptions(others);
     EXPECT_FALSE(packs(second, nullptr));
 
-    // If the host sets the option meanwhile, its value is kept.
+    // If the host sets the option while the object exists, the host's value applies, also after the release.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     for (const bool isPacked : {false, true}) {
         options = first.GetExportOptions();
@@ -489,14 +506,15 @@ TEST_F(Media, ExportReportsEachFileThatCantBeEmbedded)
     }
 }
 
-TEST_F(Media, MissingImageIsReportedByItsNameInTheImportedFile)
+TEST_F(Media, ExportReportsMissingImageWithItsNameFromImportedFile)
 {
+    // The image "maps/bricks.png" of this OBJ file doesn't exist.
     folder.Write("in/house.mtl", "newmtl wall\nmap_Kd maps/bricks.png\n");
     const std::string house =
         folder.Write("in/house.obj", "mtllib house.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
                                      "usemtl wall\nf 1/1 2/1 3/1\n");
     fs::create_directory(folder / "out");
-    // Another file, which has the same path relative to the current folder.
+    // Another file has the same path relative to the current folder. It must not be embedded instead.
     folder.Write("current/maps/bricks.png");
     const native::KOnExit restoreFolder([before = fs::current_path()] { fs::current_path(before); });
     fs::current_path(folder / "current");
@@ -517,13 +535,14 @@ TEST_F(Media, MissingImageIsReportedByItsNameInTheImportedFile)
     }
 }
 
-TEST_F(Media, ImageWithSeveralPathsIsEmbeddedOnlyOnce)
+TEST_F(Media, ImageIsEmbeddedOnlyOnceIfTexturesUseDifferentPathsToIt)
 {
     const std::string picture(100000, 'p');
     folder.Write("maps/wood.png", picture);
     for (const EForm format : {eBinary6, eBinary}) {
         TestScene other;
         uintmax_t sizeOfOne = 0;
+        // Add one texture after the other, and save the scene each time. All paths lead to the same file.
         for (const std::string way : {"maps/", "./maps/", "maps/../maps/"}) {
             KZemTexture::Create(other.mScene, way.c_str())->SetFileName((folder / way + "wood.png").c_str());
             ASSERT_EQ(other.Save(name, format, true), "");
@@ -537,8 +556,9 @@ TEST_F(Media, ImageWithSeveralPathsIsEmbeddedOnlyOnce)
     }
 }
 
-TEST_F(Media, TextFileOfVersion6RefersToExtractedImage)
+TEST_F(Media, TextFileOfVersion6RefersToExtractedImageInsteadOfEmbeddingIt)
 {
+    // Save the scene with the image embedded.
     AddTexture("wood", folder.Write("home/wood.png", "as packed"));
     ASSERT_EQ(testScene.Save(name, eBinary, true), "");
     // The original changes, but the opened scene uses the extracted image.
@@ -571,6 +591,7 @@ TEST_F(Media, FilesOfSkippedPropertiesAreNotEmbedded)
 {
     KZemIOSettings::IOSettingsRef().SetStringProp("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties",
                                                   "thumbnail");
+    // Each of these properties contains the path of a file. The option above excludes the first one.
     KZemNode* root = testScene.mScene->GetRootNode();
     for (const std::string property : {"thumbnail", "notes"}) {
         KZemTypedProperty<zemURI>(KZemProperty::Create(root->GetRootProperty(), property.c_str(), DTXRefUri))
@@ -587,6 +608,8 @@ TEST_F(Media, FilesTooLargeToEmbedAreReportedAndKeepTheirPath)
     // This smaller file is embedded. The texture "film" must not use it, although the file names are equal.
     AddTexture("namesake", folder.Write("clips/film.avi", "another film"));
     AddTexture("film", folder.Write("film.avi"));
+    // A binary scene file can't be larger than 2 GiB. The first size is slightly below this limit, so there
+    // is no room for the rest of the scene.
     for (const uintmax_t size : {uintmax_t(INT32_MAX) - 100, uintmax_t(1) << 32}) {
         fs::resize_file(folder / "film.avi", size);
         EXPECT_THAT(testScene.Save(name, eBinary, true), HasSubstr("embedding"));
@@ -601,6 +624,7 @@ TEST_F(Media, FilesTooLargeToEmbedAreReportedAndKeepTheirPath)
 
 TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
 {
+    // Names with ".." and symbolic links must not lead to files outside the media folder, "scene.zmf".
     const std::string victim = folder.Write("victim", "mine");
     fs::create_directory(folder / "home/scene.zmf");
     fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
@@ -626,9 +650,10 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         TestScene next;
         EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
             << fileName;
+        // The user's files haven't changed.
         EXPECT_EQ(UsersFiles(), before) << fileName;
-        // The second file name of the video refers to the embedded file. It becomes the path in the media
-        // folder.
+        // The video in the scene has two file names, separated by "|". The second one refers to the embedded
+        // file, and becomes the path in the media folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + (copy.empty() ? "gone.png" : copy));
         EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;
@@ -643,7 +668,8 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
         size_t room;
         bool isComplete;
     } cases[] = {
-        // The content is "new". No file can have more than `room` bytes.
+        // `content` describes the embedded file, which contains "new". No file can have more than `room`
+        // bytes.
         {kContent, 100, true},
         // The disk is full.
         {kContent, 2, false},
@@ -654,6 +680,7 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
         {"Content: -1", 100, false},
     };
     for (const auto& c : cases) {
+        // `older` is the content of an existing file with the same name, or empty if there is none.
         for (const std::string older : {"", "old"}) {
             fs::remove_all(folder / "home/scene.zmf");
             if (!older.empty()) folder.Write("home/scene.zmf/wood.png", older);
@@ -671,7 +698,8 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
             // The scene also contains the empty file "last", which is always extracted.
             EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
                       1 + c.isComplete + !older.empty());
-            // The video refers to the extracted file, or still to the original if the extraction failed.
+            // The video has two file names, separated by "|". The second one refers to the extracted file, or
+            // still to the original if the extraction failed.
             EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                       "first.png|" + (c.isComplete ? place : original));
         }
@@ -684,6 +712,7 @@ TEST_F(Media, SceneOpensEvenIfMediaFolderCantBeCreated)
     folder.Write("home/scene.zmf", "mine");
     AddTexture("wood", folder.Write("wood.png", "wood"));
     const Files before = UsersFiles();
+    // Save the scene without the image, and then with the image embedded.
     for (const bool withMedia : {false, true}) {
         ASSERT_EQ(testScene.Save(name, eBinary, withMedia), "");
         TestScene next;
@@ -699,6 +728,7 @@ TEST_F(Media, SceneOpensEvenIfMediaFolderCantBeCreated)
 
 TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
 {
+    // Root could write to read-only folders, so the test continues as an ordinary user.
     const OrdinaryUser user(folder.Path());
     const Files images = {{"a/wood.png", "a"}, {"wood.png", Noise(600000)}, {"z/wood.png", "z"}};
     for (const auto& [path, bytes] : images) AddTexture(path, folder.Write(path, bytes));
@@ -707,6 +737,7 @@ TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
         for (const bool wasOpened : {false, true}) {
             const std::string disc = "disc" + std::to_string(form) + std::to_string(wasOpened);
             const std::string scene = folder.Write(disc + "/scene.zem", folder.Read("home/scene.zem"));
+            // Opening the scene now extracts the images to its media folder, which isn't read-only yet.
             ASSERT_EQ(wasOpened ? TestScene().Load(scene) : "", "");
             Protect(folder / disc);
             const Files before = UsersFiles();
@@ -720,7 +751,8 @@ TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
             for (const auto& [path, bytes] : images) {
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
-                // The media folder has the images if the scene was opened before the folder was protected.
+                // If the media folder doesn't contain the images yet, they are extracted to a temporary
+                // folder.
                 EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
             }
             const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
@@ -731,20 +763,21 @@ TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
 
 TEST_F(Media, ExistingReadOnlyFileIsReusedOnlyIfItEqualsEmbeddedFile)
 {
+    // Root could write to read-only files, so the test continues as an ordinary user.
     const OrdinaryUser user(folder.Path());
     const std::string original = folder.Write("wood.png", "mine");
+    // `older` is the content of the read-only file. The embedded file has the same name and contains "new".
     for (const std::string older : {"new", "old", "ne", "news"}) {
         fs::remove_all(folder / "home/scene.zmf");
         fs::permissions(folder.Write("home/scene.zmf/wood.png", older), fs::perms::owner_read);
         TestScene next;
         EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)), "");
         EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), older);
-        // The embedded file contains "new". It is extracted to a folder named after its checksum if
-        // necessary.
+        // If the files differ, the embedded file is extracted to a folder named after its checksum.
         const std::string place = older == "new" ? "wood.png" : "6BE34445/wood.png";
         EXPECT_EQ(folder.Read("home/scene.zmf/" + place), "new");
-        // The second file name of the video refers to the embedded file. It becomes the path in the media
-        // folder.
+        // The video in the scene has two file names, separated by "|". The second one refers to the embedded
+        // file, and becomes the path in the media folder.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + place);
     }
@@ -786,10 +819,13 @@ void AddConverter(TestScene& testScene)
 
 TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
 {
+    // The host's image converter reads files with the extension "row", so that they can be embedded as TIFF
+    // files. When the scene is loaded, it converts them back.
     const std::string pixels = "redgrnblu";
     const std::string source = folder.Write("home/wood.row", pixels);
     AddTexture("wood", source);
     AddTexture("again", source);
+    // This file already has the name that the converter can choose for "wood.row".
     AddTexture("other", folder.Write("home/wood.tif", "another image"));
     AddConverter(testScene);
     const Files before = UsersFiles();
@@ -837,6 +873,7 @@ TEST_F(Media, LoadAndSaveReportFullDiskAndKeepExistingImages)
     AddConverter(testScene);
     ASSERT_EQ(testScene.Save(name, eBinary, true), "");
     const Files before = UsersFiles();
+    // Simulate a full disk: no file can have more than `room` bytes. The image is larger.
     for (const size_t room : {100, 50000}) {
         TestScene next;
         AddConverter(next);
@@ -859,8 +896,9 @@ std::string PictureOf(const KZemThumbnail* thumbnail)
            std::string(bytes, bytes + thumbnail->GetSizeInBytes());
 }
 
-TEST_F(Media, SceneAnimationStackAndTakeKeepTheirThumbnails)
+TEST_F(Media, SavingKeepsThumbnailsOfScenesTakesAndAnimationStacks)
 {
+    // `size` is the width and height of the thumbnail in pixels, -1 for a custom size, or 0 for no image.
     const auto make = [&](int size, const char* thumbnailName) {
         KZemThumbnail* thumbnail = KZemThumbnail::Create(testScene.mScene, thumbnailName);
         thumbnail->CustomWidth.Set(7);
@@ -901,7 +939,7 @@ TEST_F(Media, SceneAnimationStackAndTakeKeepTheirThumbnails)
     }
 }
 
-TEST_F(Media, ThumbnailWithInvalidSizeOrEncodingIsIgnored)
+TEST_F(Media, ThumbnailIsLoadedUnlessItsSizeOrEncodingIsInvalid)
 {
     const struct {
         std::string width, records, picture;

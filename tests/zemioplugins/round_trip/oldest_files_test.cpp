@@ -142,6 +142,7 @@ protected:
 
 TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
 {
+    // The parameter selects a text file or a binary file. Binary files can be little-endian or big-endian.
     MakeOldFile(GetParam());
     const std::string bytes = folder.Read("scene.zem");
     KZemImporter* importer = KZemImporter::Create(testScene.mManager.get(), "");
@@ -198,10 +199,11 @@ Facts GatherSharedFacts(KZemScene& scene)
     return facts;
 }
 
-TEST_F(OldestFiles, ReadersOfVersions5And6ReadVersion6FileAlike)
+TEST_F(OldestFiles, ReaderOfVersion5FindsSameContentInVersion6FileAsReaderOfVersion6)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
+    // `Load` uses the reader of version 6.
     TestScene next;
     ASSERT_EQ(next.Load(name), "");
     TestScene old;
@@ -215,7 +217,7 @@ TEST_F(OldestFiles, ReadersOfVersions5And6ReadVersion6FileAlike)
     EXPECT_EQ(FindMissing(GatherSharedFacts(*next.mScene), GatherSharedFacts(*old.mScene)), "");
 }
 
-TEST_F(OldestFiles, Version5FilesKeepNodesGeometryAndTakes)
+TEST_F(OldestFiles, SavingAndLoadingVersion5KeepsNodesGeometryAndTakes)
 {
     testScene.AddTestContent();
     // Version 5 can't store shared meshes, nor how nodes inherit transforms.
@@ -223,6 +225,7 @@ TEST_F(OldestFiles, Version5FilesKeepNodesGeometryAndTakes)
     for (KZemNode* node : KZemListSources<KZemNode>(*testScene.mScene)) {
         node->SetTransformationInheritType(eInheritRrSs);
     }
+    // Each fact describes a part of the scene, such as the points of a mesh.
     Facts built = GatherSharedFacts(*testScene.mScene);
     // Version 5 can't store all properties and materials, so don't compare them.
     for (auto fact = built.begin(); fact != built.end();) {
@@ -256,14 +259,15 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
 
     KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemWriterZem writer(*testScene.mManager, *exporter, 0);
-    // For programs without pivots. The writer temporarily replaces the pivots with animation.
+    // This export version is for programs without pivots. The writer temporarily replaces the pivots with
+    // animation.
     writer.SetFileExportVersion("ZEM53_QD55");
     ASSERT_TRUE(writer.FileCreate(name.c_str()));
     EXPECT_TRUE(writer.Write(testScene.mScene, writer.GetWriteOptions())) << writer.GetLastErrorString();
     EXPECT_TRUE(writer.FileClose());
     exporter->Destroy();
 
-    // Don't compare the names of the objects.
+    // Restore the names of the objects, so that the comparison ignores them.
     for (const auto& [member, former] : names) member->SetName(former.c_str());
     EXPECT_EQ(dump(), dumpBefore);
     const Facts after = GatherFacts(*testScene.mScene);

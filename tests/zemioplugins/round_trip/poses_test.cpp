@@ -84,8 +84,10 @@ protected:
     KZemScene* const scene = testScene.mScene;
 };
 
-TEST_P(Poses, PosesAreSavedAndLoadedWithoutSideEffects)
+TEST_P(Poses, SavedPosesAreLoadedWithoutAffectingOptionsAndTakesOfScene)
 {
+    // Each pose contains a scene of its own, which is saved and loaded like the outer scene. This must not
+    // change the password, the current take and other options of the outer scene.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
     AddPose(scene, "jump")->GetRootNode()->GetChild(0)->SetDefaultT({100, 0, 0});
@@ -101,12 +103,13 @@ TEST_P(Poses, PosesAreSavedAndLoadedWithoutSideEffects)
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "sesame");
     const auto exportSettings = ListSettings(kExport);
     ASSERT_EQ(testScene.Save(name, GetParam()), "");
-    // Saving hasn't changed the export options, although each pose contains a scene that is saved too.
+    // Saving hasn't changed the export options.
     EXPECT_EQ(ListSettings(kExport), exportSettings);
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "");
 
     TestScene next;
-    // Only binary files have a password, and a summary with the number of characters.
+    // The parameter is the format of the file. Only binary files have a password, and a summary with the
+    // number of characters.
     const bool isGuarded = GetParam() != eText && GetParam() != eText6;
     if (isGuarded) {
         EXPECT_NE(next.Load(name), "");
@@ -136,10 +139,11 @@ TEST_P(Poses, PosesAreSavedAndLoadedWithoutSideEffects)
 INSTANTIATE_TEST_SUITE_P(Forms, Poses,
                          testing::Values(eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted));
 
-TEST_F(Poses, ExportOptionCharacterOmitsPosesButImportOptionDoesNot)
+TEST_F(Poses, PosesAreOmittedIfExportOptionCharacterIsOffButNotIfImportOptionIsOff)
 {
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    // The import option "Character" applies only to files of version 5. This test uses version 7.
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", false);
     for (const bool isWritten : {true, false}) {
         settings.SetBoolProp("Export|AdvOptGrp|Zem|Character", isWritten);
@@ -153,9 +157,10 @@ TEST_F(Poses, ExportOptionCharacterOmitsPosesButImportOptionDoesNot)
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", true);
 }
 
-TEST_F(Poses, SavingAndLoadingPoseDoesNotChangeIOSettings)
+TEST_F(Poses, SavingAndLoadingPoseCausesNoAdditionalChangesOfIOSettings)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    // Returns how often saving and loading the scene changes the settings.
     const auto countChanges = [&] {
         const int before = settings.GetUpdateId();
         EXPECT_EQ(testScene.Save(name, eText), "");

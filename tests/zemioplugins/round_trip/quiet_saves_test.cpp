@@ -40,11 +40,12 @@ TEST(QuietSaves, SavingAgainSendsNoPropertyChangedEvents)
     TestScene made, opened;
     made.AddTestContent();
     ASSERT_EQ(made.Save(name, eBinary), "");
-    // The images of the opened scene are missing.
+    // The opened scene refers to images that don't exist.
     ASSERT_EQ(opened.Load(name), "");
     for (TestScene* testScene : {&made, &opened}) {
         ASSERT_EQ(testScene->Save(name, eBinary), "");
         for (const EForm form : {eBinary6, eText6, eBinary, eText, eBinary5}) {
+            // Records the changed properties of all objects in the scene.
             Editor editor(*testScene->mScene);
             ASSERT_EQ(testScene->Save(name, form), "");
             EXPECT_EQ(editor.mHeard, "") << form << (testScene == &made ? " made" : " opened");
@@ -59,9 +60,10 @@ TEST(QuietSaves, FirstSaveSendsNoPropertyChangedEventsForNewNodes)
         TestScene made;
         KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
         node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+        // Records the changed properties of all objects in the scene.
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
-        // The document information changes: it contains the path of the new file.
+        // The document information changes, because it contains the path of the new file. The node doesn't.
         EXPECT_THAT(editor.mHeard, testing::Not(testing::HasSubstr("node"))) << form;
     }
 }
@@ -72,8 +74,10 @@ TEST(QuietSaves, SavingNotifiesListenersIfItReplacesPropertyValue)
     for (const EForm form : {eBinary6, eText6, eBinary, eText}) {
         TestScene made;
         KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
-        // This changes only the property. The pivot itself stays 0, and saving copies it to the property.
+        // The node stores its pivot, and a copy of it in this property. This line changes only the copy.
+        // Saving restores the copy from the pivot, which is still 0.
         node->mRotationPivot.Set({1, 2, 3});
+        // Records the changed properties of all objects in the scene.
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
         EXPECT_EQ(node->mRotationPivot.Get()[0], 0) << form;
