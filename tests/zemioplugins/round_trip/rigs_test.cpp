@@ -171,7 +171,8 @@ TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
     KZemConstraintCustom* custom = KZemConstraintCustom::Create(scene, "own");
     KZemProperty::Create(custom, "Slack", DTDouble).ConnectSrcObject(AnyNode());
     ShakeProperties(*custom);
-    // Saves and loads the scene, and compares everything. Each round uses one of the six formats.
+    // Saves and loads the scene twice, and expects that nothing changes. The test parameter selects one of
+    // the six formats.
     ExpectToTravel(EForm(GetParam() % 6));
 }
 
@@ -179,20 +180,25 @@ INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 12));
 
 TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
 {
+    // The character "follower" has a control set with one effector. Its input is the character "leader".
     KZemCharacter* follower = KZemCharacter::Create(scene, "follower");
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
     follower->GetControlSet().SetEffector(eHeadEffector, {nodes[0]});
     follower->GetControlSet().ToPlug(plug);
     follower->ConnectSrcObject(plug);
     follower->SetInput(eCharacterInputCharacter, KZemCharacter::Create(scene, "leader"));
-    // Saves and loads the scene, and compares everything.
+    // Saves and loads the scene twice, and expects that nothing changes.
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrNameContainsPipe)
+TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrHasPipeInName)
 {
-    // The names of the source when it is added to the constraint, and when the scene is saved. Names with "|"
-    // are special, because this character separates the names of nested properties.
+    // A constraint stores the weight and the offsets of a source in properties such as "arm.Weight". They
+    // must still belong to the source if it is renamed, or if its name contains "|", which separates the
+    // names of nested properties.
+    //
+    // Each case contains the name of the source when it is added to the constraint, and when the scene is
+    // saved.
     const struct {
         const char *mAdded, *mSaved;
     } cases[] = {{"arm", "left arm"}, {"rig|arm", "rig|arm"}, {"arm", "rig|arm"}};
@@ -213,6 +219,7 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrNameContainsPipe)
         source->SetName(c.mSaved);
         ASSERT_EQ(maker.Save(name, eBinary), "");
 
+        // Load the file, save the loaded scene, and load it again.
         for (int generation = 1; generation <= 2; ++generation) {
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
@@ -235,13 +242,17 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrNameContainsPipe)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepWeightsOfConstraintSourcesWithEqualOrSwappedNames)
+TEST_F(Rigs, SaveAndLoadKeepWeightsIfConstraintSourcesGetEqualOrSwappedNames)
 {
+    // A constraint stores the weight of a source in a property such as "a.Weight". Each source must keep its
+    // weight after the names of the sources have changed.
     for (const EForm form : {eBinary6, eText}) {
         for (const bool haveOneName : {false, true}) {
             SCOPED_TRACE(testing::Message() << form << haveOneName);
             TestScene maker;
             KZemConstraintPosition* tie = KZemConstraintPosition::Create(maker.mScene, "tie");
+            // The sources "a" and "b" have the weights 10 and 11, and animated weights with the keys 20
+            // and 21.
             KZemNode* sources[2];
             for (int i = 0; i < 2; ++i) {
                 KZemNode* side = KZemNode::Create(maker.mScene->GetRootNode(), i ? "right" : "left");
@@ -251,7 +262,7 @@ TEST_F(Rigs, SaveAndLoadKeepWeightsOfConstraintSourcesWithEqualOrSwappedNames)
                 KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
                 curve->KeySetValue(curve->KeyAdd(KTime(0)), float(20 + i));
             }
-            // Now both sources are called "b", or they have swapped their names.
+            // Rename the sources: both are then called "b", or they have swapped their names.
             sources[0]->SetName("b");
             if (!haveOneName) sources[1]->SetName("a");
             ASSERT_EQ(maker.Save(name, form), "");
@@ -284,11 +295,11 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintsAndCharactersOfNestedDocument)
     KZemCharacter::Create(inner, "extra")->SetCharacterLink(eCharacterHips, link);
     KZemControlSetPlug::Create(inner, "plug");
     KZemCache::Create(inner, "cloth");
-    // Saves and loads the scene, and compares everything.
+    // Saves and loads the scene twice, and expects that nothing changes, also in the nested document.
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfEachObject)
+TEST_F(Rigs, SaveAndLoadKeepObjectsOfRarelyUsedClassesAndTheirProperties)
 {
     KZemSdkManager& manager = *testScene.mManager;
     for (const char* className :
@@ -305,10 +316,10 @@ TEST_F(Rigs, SaveAndLoadKeepClassAndPropertiesOfEachObject)
             group->AddDisplayLevel(KZemLodGroup::eByDistance);
             group->AddDisplayLevel(KZemLodGroup::eNeverShown);
         }
-        // Set random values.
+        // Sets random values for the properties.
         ShakeProperties(*object);
     }
-    // Saves and loads the scene, and compares everything.
+    // Saves and loads the scene twice, and expects that nothing changes.
     ExpectToTravel(eBinary);
     ExpectToTravel(eText);
 }
@@ -338,43 +349,50 @@ TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepInheritedEntriesAndValuesOfReferenceClones)
+TEST_F(Rigs, SaveAndLoadKeepTableEntriesAndPropertyValuesThatClonesInherit)
 {
+    // The reference clone "longer" inherits the entry of "table", and has another entry of its own.
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->AddNewEntry().SetSource("inherited");
     KZemBindingTable* longer = table->TypedClone(scene, KZemObject::eReferenceClone);
     longer->SetName("longer");
     longer->AddNewEntry().SetSource("own");
-    // Saves and loads the scene, and compares everything. Inherited entries must not be duplicated.
+    // Saves and loads the scene twice, and expects that nothing changes. The inherited entry must not be
+    // duplicated.
     ExpectToTravel(eText);
 
+    // The reference clone "copy" inherits the value of the property "Mass".
     KZemGenericNode* original = KZemGenericNode::Create(scene, "original");
     KZemTypedProperty<double>(KZemProperty::Create(original, "Mass", DTDouble)).Set(4);
     original->TypedClone(scene, KZemObject::eReferenceClone)->SetName("copy");
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eText), "");
     ASSERT_EQ(next.Load(name), "");
-    // The clone's property has no flags (""), and inherits the value 4.
+    // The first string contains the flags of the property, which has none. The second one is its value.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemGenericNode copy property Mass"], ElementsAre("", "4"));
 }
 
-TEST_F(Rigs, SavedBlendModesMatchTexturesIfTextureIsConnectedTwice)
+TEST_F(Rigs, SaveWritesOneBlendModeForTextureThatIsConnectedTwice)
 {
+    // Loading connects each texture only once. If the file contained two blend modes for "base", the second
+    // one would be assigned to "top".
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "stack");
     KZemTexture* base = KZemTexture::Create(scene, "base");
     for (KZemTexture* input : {base, base, KZemTexture::Create(scene, "top")}) stack->ConnectSrcObject(input);
-    // "base" has the modes 0 and 1, and "top" has the mode 2.
+    // The texture "base" is connected twice, with the modes 0 and 1. "top" has the mode 2.
     for (const int i : {1, 2}) stack->SetTextureBlendMode(i, KZemLayeredTexture::EBlendMode(i));
     TestScene next;
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     ASSERT_EQ(next.Load(name), "");
-    // In the loaded scene, "base" is connected only once, with its first mode. "top" still has the mode 2.
+    // In the loaded scene, "base" has only its first mode, and "top" still has the mode 2.
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemLayeredTexture stack modes"], ElementsAre("0", "2"));
 }
 
-TEST_F(Rigs, LoadingFindsCacheFileByAbsoluteOrRelativePath)
+TEST_F(Rigs, LoadFindsCacheFileByAbsolutePathOrElseByRelativePath)
 {
     const std::string beside = folder.Write("cloth.tkc", ""), elsewhere = folder.Write("other.tkc", "");
+    // The relative and the absolute path in the saved scene, and the absolute and the relative path that the
+    // loaded scene should have.
     const struct {
         std::string mRelative, mAbsolute, mExpected, mExpectedRelative;
     } cases[] = {// Only the relative path leads to a file.
@@ -415,22 +433,27 @@ protected:
     }
 };
 
-TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameOrElseByOrder)
+TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
 {
+    // A character has a slot for each part of the body, such as "Hips". The slots belong to groups, such as
+    // "SPINE". In a file, a group consists of LINK records, and each of them fills a slot.
+    //
+    // Each case contains a group and the names of its LINK records.
     const struct {
         const char* mGroup;
         std::vector<std::string> mNames;
         /// The filled slots, each with the index of its name in `mNames`.
         std::map<int, std::string> mSlots;
     } cases[] = {
-        // The first name isn't empty, so the names determine the slots. "Tail" is unknown, and "Neck1"
-        // belongs to a later group.
+        // The first name isn't empty, so each record fills the slot with its name. "Tail" is unknown, and
+        // "Neck1" belongs to a later group.
         {"SPINE",
          {"Model::Spine3", "Tail", "Neck1", "Hips"},
          {{eCharacterSpine3, "0"}, {eCharacterHips, "3"}}},
-        // "Hips" belongs to an earlier group. After this name, those of the group "SPINE" aren't found.
+        // "Hips" belongs to an earlier group. After this name, the names of the group "SPINE" aren't found.
         {"SPINE", {"Hips", "Spine3"}, {{eCharacterHips, "0"}}},
-        // The first name is empty, so the order determines the slots.
+        // The first name is empty, so the records fill the slots of the group in their order, and the other
+        // names are ignored.
         {"BASE", {"", "Head"}, {{eCharacterHips, "0"}, {eCharacterLeftUpLeg, "1"}}},
         // This group has only one slot.
         {"SPECIAL", {"", "", ""}, {{eCharacterHipsTranslation, "0"}}},
@@ -445,7 +468,8 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameOrElseByOrder)
             const auto slot = facts.find("KZemCharacter x slot " + std::to_string(id));
             if (slot == facts.end()) continue;
             slots[id] = slot->second[0];
-            // The name, and the offsets of translation, rotation, scaling and parent rotation.
+            // Each slot contains a name, and the offsets of translation, rotation, scaling and parent
+            // rotation.
             EXPECT_THAT(slot->second,
                         ElementsAre(slots[id], "0", "0", "0", "0", "5", "0", "1", "1", "1", "0", "0", "0"));
         }
@@ -453,25 +477,30 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameOrElseByOrder)
     }
 }
 
-TEST_F(WrittenRigs, ParentConstraintUsesOffsetRecordOnlyInVersion101)
+TEST_F(WrittenRigs, LoadedParentConstraintUsesOffsetRecordOnlyInVersion101)
 {
+    // The file contains the offsets of the constraint in properties, and those of the first source also in
+    // the record "Offset".
     for (const std::string version : {"Version: 101\n", "Version: 100\n", ""}) {
         std::string body = version + "Offset: 1,2,3,4,5,6,0,0,0\nProperties70: {\n";
         for (const char* property : {"a.Offset Rx", "a.Offset T", "a.Offset R", "b.Offset R"})
             body += std::string("P: \"") + property + "\", \"Translation\", \"\", \"A\",9,9,9\n";
         Facts facts = Read("Constraint", "Parent-Child", body + "}");
+        // Returns the X value of a property.
         const auto x = [&](const std::string& property) {
             return facts["KZemConstraintParent x property " + property].at(1);
         };
-        // In version 101, the record "Offset" replaces the rotation offset of the first source with (1, 2,
-        // 3), and its translation offset with (4, 5, 6). All other X values are 9.
+        // In version 101, the first source "a" has the rotation offset (1, 2, 3) and the translation offset
+        // (4, 5, 6) from the record "Offset". All other values are (9, 9, 9). The string consists of the four
+        // X values.
         EXPECT_EQ(x("a.Offset R") + x("a.Offset T") + x("b.Offset R") + x("a.Offset Rx"),
                   version == "Version: 101\n" ? "1499" : "9999");
     }
 }
 
-TEST_F(WrittenRigs, RecordsWithUnknownOrMissingValuesCanBeRead)
+TEST_F(WrittenRigs, LoadAcceptsRecordsWithUnknownOrMissingValues)
 {
+    // `Read` loads a file with a single object "x". The arguments are its type, its subtype and its records.
     // Unknown blend modes become 0.
     EXPECT_THAT(Read("LayeredTexture", "", "BlendModes: 1,7,-1,3")["KZemLayeredTexture x modes"],
                 ElementsAre("1", "0", "0", "3"));

@@ -68,9 +68,11 @@ protected:
 
 TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
 {
-    // Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
-    // index 1. If U and V are exchanged, this point has the index 2. The last argument is the index that the
-    // loaded cluster should contain.
+    // `ExpectSkinnedPoint` saves and loads a surface with 3 x 2 control points, and a cluster that contains
+    // the point with the index 1. If U and V are exchanged, this point has the index 2.
+    //
+    // `SetApplyFlipUV` exchanges U and V of the surface in the file, but only `SetApplyFlipLinks` changes the
+    // index in the cluster. The last argument is the index that the loaded cluster should contain.
     for (const bool flipUV : {false, true}) {
         for (const bool flipLinks : {false, true}) {
             ExpectSkinnedPoint<KZemNurb>(flipUV, flipLinks, flipLinks ? 2 : 1);
@@ -81,6 +83,8 @@ TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClu
 
 TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
 {
+    // `SetApplyFlipUV` exchanges U and V of a surface in saved files. This also affects the curves on the
+    // surface.
     home.AddSurfaces();
     auto* sail =
         KZemCheckedCast<KZemNurbsSurface>(home.mScene->FindSrcObject(KZemNurbsSurface::ClassId, "sail"));
@@ -107,18 +111,19 @@ TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurfac
     }
 }
 
-TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
+TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfSurfaceWithFlippedUVAndOfItsClones)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
-    // The shape "dent" has the weight 30 in the surface. The clone "twin" gets the weight 70, and the clone
-    // "same" inherits 30.
+    // The surface "urn" has the shape "dent" with the weight 30. Its clone "twin" gets the weight 70, and its
+    // clone "same" inherits the weight 30.
     for (const char* name : {"twin", "same"}) {
         auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
         clone->SetName(name);
         KZemNode::Create(home.mScene->GetRootNode(), name)->SetNodeAttribute(clone);
         if (*name == 't') clone->SetDefaultShape("dent", 70);
     }
+    // Exchange U and V of the surface in the file.
     urn->SetApplyFlipUV(true);
     // Saves the scene, and loads the file into another one.
     Send();
@@ -129,15 +134,17 @@ TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClon
     }
 }
 
-TEST_F(TravellingSurfaces, SavedFileContainsUnloadedShapeOfFlippedSurface)
+TEST_F(TravellingSurfaces, SaveWritesUnloadedShapeOfSurfaceWithFlippedUV)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    // Exchange U and V of the surface in the file.
     urn->SetApplyFlipUV(true);
+    // Unload the shape. This moves its content from memory to a temporary file.
     home.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
     urn->GetShape(0)->ContentUnload();
     ASSERT_FALSE(urn->GetShape(0)->ContentIsLoaded());
-    // Saves the scene, and loads the file into another one. The shape is still unloaded afterwards.
+    // Saves the scene, and loads the file into another one. Afterwards, the original shape is still unloaded.
     Send();
     EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
     const KZemNurb* arrived = FindArrived<KZemNurb>("urn");

@@ -39,8 +39,9 @@ std::vector<KZemXMatrix> Play(KZemScene& scene, const std::vector<KZemNode*>& no
     return matrices;
 }
 
-TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesAndCurrentTake)
+TEST_P(TravellingTakes, SaveAndLoadKeepCurrentTakeAndAnimationOfRandomNodes)
 {
+    // `RandomScene` has nodes with random transforms, and random animation in the takes "walk" and "run".
     for (unsigned seed = 0; seed < 6; ++seed) {
         TestScene testScene, next;
         RandomScene random(testScene.mManager.get(), seed, seed % 2);
@@ -60,7 +61,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesAndCurrentTake)
                 node->mLclTranslation.Set(zemVectorTemplate3<double>(1, double(pick() % 7), 2));
             }
         }
-        // The global matrices of the nodes at several times of each take.
+        // `Play` returns the global matrices of the nodes at several times of each take.
         const std::vector<KZemXMatrix> before = Play(*random.scene, random.nodes);
         random.scene->SetCurrentTake("run");
         // Rename the nodes, so that `FindNodes` finds them in the loaded scene.
@@ -68,6 +69,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesAndCurrentTake)
 
         ASSERT_EQ(testScene.Save(name, GetParam()), "");
         EXPECT_STREQ(random.scene->GetCurrentTakeName(), "run");
+        // Load the file, save the loaded scene, and load it again.
         for (int generation = 1; generation <= 2; ++generation) {
             ASSERT_EQ(next.Load(name), "");
             EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "run");
@@ -89,10 +91,10 @@ void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
         curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
 }
 
-TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfSavedSceneOrElseOfItsNodes)
+TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfNodeIfSavedSceneHasNoValidCurrentTake)
 {
-    // The current takes of the saved scene, of its node, and of the loaded scene. The take "gone" doesn't
-    // exist.
+    // A scene and each of its nodes have a current take. The columns contain the current takes of the saved
+    // scene and of its node, and the expected one of the loaded scene. The take "gone" doesn't exist.
     const struct {
         const char *scene, *node, *opened;
     } cases[] = {{"run", "run", "run"},
@@ -115,6 +117,8 @@ TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfSavedSceneOrElseOfItsNodes)
 
 TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSpan)
 {
+    // `add` adds keys at the given seconds. `set` sets the time span of the take, as hosts do. `getSaved`
+    // saves the scene, and returns the start and the end of the time span in the file.
     KZemScene*& scene = maker.mScene;
     const auto add = [&](std::initializer_list<int> seconds) {
         Key(*scene->FindNodeByName("node"), "walk", seconds);
@@ -137,7 +141,7 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
     scene->CreateTake("walk");
     // A take without keys lasts one second.
     EXPECT_EQ(getSaved(), Span(0, 1));
-    // The time span follows the keys, also in a loaded scene.
+    // The time span is extended to include new keys, also in a loaded scene.
     ASSERT_EQ(maker.Load(name), "");
     add({4, 6});
     EXPECT_EQ(getSaved(), Span(4, 6));
@@ -162,6 +166,8 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
 
 TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
 {
+    // `getSaved` saves and loads the scene, and returns the end of the time span in seconds. `key` adds keys
+    // to a property at the given seconds. `setSpan` sets the end of the time span.
     const auto getSaved = [&] {
         EXPECT_EQ(maker.Save(name, GetParam()), "");
         EXPECT_EQ(maker.Load(name), "");
@@ -223,7 +229,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesInNestedDocument)
     }
 }
 
-TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatOnlyNestedDocumentHas)
+TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatExistsOnlyInNestedDocument)
 {
     KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
     KZemNode* node = KZemNode::Create(shelf, "vase");
@@ -232,6 +238,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatOnlyNestedDocumentHas)
     node->mLclTranslation.GetKFCurve("Y", "fall")->KeyAdd(KTime(1000));
 
     ASSERT_EQ(maker.Save(name, GetParam()), "");
+    // Load the file, save the loaded scene, and load it again.
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
@@ -256,6 +263,8 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
     }
     scene.GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    // The switcher lists the cameras "A" and "B". In the take "cut", it shows "A" and then "B". The value of
+    // each key is the position of a camera in this list, starting at 1.
     for (const char* camera : {"A", "B"}) switcher->AddCameraName(camera);
     scene.CreateTake("cut");
     switcher->CameraIndex.GetKFCurveNode(true, "cut");
@@ -272,14 +281,15 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
         curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
         ASSERT_TRUE(curve) << generation;
         ASSERT_EQ(curve->KeyGetCount(), 2);
-        // The switcher of a loaded scene lists all cameras in the order of the nodes.
+        // A loaded switcher lists all cameras in the order of their nodes, so the keys have other values. But
+        // they must still select "A" and "B".
         EXPECT_STREQ(cameras[int(curve->KeyGetValue(0)) - 1]->GetName(), "A") << generation;
         EXPECT_STREQ(cameras[int(curve->KeyGetValue(1)) - 1]->GetName(), "B") << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
     }
 }
 
-TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
+TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -291,7 +301,8 @@ TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualO
         node->SetDefaultT(KZemVector4(i, 0, 0));
         switcher->AddCameraName("Model::cam");
     }
-    // The take shows the third camera, then the second and the first.
+    // The take shows the third camera, then the second and the first. The value of each key is the position
+    // of a camera in the list of the switcher, starting at 1.
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
     for (int i = 0; i < 3; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(3 - i));
@@ -306,13 +317,15 @@ TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualO
         ASSERT_TRUE(curve) << generation;
         KArrayTemplate<KZemNode*> cameras;
         next.mScene->FillNodeArray(cameras, KZemCamera::ClassId, true);
+        // The loaded switcher still shows the cameras at X = 3, 2 and 1.
         for (int i = 0; i < 3; ++i) {
             const int number = int(curve->KeyGetValue(i));
             ASSERT_TRUE(number >= 1 && number <= 3) << generation;
             KZemVector4 place;
             EXPECT_EQ(cameras[number - 1]->GetDefaultT(place)[0], 3 - i) << generation;
         }
-        // Rename the cameras, and then swap two names and change the order of the nodes.
+        // After the first load, give the cameras different names. After the second load, swap two of the
+        // names and change the order of the nodes.
         if (generation == 1) {
             const char* const names[] = {"cam2", "cam1", "cam3"};
             for (int i = 0; i < 3; ++i) cameras[i]->SetName(names[i]);
@@ -327,7 +340,7 @@ TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualO
     }
 }
 
-TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfExportRenamesThem)
+TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfExportHasRenamedThem)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -337,6 +350,7 @@ TEST_P(TravellingTakes, SavedCameraSwitcherShowsSameCamerasIfExportRenamesThem)
     // Version 6 requires unique names that don't end with a number in parentheses, so its writer renames
     // these.
     const char* const names[] = {"x", "Cam(1)", "x", "Cam(2)"};
+    // The switcher shows these cameras one after the other. They are at X = 1, 2, 3 and 4.
     for (int i = 0; i < 4; ++i) {
         KZemNode* node = KZemNode::Create(scene.GetRootNode(), names[i]);
         node->SetNodeAttribute(KZemCamera::Create(&scene, "lens"));
@@ -415,14 +429,16 @@ protected:
     }
 };
 
-TEST_P(TravellingFilms, SaveAndLoadKeepNodeAndShownCamerasOfCameraSwitcher)
+TEST_P(TravellingFilms, SaveAndLoadKeepCameraSwitcherWithItsNodeAndShownCameras)
 {
-    // Adds the camera switcher "Cuts", which shows a camera at X = 12, and then another one at X = 11.
+    // Adds the node "Cuts" with a camera switcher. The switcher shows a camera at X = 12, and then another
+    // one at X = 11.
     AddFilm(*maker.mScene, "Cuts", 10);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
+        // `GetCuts` returns the X coordinates of the cameras that each switcher shows.
         EXPECT_THAT(GetCuts(*next.mScene), testing::ElementsAre(std::vector<double>{12, 11})) << generation;
         EXPECT_TRUE(next.mScene->FindNodeByName("Cuts")) << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
@@ -431,8 +447,9 @@ TEST_P(TravellingFilms, SaveAndLoadKeepNodeAndShownCamerasOfCameraSwitcher)
 
 TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 {
-    // Adds three switchers, each with two cameras of its own.
+    // Adds three switchers with the same name, each with two cameras of its own.
     for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
+    // The camera settings refer to the second switcher.
     maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
         KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
     // The X coordinates of the cameras that each switcher shows.
@@ -457,6 +474,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
     for (const char* own : {"A film", "Camera Switcher", "The film"}) {
         TestScene film;
         KZemNode* root = film.mScene->GetRootNode();
+        // Adds three switchers, each with two cameras. The cameras of all switchers have the same two names.
         for (const char* cuts : {"Camera Switcher", own, "Cuts"}) AddFilm(*film.mScene, cuts, 10);
         // Make all cameras and switchers children of the root node. The second camera of each switcher then
         // comes before the first.
@@ -488,8 +506,10 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
     }
 }
 
-TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysIsRotatedBySetDefaultR)
+TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysInCurrentTakeIsRotatedBySetDefaultR)
 {
+    // `SetDefaultR` also rotates a node in the current take if its rotation has no keys there. This must also
+    // work for nodes from a file.
     for (const char* node : {"walker", "box"}) {
         KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
         made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));
@@ -511,7 +531,7 @@ TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysIsRotatedBySetDefaultR)
         read->SetDefaultR({0, 0, 90});
         EXPECT_NEAR(read->GetLocalRFromCurrentTake(KTime(0))[2], 90, 1e-9) << node;
     }
-    // The translation still follows its keys.
+    // The translation of "walker" is still animated.
     EXPECT_NEAR(next.mScene->FindNodeByName("walker")->GetLocalTFromCurrentTake(KTime(1000))[0], 1, 1e-5);
 }
 

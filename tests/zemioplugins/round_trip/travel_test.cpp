@@ -67,6 +67,8 @@ protected:
 
 TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
 {
+    // `GatherFacts` describes the content of a scene as strings. `FindMissing` lists what is missing or
+    // different in the second of two descriptions.
     testScene.AddTestContent();
     Facts built = GatherFacts(*testScene.mScene);
     // Make sure that the facts to compare include materials, trim regions and animation.
@@ -108,6 +110,8 @@ TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
 
 TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
 {
+    // A host can release the import options and import the file again. The importer must still list the
+    // takes.
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eEncrypted}) {
         ASSERT_EQ(testScene.Save(name, form), "");
@@ -128,11 +132,12 @@ TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
 TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
 {
     testScene.AddTestContent();
+    // Adds reference clones of objects in this scene, in a nested document and in another root document.
     testScene.AddBorrowedObjects();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
-    // Saving doesn't move the original out of its document.
+    // The original of the clone "bent tile" is still in the other root document.
     const KZemDocument* home = testScene.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
     EXPECT_TRUE(home && home->IsARootDocument() && home != testScene.mScene);
     Facts first;
@@ -147,12 +152,13 @@ TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
     }
 }
 
-TEST_F(Travel, LoadReplacesTargetSceneWithoutChangingOtherOpenScene)
+TEST_F(Travel, LoadReplacesContentOfSceneWithoutChangingOtherOpenScene)
 {
     testScene.AddTestContent();
     testScene.AddBorrowedObjects();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     const Facts saved = GatherFacts(*testScene.mScene);
+    // The expected content of the loaded scene: what the file contains if no other scene is open.
     TestScene alone;
     ASSERT_EQ(alone.Load(name), "");
     const Facts expected = GatherFacts(*alone.mScene);
@@ -171,7 +177,9 @@ TEST_F(Travel, LoadReplacesTargetSceneWithoutChangingOtherOpenScene)
 
 TEST_F(Travel, LoadIgnoresConnectionsThatWouldPutSceneIntoNestedDocument)
 {
-    // Each record connects the scene, which has the id 1, as a source of a nested document or its node.
+    // The scene has the id 1, its nested document "shelf" the id 2, and the node "vase" in this document the
+    // id 3. Each record connects the scene as a source of the document, of the node, or of a property of the
+    // node.
     for (const char* record : {R"(C: "OO",1,2)", R"(C: "OO",1,3)", R"(C: "EP",3, "LookAtProperty")"}) {
         folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
 Documents: {
@@ -220,7 +228,7 @@ TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
     }
 }
 
-TEST_F(Travel, PythonProgramFindsSameContentInVersion7File)
+TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion7File)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
@@ -238,12 +246,14 @@ TEST_F(Travel, PythonProgramFindsSameContentInVersion7File)
     }
 }
 
-TEST_F(Travel, Version7FileWrittenByPythonProgramCanBeLoadedAndSaved)
+TEST_F(Travel, LoadAndSaveKeepContentOfVersion7FileWrittenByPythonProgram)
 {
-    // Binary files with little or big endian numbers and text files. The number is a random seed.
+    // The Python program writes a binary file with little or big endian numbers, or a text file. The number
+    // is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
         RunOtherProgram("write", how);
+        // The content that the program finds in its own file.
         const Facts theirs = AskOtherProgram();
         for (int generation = 1; generation <= 2; ++generation) {
             TestScene next;
@@ -254,11 +264,12 @@ TEST_F(Travel, Version7FileWrittenByPythonProgramCanBeLoadedAndSaved)
     }
 }
 
-TEST_F(Travel, PythonProgramFindsSameContentInVersion6File)
+TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion6File)
 {
     program = "earlier_program.py";
     testScene.AddTestContent();
-    // Create the videos and names that the files contain, so that the facts are equal.
+    // Saving in version 6 adds videos and changes names. Do this now, so that the scene and the file have the
+    // same content.
     testScene.mScene->ConnectVideos();
     KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemWriterZem6(*testScene.mManager, *exporter, 0).PreprocessScene(*testScene.mScene);
@@ -272,13 +283,15 @@ TEST_F(Travel, PythonProgramFindsSameContentInVersion6File)
     }
 }
 
-TEST_F(Travel, Version6FileWrittenByPythonProgramCanBeLoadedAndSaved)
+TEST_F(Travel, LoadAndSaveKeepContentOfVersion6FileWrittenByPythonProgram)
 {
     program = "earlier_program.py";
-    // Binary files with little or big endian numbers and text files. The number is a random seed.
+    // The Python program writes a binary file with little or big endian numbers, or a text file. The number
+    // is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
         RunOtherProgram("write", how);
+        // The content that the program finds in its own file.
         const Facts theirs = AskOtherProgram();
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
@@ -335,6 +348,8 @@ Eigen::MatrixX4d SkinPoints(KZemScene& scene)
 
 TEST_F(Travel, SaveAndLoadKeepDeformationOfSkinnedMesh)
 {
+    // Saves and loads random meshes with bones. The bones must move the control points to the same positions
+    // as before.
     std::mt19937 random(1);
     const auto any = [&](double low, double high) {
         std::uniform_real_distribution<double> number(low, high);

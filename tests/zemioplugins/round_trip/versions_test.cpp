@@ -96,18 +96,21 @@ protected:
 TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
 {
     testScene.AddTestContent();
+    // Loading a file of version 6 moves the textures of meshes to the materials. Do this now, so that
+    // loading changes nothing later.
     testScene.MoveTexturesToMaterials();
     Facts built = GatherFacts(*testScene.mScene);
     // Saving creates videos for the textures, so the list of objects changes.
     built.erase("objects");
     // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
     const std::vector<Facts> files = SaveThroughVersions();
+    // Nothing is missing after the first load, and nothing changes afterwards.
     EXPECT_EQ(FindMissing(built, files[0]), "");
     for (size_t i = 1; i < files.size(); ++i)
         EXPECT_EQ(FindMissing(files[0], files[i]) + FindMissing(files[i], files[0]), "") << i;
 }
 
-TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
+TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenSceneExceptNames)
 {
     testScene.AddTestContent();
     AddRug(*testScene.mScene);
@@ -118,7 +121,8 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
     for (const char* version : {"ZEM200508_QD70", "ZEM60_QD60", "ZEM200602_QD75", "ZEM200608", "ZEM200611",
                                 "ZEM200900", "ZEM201000", "ZEM200900v7", ""}) {
         for (const EForm form : {eBinary6, eText6, eBinary}) {
-            // Exports the scene, and compares a dump of the open scene with the one from before.
+            // Exports the scene, restores the names that the export has changed, and returns a dump of the
+            // open scene.
             EXPECT_EQ(SaveForVersion(form, version), dump) << version << " " << form;
             const Facts after = GatherFacts(*testScene.mScene);
             EXPECT_EQ(FindMissing(before, after) + FindMissing(after, before), "") << version << " " << form;
@@ -137,6 +141,7 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
 
 TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImportedFile)
 {
+    // The value for version 5.8 is 5800.
     const struct {
         EForm form;
         int version;
@@ -149,6 +154,7 @@ TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImport
             EXPECT_EQ(exporter->GetFileHeaderInfo()->mFileVersion, c.version);
             exporter->Destroy();
         } else {
+            // Exporters can't write version 5, so `Save` uses the writer directly.
             EXPECT_EQ(testScene.Save(name, c.form), "");
         }
         KZemImporter* importer = KZemImporter::Create(testScene.mManager.get(), "");
@@ -165,15 +171,15 @@ TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImport
     }
 }
 
-TEST_F(TravelThroughVersions, LoadingVersion6DisconnectsReplacedMaterialsFromShader)
+TEST_F(TravelThroughVersions, ShaderLoadedFromVersion6IsConnectedOnlyToMaterialsInScene)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
     ASSERT_EQ(testScene.Load(name), "");
     const KZemObject* shader = testScene.mScene->FindSrcObject(KZemImplementation::ClassId, "satin");
     ASSERT_TRUE(shader);
-    // The two nodes of the mesh use the material with different textures. So two new materials replace the
-    // original one, which isn't in the scene any more.
+    // The shader belongs to the material "red", which two nodes use with different textures. So two new
+    // materials have replaced "red" in the loaded scene. The shader must be connected only to these.
     EXPECT_EQ(shader->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 2);
     for (int i = 0; KZemObject* material = shader->GetSrcObject(KZemSurfaceMaterial::ClassId, i); ++i)
         EXPECT_EQ(material->GetDocument(), testScene.mScene);
@@ -183,9 +189,10 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
 {
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
+    // Adds reference clones of objects in this scene, in a nested document and in another root document.
     testScene.AddBorrowedObjects();
-    // Saving gives these attributes the names of their nodes. Set the names now, so that saving doesn't
-    // change the facts.
+    // Saving gives the producer cameras and the camera switcher the names of their nodes. Set these names
+    // now, so that saving doesn't change the facts.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
         camera->GetNodeAttribute()->SetName(camera->GetName());
     Facts built = GatherFacts(*testScene.mScene);

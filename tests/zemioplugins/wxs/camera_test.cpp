@@ -12,8 +12,9 @@ protected:
     camerawxs* mCamera = nullptr;
 };
 
-TEST_F(WxsCamera, GetAndPutKeepEveryField)
+TEST_F(WxsCamera, GetCameraAndPutCameraKeepAllFields)
 {
+    // The camera has a position, a target, a roll angle and a focal length, and a near and a far range.
     const std::string file =
         Scene(Object("eye", Chunk(N_CAMERA, Floats(1, 2, 3, 4, 5, 6, 7, 80) + Chunk(CAM_SEE_CONE) +
                                                 Chunk(CAM_RANGES, Floats(8, 9)))));
@@ -26,11 +27,12 @@ TEST_F(WxsCamera, GetAndPutKeepEveryField)
     databasewxs* target = Create();
     PutCamerawxs(target, mCamera);
     EXPECT_EQ(Save(target), file);
-    // Getting and putting a camera also report each failed allocation.
+    // Copies the camera again, with one more available block of memory each time. Until there is enough
+    // memory, the lack of memory must be reported.
     ExpectLackOfMemoryIsReported(file, GetCameraByIndexwxs, PutCamerawxs, ReleaseCamerawxs);
 }
 
-TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsExtendedData)
+TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsItsExtendedData)
 {
     const std::string other = Object("b", Chunk(N_CAMERA, Floats(0, 0, 0, 0, 0, 0, 0, 50)));
     databasewxs* database = Load(Scene(Object("a", Chunk(N_TRI_OBJECT, ExtendedData())) + other));
@@ -41,6 +43,7 @@ TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsExtendedData)
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
     EXPECT_EQ(mCamera, nullptr);
 
+    // Replace the mesh "a" with a camera that has default values.
     InitCamerawxs(&mCamera);
     std::strcpy(mCamera->name, "a");
     PutCamerawxs(database, mCamera);
@@ -52,8 +55,9 @@ TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsExtendedData)
     EXPECT_EQ(Save(database), Scene(other + Object("a", Chunk(N_CAMERA, defaults + ExtendedData()))));
 }
 
-TEST_F(WxsCamera, PutCameraRejectsProjectDatabases)
+TEST_F(WxsCamera, PutCameraRejectsDatabaseOfProject)
 {
+    // Cameras can be added only to scenes.
     InitCamerawxs(&mCamera);
     PutCamerawxs(Create(WXS_PROJECT_FILE), mCamera);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_DATABASE});

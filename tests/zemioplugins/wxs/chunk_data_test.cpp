@@ -78,19 +78,22 @@ std::vector<std::pair<ulongwxs, std::string>> EveryKindOfRecord()
     };
 }
 
-TEST_F(WxsChunkData, CopiedRecordIsSavedUnchangedAfterSourceIsReleased)
+TEST_F(WxsChunkData, CopyChunkDataMakesCopyThatDoesNotNeedSourceChunkOrItsFile)
 {
+    // `EveryKindOfRecord` returns tags of chunks, each with an example of the content.
     for (const auto& [tag, content] : EveryKindOfRecord()) {
         const Tree copy(Make(tag));
         CopyChunkDatawxs(Load(Chunk(tag, content)).get(), copy.get());
+        // The source chunk no longer exists. Close its file too.
         ReleaseAllFileswxs();
         EXPECT_EQ(Save(copy), Chunk(tag, content)) << ChunkTagToStringwxs(tag);
         EXPECT_EQ(TakeErrors(), Codes{}) << ChunkTagToStringwxs(tag);
     }
 }
 
-TEST_F(WxsChunkData, ReadChunkDataStoresFieldsInMatchingMembers)
+TEST_F(WxsChunkData, ReadChunkDataReturnsRecordWithFieldsOfChunk)
 {
+    // `read` loads a chunk with the given tag and content, and returns its record.
     Tree tree;
     const auto read = [&](ulongwxs tag, const std::string& content) {
         tree = Load(Chunk(tag, content));
@@ -105,7 +108,7 @@ TEST_F(WxsChunkData, ReadChunkDataStoresFieldsInMatchingMembers)
     const auto* map =
         static_cast<meshmapwxs*>(read(MESH_TEXTURE_INFO, Bytes(ushortwxs{2}, 7.f) + Filler(76) + Bytes(8.f)));
     EXPECT_EQ(Bytes(map->maptype, map->tilex, map->ch), Bytes(ushortwxs{2}, 7.f, 8.f));
-    // The last byte isn't a complete item.
+    // The chunk contains three numbers. The last byte, "x", isn't a complete number.
     const auto* masks = static_cast<arraydatawxs<ulongwxs>*>(read(SMOOTH_GROUP, Bytes(1, 2, 4) + "x"));
     ASSERT_EQ(masks->count, 3);
     EXPECT_EQ(masks->items[2], 4u);
@@ -117,6 +120,8 @@ TEST_F(WxsChunkData, ReadChunkDataStoresFieldsInMatchingMembers)
 
 TEST_F(WxsChunkData, CountOfNullArrayIsWrittenAsZero)
 {
+    // The record contains a name and an array of faces. The array is null, although its count is 3. The file
+    // contains an empty name and the count 0.
     const Tree group(Make(MSH_MAT_GROUP));
     static_cast<matgroupdatawxs*>(InitChunkDatawxs(group.get()))->faces.count = 3;
     EXPECT_EQ(Save(group), Chunk(MSH_MAT_GROUP, "\0\0\0"s));
@@ -124,6 +129,8 @@ TEST_F(WxsChunkData, CountOfNullArrayIsWrittenAsZero)
 
 TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
 {
+    // A damaged file can contain huge sizes, which must not lead to huge allocations. `Header` returns a
+    // chunk header with the given length, and `Filler` returns the given number of bytes.
     const std::string manyKeys = Bytes(ushortwxs{0}, 0, 0, 0x7FFFFFF);
     const std::string cases[] = {
         // Two points need 24 bytes, but the chunk has only 23.
@@ -156,8 +163,9 @@ TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
     }
 }
 
-TEST_F(WxsChunkData, CopyReportsLackOfMemoryAndKeepsSourceIntact)
+TEST_F(WxsChunkData, CopyChunkDataReportsLackOfMemoryAndKeepsSourceIntact)
 {
+    // `EveryKindOfRecord` returns tags of chunks, each with an example of the content.
     for (const auto& [tag, content] : EveryKindOfRecord()) {
         Codes errors = {ERR_NO_MEM};
         // Allow one more allocation in each round, until the copy succeeds.
@@ -170,14 +178,16 @@ TEST_F(WxsChunkData, CopyReportsLackOfMemoryAndKeepsSourceIntact)
             }
             errors = TakeErrors();
             EXPECT_EQ(errors, Codes(errors.size(), ERR_NO_MEM));
+            // After a failure, the source can still be saved. After a success, the copy is complete.
             ASSERT_EQ(Save(errors.empty() ? copy : tree), Chunk(tag, content)) << ChunkTagToStringwxs(tag);
             ReleaseAllFileswxs();
         }
     }
 }
 
-TEST_F(WxsChunkData, ReadingArrayWithoutEnoughMemorySetsReaderError)
+TEST_F(WxsChunkData, ReadChunkDataSetsErrorOfReaderIfThereIsNoMemoryForArray)
 {
+    // A program that reads files can set `readererrorwxs` to be informed about errors.
     const Tree tree = Load(Chunk(POINT_ARRAY, Bytes(ushortwxs{1}) + Filler(12)));
     KError error;
     readererrorwxs = &error;
@@ -187,7 +197,7 @@ TEST_F(WxsChunkData, ReadingArrayWithoutEnoughMemorySetsReaderError)
         ReadChunkDatawxs(tree.get());
     }
     readererrorwxs = nullptr;
-    // This error means that the data of a chunk can't be read.
+    // The id 10 means that the data of a chunk can't be read.
     EXPECT_EQ(error.GetLastErrorID(), 10);
     EXPECT_EQ(static_cast<arraydatawxs<pointwxs>*>(tree->data)->count, 0);
     EXPECT_EQ(TakeErrors(), Codes{ERR_NO_MEM});

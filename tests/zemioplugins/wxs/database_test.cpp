@@ -27,6 +27,7 @@ chunkwxs* Find(databasewxs* database, const char* name)
 
 TEST_F(WxsDatabase, NewDatabaseHasRequestedTypeAndRelease2)
 {
+    // In release 2 of the format, the chunks M3D_VERSION and MESH_VERSION contain 3, and KFHDR starts with 5.
     const Bytes sections = Chunk(MDATA, Chunk(MESH_VERSION, Dword(3))) +
                            Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(30)));
     const std::pair<ulongwxs, Bytes> cases[] = {
@@ -45,7 +46,7 @@ TEST_F(WxsDatabase, NewDatabaseHasRequestedTypeAndRelease2)
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
 }
 
-TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSaveWritesRelease2)
+TEST_F(WxsDatabase, LoadedDatabaseHasReleaseOfItsVersionNumbersUntilSavedAsRelease2)
 {
     // The version of the scene and its meshes, the revision of the keyframer data, and the release that both
     // numbers belong to. Unknown numbers count as release 3.
@@ -69,8 +70,9 @@ TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSaveWritesRelease2)
     EXPECT_EQ(GetKfReleasewxs(Load(Chunk(M3DMAGIC))), WXS_RELEASE_3);
 }
 
-TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
+TEST_F(WxsDatabase, FindingObjectsNodesOrMaterialsInUnsuitableDatabaseReportsError)
 {
+    // A file that starts with MATMAGIC has an unknown type, so its materials aren't loaded.
     databasewxs* foreign = Load(Chunk(MATMAGIC, Material("a")));
     EXPECT_EQ(GetDatabaseTypewxs(foreign), WXS_UNKNOWN_FILE);
     EXPECT_EQ(foreign->topchunk->children, nullptr);
@@ -80,8 +82,10 @@ TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
         Codes ofObjects, ofMaterials;
     } cases[] = {
         {nullptr, {ERR_INVALID_ARG}, {ERR_INVALID_ARG}},
+        // A database without chunks.
         {Empty(), {ERR_INVALID_DATABASE}, {ERR_INVALID_DATABASE}},
         {foreign, {ERR_WRONG_DATABASE}, {ERR_WRONG_DATABASE}},
+        // A material library contains no objects or nodes.
         {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}, {}},
         // A material has no name.
         {Load(Scene(Material("a") + Chunk(MAT_ENTRY), "")), {}, {ERR_INVALID_ARG}},
@@ -99,7 +103,7 @@ TEST_F(WxsDatabase, FindingObjectsNodesAndMaterialsReportsUnsuitableDatabase)
     }
 }
 
-TEST_F(WxsDatabase, FailedLoadRecordsCauseAndThenGeneralErrors)
+TEST_F(WxsDatabase, FailedLoadRecordsCauseFirstAndThenMoreGeneralErrors)
 {
     // The file ends in the first header.
     Load("MM");
@@ -109,12 +113,15 @@ TEST_F(WxsDatabase, FailedLoadRecordsCauseAndThenGeneralErrors)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_CHUNK, ERR_READING_DATABASE, ERR_CREATING_DATABASE}));
 }
 
-TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsThatContainTag)
+TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsThatContainChunkWithTag)
 {
+    // The objects are the omnilight "a", the mesh "b", the spotlight "c" and the mesh "d".
     databasewxs* database = Load(Scene(Object("a", kOmni) + Object("b", kMesh + kSpotlight) +
                                            Object("c", kSpot) + Object("d", kOtherMesh),
                                        ""));
-    // "b" contains a DL_SPOTLIGHT chunk, but isn't a spotlight, because the chunk isn't part of a light.
+    // For each tag, the names of the objects with the indices 0, 1 and 2. "none" means that there is no such
+    // object. "b" contains a DL_SPOTLIGHT chunk, but isn't a spotlight, because the chunk isn't part of a
+    // light.
     const std::pair<ulongwxs, Names> cases[] = {
         {N_TRI_OBJECT, {"b", "d", "none"}},
         {N_DIRECT_LIGHT, {"a", "c", "none"}},
@@ -156,17 +163,21 @@ TEST_F(WxsDatabase, DeleteObjectByNameDeletesOnlyFirstObjectWithName)
     EXPECT_EQ(Save(database), Scene(Object("a", kSpot), ""));
 }
 
-TEST_F(WxsDatabase, ObjectIsFoundByChangedNameAfterListIsMarkedStale)
+TEST_F(WxsDatabase, ObjectIsFoundByNewNameAfterObjectListIsMarkedAsStale)
 {
+    // A database caches the names of its objects. If a host changes a name directly, it has to mark the list
+    // of objects as stale.
     databasewxs* database = Load(Scene(Object("a", kMesh) + Object("b", kMesh), ""));
     chunkwxs* object = Find(database, "a");
     char& name = *static_cast<textdatawxs*>(ReadChunkDatawxs(object))->text;
 
+    // Rename the object, and set the flag directly.
     name = 'x';
     database->objectliststale = true;
     EXPECT_EQ(Find(database, "x"), object);
 
     DeleteObjectByNamewxs(database, "b");
+    // Rename it again, and set the flag with the function.
     name = 'y';
     MarkObjectListStalewxs(database);
     EXPECT_EQ(Find(database, "y"), object);
@@ -181,6 +192,7 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     databasewxs* second = Load(bytes);
     CopyObjectByNamewxs(target, first, "a");
     CopyObjectByIndexwxs(target, first, N_DIRECT_LIGHT, 0);
+    // This mesh replaces the first "a".
     CopyObjectByNamewxs(target, second, "a");
     // Missing objects, and copies to the same database, have no effect.
     CopyObjectByNamewxs(target, second, "missing");
@@ -193,9 +205,10 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     EXPECT_EQ(Save(target), Scene(Object("b", kOmni) + Object("a", kOtherMesh), ""));
 }
 
-TEST_F(WxsDatabase, NodesAreListedByNodeNameAndInstanceName)
+TEST_F(WxsDatabase, NodeWithInstanceNameIsListedByBothNames)
 {
-    // The first node isn't listed, because it has no header with a name.
+    // The node "box" with the instance name "b1" is listed as "box.b1". Nodes without an instance name are
+    // listed by their own name. The first node isn't listed, because it has no header with a name.
     databasewxs* database =
         Load(Scene("", Chunk(OBJECT_NODE_TAG) + Node(OBJECT_NODE_TAG, 0, "box", -1, Instance("b1")) +
                            Node(LIGHT_NODE_TAG, 1, "box") + Node(OBJECT_NODE_TAG, 2, "lid")));
@@ -215,8 +228,9 @@ TEST_F(WxsDatabase, NodesAreListedByNodeNameAndInstanceName)
     ReleaseNameListwxs(&names);
 }
 
-TEST_F(WxsDatabase, CopyingOrDeletingCameraOrSpotlightNodeIncludesItsTarget)
+TEST_F(WxsDatabase, CopyingOrDeletingCameraOrSpotlightNodeIncludesItsTargetNode)
 {
+    // The target of a camera or a spotlight has a node of its own, with the same name.
     const std::pair<ulongwxs, ulongwxs> cases[] = {{CAMERA_NODE_TAG, TARGET_NODE_TAG},
                                                    {SPOTLIGHT_NODE_TAG, L_TARGET_NODE_TAG}};
     for (const auto& [tag, targetTag] : cases) {
@@ -245,7 +259,7 @@ Codes SettingsOf(databasewxs* database)
     return {anim.length, anim.curframe, seg.use, seg.begin, seg.end};
 }
 
-TEST_F(WxsDatabase, KeyframerSettingsHaveDefaultsAndCanBeCopied)
+TEST_F(WxsDatabase, GetKfSettingsReturnsDefaultsAndCopyKfSettingsReplacesThem)
 {
     databasewxs* database = Load(Chunk(M3DMAGIC));
     // Length, current frame, whether there is a segment, and start and end of the segment.
@@ -277,8 +291,9 @@ TEST_F(WxsDatabase, PutKfSettingsReplacesSettingsThatWereReadFromFile)
     EXPECT_EQ(Save(database), Scene("", Chunk(KFCURTIME, Dword(9)), 70));
 }
 
-TEST_F(WxsDatabase, ProjectCanContainObjectsAndNodesInNestedSceneChunk)
+TEST_F(WxsDatabase, ObjectsAndNodesInNestedSceneOfProjectAreFound)
 {
+    // In some projects, the objects and nodes are in a scene that is nested in the project.
     const Bytes inner = Scene(Object("a", Chunk(N_TRI_OBJECT)), Node(OBJECT_NODE_TAG, 0, "a"));
     databasewxs* database = Load(Chunk(CMAGIC, inner));
     EXPECT_EQ(GetMeshCountwxs(database), 1u);
