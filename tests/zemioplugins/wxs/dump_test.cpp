@@ -51,35 +51,41 @@ protected:
     }
 };
 
-TEST_F(WxsDump, PrintsChunkTreeIndentedByDepth)
+TEST_F(WxsDump, DumpFunctionsIndentChunksChecksumsAndKeysByDepth)
 {
     EXPECT_STREQ(IndentStringwxs(-1), "");
-    // The indentation ends at 14 levels of 3 characters.
+    // Each level adds three characters, "|  ". After 14 levels, the indentation doesn't grow.
     EXPECT_EQ(std::strlen(IndentStringwxs(15)), 42u);
 
+    // An M3DMAGIC chunk with two children. `first`, `second` and `third` are the printed headers of these
+    // three chunks.
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(M3D_VERSION, Dword(3)) + Chunk(MDATA)))->topchunk;
     const std::string first = "\nChunk M3DMAGIC (4d4dH) \nLength is 22 (16H) \n";
     const std::string second = "\n|  Chunk M3D_VERSION (2H) \n|  Length is 10 (aH) \n";
     const std::string third = "\n|  Chunk MDATA (3d3dH) \n|  Length is 6 (6H) \n";
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + "|  Version 3\n" + third);
-    // Printing doesn't keep the records in memory.
+    // The version was read from the file for printing, but isn't kept in memory.
     EXPECT_EQ(top->children->data, nullptr);
     EXPECT_EQ(Printed(DumpChunkChecksumswxs, top, 0), first + "Checksum Of 35509\n" + second +
                                                           "|  Checksum Of 15\n" + third +
                                                           "|  Checksum Of 15683\n");
-    // At this level, records aren't printed.
+    // The level WXS_DUMP_HEADERS leaves out the records of chunks, such as the version.
     SetDumpLevelwxs(WXS_DUMP_HEADERS);
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + third);
 
-    // The flags of a key select which of its values are printed.
+    // The flags of a key select which of its values are printed. They don't select the two values 9. The last
+    // argument is the depth, 2.
     const keyheaderwxs key = {10, WXS_KEY_TENSION | WXS_KEY_BIAS | WXS_KEY_EASE_FROM, 0.5f, 9, -1, 9, 2};
     EXPECT_EQ(Printed(DumpKeyHeaderwxs, &key, 2), "|  |  Frame 10, Tens 0.50, Bias -1.00, Ease from 2.00\n");
 }
 
-TEST_F(WxsDump, PrintsRecordsOfChunksAsText)
+TEST_F(WxsDump, DumpChunkDataPrintsRecordsOfChunksAsText)
 {
+    // What is printed for the track header and the key that `OneKey` adds before a value.
     const std::string track = "1 Keys, 1a Flags.\nFrame 7\n";
-    // `withoutElements` is the text without array items and the names of flags, if it differs from `lines`.
+    // `record` is the data of a chunk, and `lines` the text that is printed for it. The level WXS_DUMP_DATA
+    // leaves out array items and the names of node flags. `withoutElements` is the text at this level, if it
+    // differs.
     const struct {
         ulongwxs tag;
         Bytes record;
@@ -111,7 +117,7 @@ TEST_F(WxsDump, PrintsRecordsOfChunksAsText)
         {HOT_TRACK_TAG, OneKey(Floats({4})), track + "Hotspot angle of 4\n"},
         {MORPH_TRACK_TAG, OneKey(Text("smile")), track + "Morph to smile\n"},
         {HIDE_TRACK_TAG, OneKey(""), track},
-        {0x7777, "unknown", ""},
+        {0x7777, "unknown", ""},  // Records of unknown chunks aren't printed.
     };
     for (const auto& c : cases) {
         chunkwxs* chunk = LoadChunk(Chunk(c.tag, c.record));
@@ -122,13 +128,14 @@ TEST_F(WxsDump, PrintsRecordsOfChunksAsText)
     }
 }
 
-TEST_F(WxsDump, PrintsChunksOfEveryTagWithMissingOrEmptyRecord)
+TEST_F(WxsDump, DumpChunkDataPrintsChunksOfEveryTagWithMissingOrEmptyRecord)
 {
     for (ulongwxs tag = 0; tag <= 0xFFFF; ++tag) {
         chunkwxs* chunk = nullptr;
         InitChunkAswxs(&chunk, tag);
+        // The chunk has no record yet, so only its header is printed.
         const std::string header = Printed(DumpChunkDatawxs, chunk, 0);
-        // Adds an empty record. The address sanitizer detects if printing reads beyond its end.
+        // Adds a record filled with zeros. The address sanitizer detects if printing reads beyond its end.
         InitChunkDatawxs(chunk);
         const std::string text = Printed(DumpChunkDatawxs, chunk, 0);
         ReleaseChunkwxs(&chunk);
@@ -138,9 +145,10 @@ TEST_F(WxsDump, PrintsChunksOfEveryTagWithMissingOrEmptyRecord)
     }
 }
 
-TEST_F(WxsDump, PrintingStopsAndRecordsErrorOnFailure)
+TEST_F(WxsDump, PrintingRecordsErrorForDamagedChunkFailedWriteAndNullArgument)
 {
-    // The POINT_ARRAY claims 900 points, but contains none. So nothing is printed after its length.
+    // The POINT_ARRAY claims 900 points, but contains none. Printing stops after its header, so the MDATA
+    // chunk isn't printed.
     chunkwxs* top = Load(Chunk(M3DMAGIC, Chunk(POINT_ARRAY, Word(900)) + Chunk(MDATA)))->topchunk;
     EXPECT_THAT(Printed(DumpChunkDatawxs, top, 0), EndsWith("Length is 8 (8H) \n"));
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
@@ -153,19 +161,21 @@ TEST_F(WxsDump, PrintingStopsAndRecordsErrorOnFailure)
     std::fclose(full);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRITING_FILE});
 
-    // Null arguments are errors too.
+    // Null arguments cause an error and print nothing.
     EXPECT_EQ(Printed(PrintMeshwxs, nullptr) + Printed(PrintMaterialwxs, nullptr) +
                   Printed(DumpChunkDatawxs, nullptr, 0),
               "");
     EXPECT_EQ(TakeErrors(), Codes(3, ERR_INVALID_ARG));
 }
 
-TEST_F(WxsDump, PrintMaterialShowsSettingsAndUsedMaps)
+TEST_F(WxsDump, PrintMaterialPrintsSettingsAndMapsWithFileNames)
 {
     materialwxs material = {};
     std::strcpy(material.name, "Brass");
     material.diffuse = {1, 2, 3};
     material.shading = WXS_SHADING_METAL;
+    // The text for a material without maps. `Short` removes the zeros after the decimal point: 1.000000
+    // becomes 1.
     const std::string plain =
         "Materialswxs structure contents:\n\nName: Brass\nAmbient: r: 0, g: 0, b: 0\nDiffuse: r: 1, g: 2, b: "
         "3\n"
@@ -174,12 +184,13 @@ TEST_F(WxsDump, PrintMaterialShowsSettingsAndUsedMaps)
         "Subtractive Transparency\n";
     EXPECT_EQ(Short(Printed(PrintMaterialwxs, &material)), plain);
 
+    // Adds an automatic reflection map, and two maps with file names.
     material.useauto = material.flatmirror = 1;
     std::strcpy(material.reflect.name, "SKY");
     std::strcpy(material.bump.name, "DENTS");
     material.bump.percent = 2;
     material.bump.tiling = WXS_DECAL;
-    material.bump.source = 77;  // Not a valid source.
+    material.bump.source = 77;  // Unknown, so no source is printed.
     const std::string map = Short(Printed(PrintTexMapwxs, &material.bump));
     EXPECT_THAT(map,
                 StartsWith("   Name: DENTS\n   Strength: 2\n   Tiling: Decal\n   Pyramidal Map Filtering\n"));
@@ -204,7 +215,9 @@ TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
     mesh.vertexarray = points;
     mesh.smootharray = smoothing;
     mesh.locmatrix[10] = 5;
-    // The smoothing groups are bits. Groups 0 and 1 aren't listed, because their only face belongs to both.
+    // `Short` removes the zeros after the decimal point. The smoothing groups of a face are bits: 3 means the
+    // groups 0 and 1, 4 the group 2, and 0x80000000 the group 31. The groups 0 and 1 aren't listed, because
+    // their only face belongs to both.
     EXPECT_EQ(
         Short(Printed(PrintMeshwxs, &mesh)),
         "Meshwxs structure contents:\n\nName: box\nObject Flags: vislofter isfrozen\nNumber of vertices: 3\n"
@@ -214,6 +227,7 @@ TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
 
     mesh.nmats = 2;
     mesh.matarray = groups;
+    // The source code defines a variable for each array. Their names start with the last argument, "my".
     const std::string source = Short(Printed(PrintMeshAsSourcewxs, &mesh, "my"));
     EXPECT_THAT(source, StartsWith("pointwxs myverts[3] = {\n   {1, 2, 3}, {4, 5, 6},\n   {7, 8, 9}\n};\n\n"
                                    "ulongwxs mysmooth[3] = {\n   0x3, 0x4, 0x80000000\n};\n\n"

@@ -7,21 +7,24 @@ namespace {
 
 using WxsErrors = ChunkFixture;
 
-TEST_F(WxsErrors, StackKeeps19ErrorsAndRecordsOverflow)
+TEST_F(WxsErrors, ErrorListKeeps19ErrorsAndReportsOverflow)
 {
+    // `ftkerrwxs` is true while an error is pending.
     PushErrListwxs(NO_FTK_ERRORS);  // Ignored.
     EXPECT_FALSE(ftkerrwxs);
     for (int i = 0; i < 21; ++i) PushErrListwxs(ERR_NO_MEM);
+    // `TakeErrors` returns the errors and clears the list.
     EXPECT_EQ(TakeErrors(), Codes(19, ERR_NO_MEM));
-    // The last entry reports the overflow. Clearing the stack keeps this entry.
+    // The entry with the index 20 reports the overflow. It is kept when the list is cleared, but is no longer
+    // a pending error.
     EXPECT_STREQ(ReturnErrListwxs()[20].text, "N_ERRORS: More errors were reported then could be recorded.");
     EXPECT_FALSE(ftkerrwxs);
 }
 
-TEST_F(WxsErrors, DumpPrintsLatestErrorFirst)
+TEST_F(WxsErrors, DumpErrListPrintsLatestErrorFirst)
 {
     EXPECT_THAT(Written([] {
-                    // The codes 20 and 23 have no description.
+                    // 11 is ERR_OPENING_FILE, and 13 is ERR_READING_FILE. 20 and 23 have no description.
                     for (ulongwxs code : {11, 13, 20, 23}) PushErrListwxs(code);
                     DumpErrListwxs(GetCurrentStreamwxs());
                 }),

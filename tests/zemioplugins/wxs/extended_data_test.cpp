@@ -60,8 +60,10 @@ chunkwxs* EntryOfBytes(const char* appName, const char* value)
     return entry;
 }
 
-TEST_F(WxsExtendedData, EntriesCanBeListedAndReadByIndexOrAppName)
+TEST_F(WxsExtendedData, EntriesAreListedAndFoundByIndexOrApplicationName)
 {
+    // Applications can add entries with their own data to a mesh. `Content` returns an entry that starts with
+    // the name of its application. The second and the fourth entry have no such name.
     const std::vector<Bytes> contents = {Content("A", "one"), "foreign bytes", Content("B", "two") + "tail",
                                          ""};
     databasewxs* database = Load(SceneWith(contents));
@@ -81,6 +83,7 @@ TEST_F(WxsExtendedData, EntriesCanBeListedAndReadByIndexOrAppName)
     ReleaseNameListwxs(&names);
     ReleaseChunkListwxs(&entries);
 
+    // `Take` returns the bytes of an entry, or "none" if no entry was found.
     xdataentrywxs* data = nullptr;
     for (ulongwxs i = 0; i <= contents.size(); ++i) {
         GetObjectXDataByIndexwxs(database, "box", i, &data);
@@ -91,10 +94,11 @@ TEST_F(WxsExtendedData, EntriesCanBeListedAndReadByIndexOrAppName)
         GetObjectXDataByAppNamewxs(database, "box", name.c_str(), &data);
         EXPECT_EQ(Take(data), name == "B" ? contents[2] : "none");
     }
+    // Reading the entries hasn't changed them.
     EXPECT_EQ(Save(database), SceneWith(contents));
 }
 
-TEST_F(WxsExtendedData, PutReplacesTheEntryOfTheSameApplication)
+TEST_F(WxsExtendedData, PutXDataEntryReplacesEntryOfTheSameApplication)
 {
     // The content of an entry can consist of chunks or of a block of bytes.
     for (const auto make : {EntryOfChunks, EntryOfBytes}) {
@@ -103,19 +107,20 @@ TEST_F(WxsExtendedData, PutReplacesTheEntryOfTheSameApplication)
         PutXDataEntrywxs(Box(database), "B", make("B", "two"));
         chunkwxs* entry = make("A", "new");
         PutXDataEntrywxs(Box(database), "A", entry);
-        PutXDataEntrywxs(Box(database), "A", entry);  // No effect.
+        PutXDataEntrywxs(Box(database), "A", entry);  // Already there, so nothing changes.
         xdataentrywxs* data = nullptr;
         GetXDataByAppNamewxs(Box(database), "A", &data);
         EXPECT_EQ(Take(data), Content("A", "new"));
         EXPECT_EQ(Save(database), SceneWith({Content("B", "two"), Content("A", "new")}));
 
+        // An entry that was loaded from a file is replaced too.
         database = Load(Save(database));
         PutXDataEntrywxs(Box(database), "B", make("B", "newer"));
         EXPECT_EQ(Save(database), SceneWith({Content("A", "new"), Content("B", "newer")}));
     }
 }
 
-TEST_F(WxsExtendedData, FailedPutDoesntTakeOwnershipAndFailedGetReturnsNull)
+TEST_F(WxsExtendedData, FailedPutLeavesEntryToCallerAndFailedGetSetsPointerToNull)
 {
     // The object "box" has no mesh to which the entry could be added.
     chunkwxs* entry = EntryOfChunks("A", "one");
@@ -123,6 +128,7 @@ TEST_F(WxsExtendedData, FailedPutDoesntTakeOwnershipAndFailedGetReturnsNull)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_ARG, ERR_PUT_FAILED}));
     ReleaseChunkwxs(&entry);  // The caller still owns the entry.
 
+    // A failed get also replaces a pointer that wasn't null before.
     xdataentrywxs stale = {};
     xdataentrywxs* data = &stale;
     GetXDataByIndexwxs(nullptr, 0, &data);

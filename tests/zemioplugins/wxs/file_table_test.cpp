@@ -8,7 +8,7 @@ namespace {
 
 using WxsFileTable = ChunkFixture;
 
-TEST_F(WxsFileTable, FailedOpenRecordsErrorsAndAddsNoFileToTheTable)
+TEST_F(WxsFileTable, FailedOpenFileRecordsErrorsAndLeavesFileTableEmpty)
 {
     const std::string name = mFolder / "late";
     const struct {
@@ -16,8 +16,8 @@ TEST_F(WxsFileTable, FailedOpenRecordsErrorsAndAddsNoFileToTheTable)
         Codes errors;
     } cases[] = {
         {"rb", {ERR_OPENING_FILE}},  // The file doesn't exist.
-        {"ab", {ERR_INIT_FAILED}},   // Neither "r" nor "w".
-        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},  // Too long.
+        {"ab", {ERR_INIT_FAILED}},   // The mode contains neither "r" nor "w".
+        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},  // The mode is too long.
         {nullptr, {ERR_INVALID_ARG}},
     };
     for (const auto& c : cases) {
@@ -25,31 +25,35 @@ TEST_F(WxsFileTable, FailedOpenRecordsErrorsAndAddsNoFileToTheTable)
         EXPECT_EQ(TakeErrors(), c.errors);
         EXPECT_FALSE(IsFileIndexOpenwxs(0));
     }
-    // The first "r" or "w" decides between reading and writing.
+    // Other letters are allowed in a mode. The first "r" or "w" decides between reading and writing.
     EXPECT_EQ(OpenFilewxs(name.c_str(), "bwr")->state, WXS_WRITING);
 }
 
 TEST_F(WxsFileTable, FileOpenedTwiceStaysOpenUntilTheSecondClose)
 {
+    // `Open` creates a file that contains "ab", and opens it as the current file.
     filewxs* file = Open("ab");
+    // Opening the file again returns the same structure, and adds no second file to the table.
     EXPECT_EQ(OpenFilewxs(file->name, "rb"), file);
     EXPECT_FALSE(IsFileIndexOpenwxs(1));
     CloseFilewxs(file);
     EXPECT_EQ(ReadBytewxs(), 'a');
     CloseFilewxs(file);
+    // Now the file is closed, and reading fails.
     EXPECT_EQ(GetCurrentFilewxs(), nullptr);
     EXPECT_EQ(ReadBytewxs(), 0);
     EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
 }
 
-TEST_F(WxsFileTable, FullTableRejectsFilesUntilOneIsClosed)
+TEST_F(WxsFileTable, OpenFileFailsWhileFileTableIsFull)
 {
     for (int i = 0; i < WXS_MAX_FILES; ++i) Open("");
     EXPECT_EQ(Open(""), nullptr);
     EXPECT_EQ(TakeErrors(), Codes{ERR_TOO_MANY_FILES});
+    // After a file is closed, the next file gets its index.
     CloseFilewxs(GetFileByIndexwxs(7));
     EXPECT_EQ(Open("")->index, 7);
-    // An invalid index doesn't change the current file.
+    // The new file is now the current file. Selecting an invalid index doesn't change this.
     SetCurrentFileByIndexwxs(WXS_MAX_FILES);
     EXPECT_EQ(GetCurrentFileIndexwxs(), 7);
 }
@@ -58,6 +62,7 @@ TEST_F(WxsFileTable, ReleaseAllFilesStopsAfterTheFirstFileIfAnErrorIsPending)
 {
     Open("");
     Open("");
+    // The error stays pending until the list of errors is cleared.
     PushErrListwxs(ERR_NO_MEM);
     ReleaseAllFileswxs();
     EXPECT_FALSE(IsFileIndexOpenwxs(0));
@@ -65,19 +70,23 @@ TEST_F(WxsFileTable, ReleaseAllFilesStopsAfterTheFirstFileIfAnErrorIsPending)
     ClearErrListwxs();
 }
 
-TEST_F(WxsFileTable, FileOpenForReadingStaysReadableWhenOverwritten)
+TEST_F(WxsFileTable, ReaderKeepsOldContentWhenItsFileIsOverwritten)
 {
+    // In the second round, another program renames the file to "kept" before it is overwritten.
     for (const bool movedByAnother : {false, true}) {
         filewxs* old = Open("abc");
         const std::string name = old->name;
         EXPECT_EQ(ReadBytewxs(), 'a');
         if (movedByAnother) std::filesystem::rename(name, mFolder / "kept");
 
+        // Opening the file for writing creates a new file with this name. `old` is still the current file, so
+        // the next byte is read from the old content.
         filewxs* file = OpenFilewxs(name.c_str(), "wb");
         ASSERT_NE(file, nullptr);
         EXPECT_EQ(FindFileByNamewxs(name.c_str()), file);
         EXPECT_EQ(ReadBytewxs(), 'b');
-        // The old file gets a temporary name, unless another program has already renamed the file.
+        // Unless the other program has already renamed the old file, it now has a temporary name and is
+        // deleted when it is closed.
         const std::string aside = old->name;
         EXPECT_EQ(std::filesystem::exists(aside), !movedByAnother);
         EXPECT_EQ(std::filesystem::path(aside).parent_path(), mFolder.Path());
@@ -85,13 +94,16 @@ TEST_F(WxsFileTable, FileOpenForReadingStaysReadableWhenOverwritten)
         EXPECT_FALSE(std::filesystem::exists(aside));
         EXPECT_TRUE(std::filesystem::exists(name));
     }
+    // The file of the other program isn't deleted.
     EXPECT_EQ(mFolder.Read("kept"), "abc");
 }
 
-TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
+TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenThroughOtherPathOrLink)
 {
     namespace fs = std::filesystem;
-    // Writing to "hard" replaces only this link with a new file, so "a" keeps its old content.
+    // The file "a" also has the names "link", a symbolic link, and "hard", a hard link. Each case: the names
+    // under which the file is open for reading, and the name to which "new" is written. Writing to "hard"
+    // replaces only this link by a new file, so "a" keeps its content.
     const struct {
         std::vector<const char*> read;
         const char* written;
@@ -103,7 +115,6 @@ TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.read[0] + " and "s + c.written);
         const TemporaryFolder folder;
-        // "hard" and "link" lead to "a".
         fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
         fs::create_symlink("a", folder / "link");
         std::vector<filewxs*> readers;
@@ -112,10 +123,12 @@ TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
         SetCurrentFilewxs(OpenFilewxs((folder / c.written).c_str(), "wb"));
         WriteBlockwxs("new", 3);
         CloseFilewxs(GetCurrentFilewxs());
+        // Files that were opened before still contain "old".
         for (filewxs* reader : readers) {
             SetCurrentFilewxs(reader);
             EXPECT_EQ(ReadBytewxs(), 'o');
         }
+        // A file that is opened now has the new content, unless only "hard" was replaced.
         SetCurrentFilewxs(OpenFilewxs((folder / c.read[0]).c_str(), "rb"));
         EXPECT_EQ(ReadBytewxs(), c.afterwards[0]);
 
@@ -129,22 +142,26 @@ TEST_F(WxsFileTable, OpenFileStaysReadableWhenOverwrittenThroughOtherPathOrLink)
     }
 }
 
-TEST_F(WxsFileTable, OpeningForReadingClosesTheWriterOfTheSameFile)
+TEST_F(WxsFileTable, OpeningFileForReadingClosesItsWriter)
 {
     const std::string name = mFolder / "both";
     SetCurrentFilewxs(OpenFilewxs(name.c_str(), "wb"));
     WriteDwordwxs(7);
+    // Closing the writer first makes sure that the reader finds the value.
     SetCurrentFilewxs(OpenFilewxs(name.c_str(), "rb"));
     EXPECT_EQ(ReadDwordwxs(), 7u);
-    EXPECT_FALSE(IsFileIndexOpenwxs(0));  // The writer.
+    EXPECT_FALSE(IsFileIndexOpenwxs(0));  // The index of the writer.
 }
 
 TEST_F(WxsFileTable, FullDiskIsReportedBySeekOrClose)
 {
+    // Written values stay in a buffer until the position in the file changes or the file is closed. So only
+    // then is it known that the disk is full.
     for (const bool seek : {true, false}) {
         {
-            // Files can't have more than 2 bytes, but the value has 4.
+            // Simulates a full disk: files can't have more than 2 bytes, but the value has 4.
             const DiskLimit limit(2);
+            // `Written` opens a file, calls the function, and closes the file.
             Written([&] {
                 WriteDwordwxs(1);
                 if (seek) FileSeekwxs(0);

@@ -28,7 +28,9 @@ std::string Printed(void (*print)(FILE*))
 
 TEST_F(WxsHierarchy, LoadingAndSavingKeepParentsOfNodes)
 {
-    // The arguments are the id and name of a node, the id of its parent, and the name of its instance.
+    // Loading looks up the names of parents, and saving uses these names to find the new ids. So most cases
+    // have names that could be confused. The arguments of `Mesh` are the id and name of a node, the id of its
+    // parent, and the name of its instance. Those of `Node` start with the type of the node.
     const Bytes cases[] = {
         Mesh(0, "child", 1) + Mesh(1, "root") + Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$"),
         // Nodes with the same name, some of which are instances.
@@ -47,6 +49,8 @@ TEST_F(WxsHierarchy, LoadingAndSavingKeepParentsOfNodes)
 
 TEST_F(WxsHierarchy, SaveAssignsConsecutiveNodeIds)
 {
+    // Each case: the nodes before and after saving. The arguments of `Mesh` are the id and name of a node,
+    // and the id of its parent.
     const std::pair<Bytes, Bytes> cases[] = {
         // The ambient light gets no id.
         {Mesh(7, "a") + Node(AMBIENT_NODE_TAG, 8, "x") + Mesh(3, "b", 7),
@@ -56,6 +60,7 @@ TEST_F(WxsHierarchy, SaveAssignsConsecutiveNodeIds)
         // Parents are lost if nodes have no ids.
         {Mesh(-1, "a") + Mesh(-1, "b", 0), Mesh(0, "a") + Mesh(1, "b")},
     };
+    // The second save must not change the ids again.
     for (const auto& [before, after] : cases) {
         databasewxs* database = Load(Scene("", before));
         EXPECT_EQ(Save(database), Scene("", after));
@@ -65,10 +70,12 @@ TEST_F(WxsHierarchy, SaveAssignsConsecutiveNodeIds)
 
 TEST_F(WxsHierarchy, EmptyParentNameDoesntReferToNodeWithoutName)
 {
+    // The only node has the id 0 and an empty name.
     databasewxs* database = Load(Scene("", Mesh(0, "")));
     chunkwxs* kfdata = nullptr;
     GetKfDatawxs(database->topchunk, &kfdata);
-    // The first argument is the name of the parent.
+    // Adds a node "a" whose parent name, the first argument, is also empty. It must not become a child of the
+    // first node.
     AddTargetNodewxs("", 0, 0, nullptr, nullptr, "a", 0, 0, 0, kfdata);
     EXPECT_EQ(Save(database), Scene("", Mesh(0, "") + Node(L_TARGET_NODE_TAG, 1, "a")));
 }
@@ -92,16 +99,20 @@ TEST_F(WxsHierarchy, SaveFailsIfThereAreMoreThan65535Nodes)
     databasewxs* database = Create();
     chunkwxs* kfdata = nullptr;
     GetKfDatawxs(database->topchunk, &kfdata);
+    // 65535 nodes are allowed.
     for (int i = 0; i < 65535; ++i) AddChunkOrderedwxs(OBJECT_NODE_TAG, kfdata);
     AssignNodeIdswxs(database);
     EXPECT_EQ(TakeErrors(), Codes{});
+    // One more node is too many.
     AddChunkOrderedwxs(LIGHT_NODE_TAG, kfdata);
     Save(database);
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_WRITING_DATABASE}));
 }
 
-TEST_F(WxsHierarchy, PrintsEachNodeOnceInListAndInTree)
+TEST_F(WxsHierarchy, PrintHierarchyFunctionsPrintEachNodeOnceAsListOrTree)
 {
+    // The arguments of `Mesh` are the id and name of a node, the id of its parent, and the name of its
+    // instance.
     const struct {
         Bytes nodes;
         const char *list, *tree;

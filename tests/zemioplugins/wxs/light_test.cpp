@@ -25,8 +25,9 @@ std::string Spot(const std::string& children = "")
     return Chunk(DL_SPOTLIGHT, Floats(1, 1, 1, 44, 45) + children);
 }
 
-TEST_F(WxsLight, GetAndPutKeepEveryField)
+TEST_F(WxsLight, GetAndPutKeepAllSettingsOfSpotlight)
 {
+    // Each setting has a different value, so that the test detects mix-ups.
     const std::string spot =
         Floats(11, 12, 13, 14, 15) + Chunk(DL_SPOT_ROLL, Floats(16)) + Chunk(DL_SPOT_ASPECT, Floats(17)) +
         Chunk(DL_SHADOWED) + Chunk(DL_RAYSHAD) + Chunk(DL_RAY_BIAS, Floats(18)) + Chunk(DL_LOCAL_SHADOW) +
@@ -48,11 +49,11 @@ TEST_F(WxsLight, GetAndPutKeepEveryField)
     databasewxs* target = Create();
     PutOmnilightwxs(target, mLight);  // Also stores spotlights.
     EXPECT_EQ(Save(target), file);
-    // If there isn't enough memory, getting or putting the light records an error.
+    // Copies the light again, with too little memory at first. Each failure must be reported as an error.
     ExpectLackOfMemoryIsReported(file, GetSpotlightByIndexwxs, PutLightwxs, ReleaseLightwxs);
 }
 
-TEST_F(WxsLight, PutReplacesLightInPlaceAndKeepsExtendedData)
+TEST_F(WxsLight, PutSpotlightReplacesLightWithSameNameAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Light("a", ExtendedData()) + Light("b")));
     InitSpotlightwxs(&mLight);
@@ -65,12 +66,14 @@ TEST_F(WxsLight, PutReplacesLightInPlaceAndKeepsExtendedData)
                                  Chunk(DL_OUTER_RANGE, Floats(100)) + Chunk(DL_INNER_RANGE, Floats(10)) +
                                  Chunk(DL_MULTIPLIER, Floats(1)) +
                                  Spot(Chunk(DL_SPOT_ROLL, Floats(0)) + Chunk(DL_RAY_BIAS, Floats(1)));
+    // The new light "a" is still before "b", and has the extended data of the old light.
     EXPECT_EQ(Save(database), Scene(Light("a", defaults + ExtendedData()) + Light("b")));
 }
 
-TEST_F(WxsLight, PutRejectsTooLongNamesOfExcludedObjectsAndProjectors)
+TEST_F(WxsLight, PutLightRejectsTooLongNamesOfExcludedObjectsAndProjectorImages)
 {
-    // At most 10 characters for an excluded object, and 12 for a projector.
+    // A light can exclude objects and project an image. The name of an object can have 10 characters, and
+    // that of an image 12.
     const struct {
         const char *excluded, *projector;
         Codes errors;
@@ -88,12 +91,12 @@ TEST_F(WxsLight, PutRejectsTooLongNamesOfExcludedObjectsAndProjectors)
         PutLightwxs(database, mLight);
         EXPECT_EQ(TakeErrors(), c.errors) << c.excluded;
     }
-    // The rejected lights haven't replaced the first one.
+    // All lights have the same name, which is empty. The rejected lights haven't replaced the first one.
     GetSpotlightByIndexwxs(Load(Save(database)), 0, &mLight);
     EXPECT_STREQ(mLight->spot->projectorname, "twelve12.tif");
 }
 
-TEST_F(WxsLight, OmniLightsAndSpotlightsAreFoundSeparately)
+TEST_F(WxsLight, OmniLightAndSpotlightGettersIgnoreTheOtherKindOfLight)
 {
     databasewxs* database =
         Load(Scene(Light("spot", Spot(Chunk(DL_LOCAL_SHADOW))) + Object("mesh", Chunk(N_TRI_OBJECT)) +
@@ -113,7 +116,8 @@ TEST_F(WxsLight, OmniLightsAndSpotlightsAreFoundSeparately)
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
     EXPECT_EQ(mLight, nullptr);
 
-    // `InitLightwxs` keeps `spot`, but reading an omni light into the structure frees it.
+    // Reading an omni light into a structure that contained a spotlight frees `spot`. `InitLightwxs` alone
+    // keeps it.
     GetSpotlightByIndexwxs(database, 0, &mLight);
     EXPECT_EQ(mLight->spot->shadowed, 1);
     InitLightwxs(&mLight);

@@ -73,24 +73,29 @@ TEST_F(WxsMaterial, GetAndPutKeepColorsAndOtherSettings)
         Chunk(MAT_WIRESIZE, Floats(2)) +
         Chunk(MAT_REFLMAP, Chunk(INT_PERCENTAGE, Words(60)) + Chunk(MAT_MAPNAME, Text(""))) +
         Chunk(MAT_ACUBIC, Words(0, 0x11) + Bytes(256, 3));
+    // `Fetch` reads a material that consists of these chunks into `mMaterial`.
     const materialwxs& m = Fetch(content);
-    // Colors are bytes in the file: 0x33, 0x66 and 0xFF of 255.
+    // Colors are bytes in the file: 0x33, 0x66 and 0xFF of 255. The other components, written as `z`, are
+    // arbitrary.
     EXPECT_EQ(Floats(m.ambient.r, m.diffuse.g, m.specular.b), Floats(0.2, 0.4, 1));
     // MAT_XPFALLIN makes `transfalloff` negative.
     EXPECT_EQ(Floats(m.shininess, m.shinstrength, m.transparency, m.transfalloff, m.blur, m.selfillumpct),
               Floats(0.1, 0.2, 0.3, -0.25, 0.4, 0.5));
     EXPECT_EQ((Codes{m.useauto, m.firstframe, m.flatmirror, m.automapsize, m.nthframe}),
               (Codes{1, 0, 1, 256, 3}));
+    // `ExpectPutAs` writes `mMaterial` to a new file and compares its chunks.
     ExpectPutAs(content);
 }
 
-TEST_F(WxsMaterial, GetAndPutReportLackOfMemory)
+TEST_F(WxsMaterial, GetAndPutMaterialReportLackOfMemory)
 {
+    // Copies a material to a new scene until there is enough memory, with one more available block each time.
+    // Each failed copy must report the lack of memory.
     const std::string entry = Entry("m", Defaults() + Map(MAT_TEXMAP, 1) + Chunk(MAT_SXP_TEXT_DATA, "data"));
     ExpectLackOfMemoryIsReported(Scene(entry), GetMaterialByIndexwxs, PutMaterialwxs, ReleaseMaterialwxs);
 }
 
-TEST_F(WxsMaterial, EachFlagIsStoredAsAChunk)
+TEST_F(WxsMaterial, EachMaterialFlagIsStoredAsAChunk)
 {
     const std::pair<ulongwxs, ubytewxs materialwxs::*> cases[] = {
         {MAT_USE_REFBLUR, &materialwxs::useblur},  {MAT_USE_XPFALL, &materialwxs::usefall},
@@ -98,20 +103,23 @@ TEST_F(WxsMaterial, EachFlagIsStoredAsAChunk)
         {MAT_WIREABS, &materialwxs::usewireabs},   {MAT_FACEMAP, &materialwxs::facemap},
         {MAT_PHONGSOFT, &materialwxs::soften},
     };
+    // `Fetch` reads a material that consists of these chunks into `mMaterial`. `ExpectPutAs` writes
+    // `mMaterial` to a new file and compares its chunks.
     for (const auto& [tag, flag] : cases) {
         EXPECT_EQ(Fetch(Chunk(tag)).*flag, 1) << tag;
         ExpectPutAs(Defaults() + Chunk(tag));
     }
 
-    // MAT_WIRE is read as the shading, not as the flag.
+    // `usewire` is an exception: it is written as MAT_WIRE, but reading this chunk sets the shading instead.
     Fetch("").usewire = 1;
     ExpectPutAs(Defaults() + Chunk(MAT_WIRE));
     EXPECT_EQ(Fetch(Chunk(MAT_WIRE)).shading, WXS_SHADING_WIRE);
     EXPECT_EQ(mMaterial->usewire, 0);
 }
 
-TEST_F(WxsMaterial, GetAndPutKeepMapsWithTheirData)
+TEST_F(WxsMaterial, GetAndPutKeepTextureMapsAndParametersOfProceduralTextures)
 {
+    // The tag of each texture map, and the tag of the parameters of its procedural texture.
     const std::pair<ulongwxs, ulongwxs> slots[] = {
         {MAT_TEXMAP, MAT_SXP_TEXT_DATA},       {MAT_TEXMASK, MAT_SXP_TEXT_MASKDATA},
         {MAT_TEX2MAP, MAT_SXP_TEXT2_DATA},     {MAT_TEX2MASK, MAT_SXP_TEXT2_MASKDATA},
@@ -122,7 +130,8 @@ TEST_F(WxsMaterial, GetAndPutKeepMapsWithTheirData)
         {MAT_SELFIMAP, MAT_SXP_SELFI_DATA},    {MAT_SELFIMASK, MAT_SXP_SELFI_MASKDATA},
         {MAT_REFLMASK, MAT_SXP_REFL_MASKDATA},
     };
-    // Each map has a different percentage and a different amount of data.
+    // Each map has a different percentage and a different number of bytes as parameters, so that the test
+    // detects mix-ups.
     std::string content = Defaults();
     int size = 0;
     for (const auto& [tag, dataTag] : slots) {
@@ -130,6 +139,8 @@ TEST_F(WxsMaterial, GetAndPutKeepMapsWithTheirData)
         content += Map(tag, size, 0, tag == MAT_BUMPMAP ? Chunk(MAT_BUMP_PERCENT, Words(size)) : "") +
                    Chunk(dataTag, std::string(size, 'd'));
     }
+    // `Fetch` reads a material that consists of these chunks. `ExpectPutAs` writes `mMaterial` to a new file
+    // and compares its chunks.
     materialwxs& m = Fetch(content);
     ExpectPutAs(content);
 
@@ -153,9 +164,9 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
     const std::string components =
         Chunk(MAT_MAP_RCOL, "abc") + Chunk(MAT_MAP_GCOL, "def") + Chunk(MAT_MAP_BCOL, "ghi");
     const struct {
-        int word;  ///< The bits in MAT_MAP_TILING.
-        std::string rest;
-        Codes fields;  ///< tiling, ignorealpha, filter, mirror, negative, source
+        int word;          ///< The MAT_MAP_TILING chunk, whose bits contain the settings in `fields`.
+        std::string rest;  ///< The other chunks of the map.
+        Codes fields;      ///< tiling, ignorealpha, filter, mirror, negative, source
     } cases[] = {
         {0x011, Chunk(MAT_MAP_USCALE, Floats(1)) + Chunk(MAT_MAP_VSCALE, Floats(2)), {2, 0, 0, 0, 0, 0}},
         {0x041, Chunk(MAT_MAP_UOFFSET, Floats(3)) + Chunk(MAT_MAP_VOFFSET, Floats(0)), {3, 0, 0, 0, 0, 1}},
@@ -165,6 +176,7 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
         {0x300, components, {1, 1, 0, 0, 0, 4}},
     };
     for (const auto& c : cases) {
+        // Reads a material with this texture map from a file, and writes it to another file.
         const std::string slot = Map(MAT_TEXMAP, 75, c.word, c.rest);
         const texmapwxs& t = Fetch(slot).texture;
         EXPECT_EQ((Codes{t.tiling, t.ignorealpha, t.filter, t.mirror, t.negative, t.source}), c.fields)
@@ -173,7 +185,7 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
     }
 }
 
-TEST_F(WxsMaterial, PutTexMapSkipsMapsWithoutNameAndRoundsPercentage)
+TEST_F(WxsMaterial, PutTexMapSkipsMapWithoutFileNameAndRoundsPercentage)
 {
     texmapwxs map, fetched;
     InitTexMapwxs(&map);
@@ -182,6 +194,7 @@ TEST_F(WxsMaterial, PutTexMapSkipsMapsWithoutNameAndRoundsPercentage)
     InitChunkAswxs(&slot, MAT_TEXMAP);
     PutTexMapwxs(slot, &map);
     EXPECT_EQ(slot->children, nullptr);
+    // With a file name, the map is written. Its strength of 99.9% becomes 100%.
     std::strcpy(map.name, "a.tif");
     map.percent = 0.999f;
     PutTexMapwxs(slot, &map);
@@ -191,8 +204,10 @@ TEST_F(WxsMaterial, PutTexMapSkipsMapsWithoutNameAndRoundsPercentage)
     ReleaseChunkwxs(&slot);
 }
 
-TEST_F(WxsMaterial, GetPrefersLinearColorsThenBytesThenFloats)
+TEST_F(WxsMaterial, GetMaterialPrefersLinearColorsToBytesAndBytesToFloats)
 {
+    // Files can contain a color in several formats. Each format has a different red component here: 0.5 as a
+    // float, 0x33 of 255 as a byte, and 0x66 of 255 as a linear color.
     const std::string floats = Chunk(COLOR_F, Floats(0.5, 0, 0));
     const std::string bytes = Chunk(COLOR_24, "\x33zz");
     const std::string linear = Chunk(LIN_COLOR_24, "\x66zz");
@@ -206,8 +221,9 @@ TEST_F(WxsMaterial, GetPrefersLinearColorsThenBytesThenFloats)
     for (const auto& [content, red] : cases) EXPECT_EQ(Fetch(Chunk(MAT_AMBIENT, content)).ambient.r, red);
 }
 
-TEST_F(WxsMaterial, GetStopsAtInvalidChunkAndRecordsError)
+TEST_F(WxsMaterial, GetMaterialStopsAtInvalidChunkAndRecordsError)
 {
+    // Each case: a part of a material, and the errors that reading it records.
     const std::pair<std::string, Codes> cases[] = {
         {Chunk(MAT_DIFFUSE), {ERR_UNFOUND_CHUNK}},  // No color.
         {Chunk(MAT_SPECULAR, Chunk(LIN_COLOR_24, "abc")), {ERR_UNFOUND_CHUNK}},
@@ -217,7 +233,8 @@ TEST_F(WxsMaterial, GetStopsAtInvalidChunkAndRecordsError)
         {ExtendedData() + Chunk(0x80FF) + Percent(MAT_SHIN3PCT, 1), {}},
     };
     for (const auto& [content, errors] : cases) {
-        // MAT_SHININESS is before the invalid chunk, and MAT_TWO_SIDE after it.
+        // MAT_SHININESS is before this part, so it is always read. MAT_TWO_SIDE is after it, and is read only
+        // if there was no error.
         Fetch(Chunk(MAT_SHININESS, Chunk(FLOAT_PERCENTAGE, Floats(0.125))) + content + Chunk(MAT_TWO_SIDE));
         EXPECT_EQ(TakeErrors(), errors);
         EXPECT_EQ(mMaterial->shininess, 0.125);
@@ -225,8 +242,10 @@ TEST_F(WxsMaterial, GetStopsAtInvalidChunkAndRecordsError)
     }
 }
 
-TEST_F(WxsMaterial, PutAndGetKeepWholePercentagesAndByteColors)
+TEST_F(WxsMaterial, PutAndGetKeepColorsAndPercentagesThatNeedNoRounding)
 {
+    // Files contain colors as bytes and percentages as integers. Multiples of 1/255 and 1/100 must not
+    // change.
     databasewxs* database = Create(WXS_MATERIAL_FILE);
     InitMaterialwxs(&mMaterial);
     for (int n = 0; n <= 255; ++n) {
@@ -242,7 +261,8 @@ TEST_F(WxsMaterial, PutAndGetKeepWholePercentagesAndByteColors)
 
 TEST_F(WxsMaterial, PutTruncatesAndClampsColorsAndPercentages)
 {
-    // Colors are stored as bytes, and percentages as 16-bit integers.
+    // Colors are stored as bytes, and percentages as 16-bit integers. Each case: the value that is written,
+    // and what is read again as the component of a color and as a percentage.
     const struct {
         float value, channel, fraction;
     } cases[] = {
@@ -258,17 +278,20 @@ TEST_F(WxsMaterial, PutTruncatesAndClampsColorsAndPercentages)
     }
 }
 
-TEST_F(WxsMaterial, PutReplacesMaterialInPlaceAndKeepsExtendedData)
+TEST_F(WxsMaterial, PutMaterialReplacesMaterialWithSameNameAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Entry("m", ExtendedData() + Chunk(MAT_TWO_SIDE)) + Entry("n")));
     InitMaterialwxs(&mMaterial);
     std::strcpy(mMaterial->name, "m");
     PutMaterialwxs(database, mMaterial);
+    // The new material "m" is still before "n". It has the extended data of the old material, but not its
+    // MAT_TWO_SIDE.
     EXPECT_EQ(Save(database), Scene(Entry("m", Defaults() + ExtendedData()) + Entry("n")));
 }
 
 TEST_F(WxsMaterial, CopyReplacesMaterialWithSameNameAndDeleteRemovesMaterial)
 {
+    // Both files contain a material "b". That of the library has an additional chunk, MAT_DECAL.
     const std::string foreign = Entry("b", Chunk(MAT_DECAL));
     databasewxs* library = Load(Chunk(MLIBMAGIC, Entry("a") + foreign));
     databasewxs* scene = Load(Scene(Entry("b") + Entry("c") + Entry("d")));
@@ -282,6 +305,7 @@ TEST_F(WxsMaterial, CopyReplacesMaterialWithSameNameAndDeleteRemovesMaterial)
     DeleteMaterialByNamewxs(scene, "a");
     DeleteMaterialByNamewxs(scene, "a");  // No effect.
     EXPECT_EQ(GetMaterialCountwxs(scene), 2u);
+    // The remaining "b" is that of the library.
     EXPECT_EQ(Save(scene), Scene(foreign + Entry("c")));
 
     CopyMaterialByNamewxs(library, scene, "c");

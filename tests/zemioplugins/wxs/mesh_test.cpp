@@ -48,8 +48,9 @@ std::string FullMesh()
     return Object("ten.letter", Chunk(N_TRI_OBJECT, geometry) + Chunk(OBJ_PROCEDURAL));
 }
 
-TEST_F(WxsMesh, GetAndPutKeepEveryField)
+TEST_F(WxsMesh, GetAndPutMeshKeepArraysAndSettings)
 {
+    // `FullMesh` returns a mesh with all kinds of arrays, a texture mapping and a procedure.
     databasewxs* source = Load(Scene(FullMesh()));
     // The first round reads the mesh from the file, and the others from the memory of the database, which
     // must keep its own copy of the arrays.
@@ -66,19 +67,23 @@ TEST_F(WxsMesh, GetAndPutKeepEveryField)
         EXPECT_EQ(m.map.scale, 26);
         EXPECT_STREQ(m.boxmap[5], "f");
 
+        // Writing the mesh to another scene gives the same file.
         databasewxs* target = Create();
         PutMeshwxs(target, mMesh);
         EXPECT_EQ(Save(target), Scene(FullMesh()));
+        // Loads the rest of the file into memory.
         DisconnectDatabasewxs(source);
     }
 }
 
-TEST_F(WxsMesh, GetAndPutReportLackOfMemory)
+TEST_F(WxsMesh, GetAndPutMeshReportLackOfMemory)
 {
+    // Copies a mesh to a new scene until there is enough memory, with one more available block each time.
+    // Each failed copy must report the lack of memory.
     ExpectLackOfMemoryIsReported(Scene(FullMesh()), GetMeshByIndexwxs, PutMeshwxs, ReleaseMeshwxs);
 }
 
-TEST_F(WxsMesh, EachFlagIsStoredAsAChunk)
+TEST_F(WxsMesh, EachMeshFlagIsStoredAsAChunk)
 {
     const std::pair<ulongwxs, ubytewxs meshwxs::*> cases[] = {
         {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
@@ -96,7 +101,7 @@ TEST_F(WxsMesh, EachFlagIsStoredAsAChunk)
     }
 }
 
-TEST_F(WxsMesh, PutReplacesMeshInPlaceAndKeepsExtendedData)
+TEST_F(WxsMesh, PutMeshReplacesMeshWithSameNameAndKeepsExtendedData)
 {
     databasewxs* database = Load(Scene(Mesh("a", Faces(1) + ExtendedData()) + Mesh("b")));
     InitMeshwxs(&mMesh, 0, 0, 0);
@@ -104,11 +109,13 @@ TEST_F(WxsMesh, PutReplacesMeshInPlaceAndKeepsExtendedData)
     mMesh->useboxmap = 1;  // Ignored, because there are no faces.
     mMesh->useproc = 1;    // Ignored, because there is no data.
     PutMeshwxs(database, mMesh);
+    // The new mesh "a" is still before "b". It has the extended data of the old mesh, but not its face.
     EXPECT_EQ(Save(database), Scene(Mesh("a", Placement() + ExtendedData()) + Mesh("b")));
 }
 
-TEST_F(WxsMesh, GettersIgnoreObjectsOtherThanMeshes)
+TEST_F(WxsMesh, MeshGettersIgnoreOtherObjects)
 {
+    // A camera "c" between the meshes "a" and "b".
     databasewxs* database =
         Load(Scene(Mesh("a") + Object("c", Chunk(N_CAMERA, std::string(32, '\0'))) + Mesh("b")));
     EXPECT_EQ(GetMeshCountwxs(database), 2u);
@@ -128,7 +135,7 @@ TEST_F(WxsMesh, GettersIgnoreObjectsOtherThanMeshes)
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
 }
 
-TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
+TEST_F(WxsMesh, GetAndPutMeshRejectMissingEmptyAndMaterialDatabases)
 {
     InitMeshwxs(&mMesh, 3, 1, 0);
     const std::pair<databasewxs*, Codes> cases[] = {
@@ -149,7 +156,8 @@ TEST_F(WxsMesh, GetAndPutRejectUnsuitableDatabases)
 
 TEST_F(WxsMesh, SmoothingGroupsArePaddedOrTruncatedToFaceCount)
 {
-    // Each case: the faces and smoothing groups in the file, and the expected smoothing groups of the mesh.
+    // A mesh has one value with smoothing groups for each face. Each case: the number of faces and the values
+    // in the file, and the expected values of the mesh.
     const std::pair<std::string, Codes> cases[] = {
         {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},
         {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
@@ -165,17 +173,18 @@ TEST_F(WxsMesh, SmoothingGroupsArePaddedOrTruncatedToFaceCount)
     }
 }
 
-TEST_F(WxsMesh, GetStopsAtArrayThatExceedsItsChunk)
+TEST_F(WxsMesh, GetMeshStopsAtArrayThatIsLongerThanItsChunk)
 {
     const std::string points = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
-    // TEX_VERTS claims 999 texture vertices, but contains none.
+    // TEX_VERTS claims 999 texture vertices, but contains none. The faces after it aren't read either.
     GetMeshByIndexwxs(Load(Scene(Mesh("m", points + Chunk(TEX_VERTS, Words(999)) + Faces(1)))), 0, &mMesh);
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
     EXPECT_THAT((Codes{mMesh->nvertices, mMesh->ntextverts, mMesh->nfaces}), ElementsAre(1, 0, 0));
 }
 
-TEST_F(WxsMesh, InitAllocatesAndResizesArraysAccordingToTheirCounts)
+TEST_F(WxsMesh, InitMeshAllocatesArraysAndInitMeshFieldsResizesThem)
 {
+    // A mesh with 4 vertices and 2 faces. The flags select additional arrays.
     InitMeshwxs(&mMesh, 4, 2, WXS_MESH_TEXTURE_VERTICES | WXS_MESH_VERTEX_FLAGS | WXS_MESH_SMOOTHING);
     EXPECT_THAT((Codes{mMesh->ntextverts, mMesh->nvflags, mMesh->smootharray[1]}), ElementsAre(4, 4, 0));
     EXPECT_THAT(mMesh->map.matrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0));
@@ -199,6 +208,8 @@ TEST_F(WxsMesh, InitAllocatesAndResizesArraysAccordingToTheirCounts)
 
 TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAndAddsEmptyGroups)
 {
+    // A material group contains the name of a material and the indices of its faces. `nmats` is the number of
+    // groups, and `InitMeshFieldswxs` resizes their array to this number.
     InitMeshwxs(&mMesh, 3, 1, 0);
     ushortwxs before = 0;  // The previous number of groups.
     for (ushortwxs count : {1, 3, 40, 2, 41, 0, 2}) {
@@ -208,6 +219,7 @@ TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAndAddsEmptyGroups)
             objmatwxs& group = mMesh->matarray[i];
             ASSERT_EQ(group.faceindex != nullptr, i < before) << count;
             ASSERT_STREQ(group.name, i < before ? "kept" : "");
+            // Fills the group, so that the next round can check whether it is kept.
             InitMatGroupFaceswxs(mMesh, i, 1);
             std::strcpy(group.name, "kept");
         }
@@ -219,8 +231,9 @@ TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAndAddsEmptyGroups)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_INVALID_ARG}));
 }
 
-TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsNoBlockSizes)
+TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsSizeOfBlocksAsZero)
 {
+    // The library calls this function to get the size of an allocated block.
     SetMsizeHandler([](void*) { return size_t{0}; });
     GetMeshByIndexwxs(Load(Scene(FullMesh())), 0, &mMesh);
     mMesh->nmats = 300;
@@ -229,7 +242,7 @@ TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsNoBlockSizes)
     EXPECT_STREQ(mMesh->matarray[1].name, "unused");
     for (int i = 2; i < mMesh->nmats; ++i) ASSERT_EQ(mMesh->matarray[i].faceindex, nullptr) << i;
 
-    // Increasing the count without resizing the array doesn't add groups.
+    // Increasing `nmats` alone doesn't add groups, so there is no group with the index 300.
     mMesh->nmats = 60000;
     InitMatGroupFaceswxs(mMesh, 300, 1);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
@@ -237,6 +250,7 @@ TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsNoBlockSizes)
 
 TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAllocatedByTheCaller)
 {
+    // The caller allocates an array with one material group, and then increases the number of groups to 50.
     InitMeshwxs(&mMesh, 3, 1, 0);
     mMesh->matarray = static_cast<objmatwxs*>(ZemSdkCalloc(1, sizeof(objmatwxs)));
     std::strcpy(mMesh->matarray[0].name, "own");
@@ -249,7 +263,7 @@ TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAllocatedByTheCaller)
 TEST_F(WxsMesh, InitMeshFieldsLimitsVertexFlagsToVertexCount)
 {
     const std::string point = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
-    // The file has three flags for one vertex.
+    // The file has the flags 7, 8 and 9, but only one vertex. So only the first flag is written again.
     GetMeshByIndexwxs(Load(Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(3, 7, 8, 9))))), 0, &mMesh);
     InitMeshFieldswxs(mMesh, WXS_MESH_VERTEX_FLAGS);
     databasewxs* target = Create();
@@ -257,13 +271,15 @@ TEST_F(WxsMesh, InitMeshFieldsLimitsVertexFlagsToVertexCount)
     EXPECT_EQ(Save(target), Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(1, 7)) + Placement())));
 }
 
-TEST_F(WxsMesh, PutAcceptsMaterialGroupWithoutFacesAndUnterminatedMeshName)
+TEST_F(WxsMesh, PutMeshAcceptsMaterialGroupWithoutFacesAndNameWithoutTerminator)
 {
     InitMeshwxs(&mMesh, 0, 1, 0);
     mMesh->facearray[0] = {};
     mMesh->nmats = 1;
     InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
     mMesh->matarray[0].nfaces = 5;  // Written as 0, because `faceindex` is null.
+    // Fills all 11 characters of the name. The last one is replaced by the terminator when the mesh is
+    // written.
     std::memset(mMesh->name, 'n', sizeof mMesh->name);
     databasewxs* database = Create();
     PutMeshwxs(database, mMesh);
@@ -272,7 +288,7 @@ TEST_F(WxsMesh, PutAcceptsMaterialGroupWithoutFacesAndUnterminatedMeshName)
               Scene(Mesh("nnnnnnnnnn", Placement() + Faces(1, Chunk(MSH_MAT_GROUP, Text("") + Words(0))))));
 }
 
-TEST_F(WxsMesh, CentreMeshMatrixUsesCenterOfBoundingBox)
+TEST_F(WxsMesh, CentreMeshMatrixSetsPositionToCenterOfBoundingBox)
 {
     // A mesh without vertices has no bounding box.
     InitMeshwxs(&mMesh, 0, 0, 0);
@@ -283,12 +299,14 @@ TEST_F(WxsMesh, CentreMeshMatrixUsesCenterOfBoundingBox)
     mMesh->vertexarray[1] = {2, -2, 5};
     mMesh->vertexarray[2] = {9, -3, 5};
     CentreMeshMatrixwxs(mMesh);
+    // The last three values are the position.
     EXPECT_THAT(mMesh->locmatrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, 5, -5, 5));
 }
 
 TEST_F(WxsMesh, CopyMeshSettingsReplacesOldSettings)
 {
     const std::string settings = Chunk(MASTER_SCALE, Floats(2)) + Chunk(RAY_BIAS, Floats(3));
+    // The old master scale, 7, is replaced by 2.
     databasewxs* target = Load(Scene(Chunk(MASTER_SCALE, Floats(7)) + Mesh("kept")));
     // HI_SHADOW_BIAS and meshes aren't copied.
     CopyMeshSettingswxs(target, Load(Scene(settings + Chunk(HI_SHADOW_BIAS, Floats(4)) + Mesh("left"))));

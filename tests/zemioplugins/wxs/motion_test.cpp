@@ -44,13 +44,14 @@ using OmniMotion = Held<kfomniwxs, ReleaseOmnilightMotionwxs>;
 using SpotMotion = Held<kfspotwxs, ReleaseSpotlightMotionwxs>;
 using AmbientMotion = Held<kfambientwxs, ReleaseAmbientMotionwxs>;
 
-TEST_F(WxsMotion, InitFillsNewKeysWithDefaultValues)
+TEST_F(WxsMotion, InitMotionFunctionsFillNewKeysWithDefaultValues)
 {
     ObjectMotion object;
     CameraMotion camera;
     OmniMotion omni;
     SpotMotion spot;
     AmbientMotion ambient;
+    // The numbers are the key counts of the tracks: each track gets one key.
     InitObjectMotionwxs(&object.record, 1, 1, 1, 1, 1);
     InitCameraMotionwxs(&camera.record, 1, 1, 1, 1);
     InitOmnilightMotionwxs(&omni.record, 1, 1);
@@ -84,13 +85,14 @@ TEST_F(WxsMotion, InitFillsNewKeysWithDefaultValues)
                       Node(LIGHT_NODE_TAG, 5, "", -1, kAtRest + Still(COL_TRACK_TAG, kOnes))));
 }
 
-TEST_F(WxsMotion, InitKeepsExistingTracksIfRequestedKeyCountIsZero)
+TEST_F(WxsMotion, InitObjectMotionKeepsTracksWhoseNewKeyCountIsZero)
 {
     ObjectMotion motion;
+    // The numbers are the key counts of the tracks: here, 2 for the position and 1 for hiding the object.
     InitObjectMotionwxs(&motion.record, 2, 0, 0, 0, 1);
     motion->pos[1].x = motion->msangle = 5;
     motion->npflag = motion->nhflag = 3;
-    // Replaces only the hide track.
+    // Replaces only the last track, which now gets 4 keys.
     InitObjectMotionwxs(&motion.record, 0, 0, 0, 0, 4);
     EXPECT_EQ((Codes{motion->npkeys, motion->npflag, motion->nrkeys, motion->nhkeys, motion->nhflag}),
               (Codes{2, 3, 0, 4, 0}));
@@ -98,7 +100,7 @@ TEST_F(WxsMotion, InitKeepsExistingTracksIfRequestedKeyCountIsZero)
     EXPECT_EQ(motion->msangle, 5);
 }
 
-TEST_F(WxsMotion, GetAndPutKeepEveryField)
+TEST_F(WxsMotion, GetAndPutMotionKeepTracksParentsAndFlagsOfNodes)
 {
     // Each node has different flags, and each track a different number `n`, so that the test detects mix-ups.
     const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
@@ -128,6 +130,7 @@ TEST_F(WxsMotion, GetAndPutKeepEveryField)
             node(LIGHT_NODE_TAG, 5, "omni", -1, points(POS_TRACK_TAG, 17) + points(COL_TRACK_TAG, 18)));
 
     databasewxs* source = Load(bytes);
+    // Read the nodes into structures.
     ObjectMotion object;
     CameraMotion camera;
     OmniMotion omni;
@@ -146,6 +149,7 @@ TEST_F(WxsMotion, GetAndPutKeepEveryField)
                                   spot->falloff[1], spot->fkeys[1].bias}),
               (std::vector<float>{6, 3, 6, 13, 14, 0.5f}));
 
+    // Reading the nodes hasn't changed the scene. Writing them to a new scene gives the same file.
     EXPECT_EQ(Save(source), bytes);
 
     databasewxs* target = Create();
@@ -166,8 +170,9 @@ TEST_F(WxsMotion, GetAndPutKeepEveryField)
               (Codes{1, 1, 1}));
 }
 
-TEST_F(WxsMotion, PutReplacesOnlyTheSameInstanceAndKeepsExtendedData)
+TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfItsInstanceAndKeepsExtendedData)
 {
+    // The scene contains two nodes of the mesh "box". The second one is its instance "b".
     const Bytes original = Node(OBJECT_NODE_TAG, 0, "box", -1, ExtendedData("one"));
     databasewxs* database =
         Load(Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", -1, Instance("b") + ExtendedData("two"))));
@@ -176,6 +181,7 @@ TEST_F(WxsMotion, PutReplacesOnlyTheSameInstanceAndKeepsExtendedData)
     EXPECT_EQ(motion.record, nullptr);
     GetObjectMotionByIndexwxs(database, 1, &motion.record);
     EXPECT_EQ(motion->msangle, 0);
+    // Change the instance and write it again.
     std::strcpy(motion->parent, "box");
     motion->bmax = {1, 1, 1};  // Only written for dummies.
     PutObjectMotionwxs(database, motion.record);
@@ -183,8 +189,9 @@ TEST_F(WxsMotion, PutReplacesOnlyTheSameInstanceAndKeepsExtendedData)
                                                         Instance("b") + kPivot + ExtendedData("two"))));
 }
 
-TEST_F(WxsMotion, PutKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
+TEST_F(WxsMotion, PutCameraMotionKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
 {
+    // The camera "cam" and its target are separate nodes with the same name.
     const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kAtRest + ExtendedData("one")) +
                                       Node(CAMERA_NODE_TAG, 1, "cam", -1, ExtendedData("two")));
     databasewxs* database = Load(bytes);
@@ -197,32 +204,36 @@ TEST_F(WxsMotion, PutKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
     EXPECT_EQ(Save(database), Scene("", Node(CAMERA_NODE_TAG, 0, "cam", -1, ExtendedData("two"))));
 }
 
-TEST_F(WxsMotion, PutTruncatesNameWithoutTerminator)
+TEST_F(WxsMotion, PutOmnilightMotionTruncatesNameWithoutTerminator)
 {
     kfomniwxs motion = {};
+    // The name fills its field completely, so there is no space for a terminator.
     std::memcpy(motion.name, "elevenchars", sizeof motion.name);
     databasewxs* database = Create();
     PutOmnilightMotionwxs(database, &motion);
     EXPECT_EQ(Save(database), Scene("", Node(LIGHT_NODE_TAG, 0, "elevenchar")));
 }
 
-TEST_F(WxsMotion, PutRejectsMorphNamesWithMoreThan10Characters)
+TEST_F(WxsMotion, PutObjectMotionRejectsMorphNamesWithMoreThan10Characters)
 {
     databasewxs* database = Create();
     ObjectMotion motion, fetched;
+    // Creates a morph track with two keys, and no other tracks.
     InitObjectMotionwxs(&motion.record, 0, 0, 0, 2, 0);
     for (const char* name : {"ten.letter", "elevenchars"}) {
         std::strcpy(motion->morph[1], name);
         PutObjectMotionwxs(database, motion.record);
     }
     EXPECT_EQ(TakeErrors(), Codes{ERR_STRING_TOO_LONG});
+    // The rejected motion hasn't replaced the first one.
     GetObjectMotionByIndexwxs(Load(Save(database)), 0, &fetched.record);
     ASSERT_EQ(fetched->nmkeys, 2u);
     EXPECT_STREQ(fetched->morph[1], "ten.letter");
 }
 
-TEST_F(WxsMotion, GetObjectMotionRejectsWrongAndDamagedNodes)
+TEST_F(WxsMotion, GetObjectMotionRejectsMissingDamagedAndOtherNodes)
 {
+    // This track claims 1000 keys, but contains none.
     const Bytes cutTrack = Chunk(POS_TRACK_TAG, Word(0) + Dword(0) + Dword(0) + Dword(1000));
     const std::pair<Bytes, ulongwxs> cases[] = {
         {"", ERR_INVALID_ARG},  // No node.
@@ -234,14 +245,16 @@ TEST_F(WxsMotion, GetObjectMotionRejectsWrongAndDamagedNodes)
         chunkwxs* kfdata = nullptr;
         GetKfDatawxs(Load(Scene("", node))->topchunk, &kfdata);
         ObjectMotion motion;
+        // The node is the second child, after the KFHDR chunk.
         GetObjectMotionFromChunkwxs(kfdata->children->next, &motion.record);
         EXPECT_EQ(TakeErrors(), Codes{code});
     }
 }
 
-TEST_F(WxsMotion, PutFunctionsRejectUnsuitableDatabases)
+TEST_F(WxsMotion, PutMotionFunctionsRejectMissingEmptyAndMaterialDatabases)
 {
-    // The functions record different errors for the same database. Only cameras are rejected in projects.
+    // The functions record different errors for the same database. `PutCameraMotionwxs` also rejects project
+    // files.
     const struct {
         databasewxs* database;
         Codes object, camera, ambient;

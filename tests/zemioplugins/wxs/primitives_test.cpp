@@ -5,11 +5,14 @@ namespace {
 
 using WxsPrimitives = ChunkFixture;
 
-TEST_F(WxsPrimitives, KeyHeaderContainsOnlyValuesSelectedByItsFlags)
+TEST_F(WxsPrimitives, KeyHeaderInFileContainsOnlyValuesSelectedByItsFlags)
 {
+    // The frame, the flags, and five values: tension, continuity, bias, ease to and ease from. The flags
+    // select only the tension and the bias.
     keyheaderwxs key = {10, WXS_KEY_TENSION | WXS_KEY_BIAS, 0.5f, 2, -1, 3, 4};
     const std::string bytes = Written([&] { WriteKeyHeaderwxs(&key); });
     EXPECT_EQ(bytes, Bytes(10, ushortwxs{5}, 0.5f, -1.f));
+    // Reading sets the other values to 0.
     Open(bytes);
     ReadKeyHeaderwxs(&key);
     EXPECT_EQ(Bytes(key.tension, key.continuity, key.bias, key.easeto, key.easefrom),
@@ -28,6 +31,7 @@ TEST_F(WxsPrimitives, ReadFaceStopsAtIncompleteValue)
 
 TEST_F(WxsPrimitives, ReadStringRequiresTerminatorWithinLimit)
 {
+    // Reads strings of at most `limit` characters. If the terminator is missing, the result is null.
     const std::string longText(5000, 'x');
     const struct {
         std::string bytes;

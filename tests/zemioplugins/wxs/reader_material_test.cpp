@@ -36,16 +36,17 @@ NAMED_OBJECT "Box"
     }
 };
 
-TEST_F(WxsMaterials, ImportSkipsAndReportsUnknownSettings)
+TEST_F(WxsMaterials, ImportSkipsAndReportsUnknownMaterialSettings)
 {
-    // The reader doesn't support the chunk with the tag A082.
+    // `ReadMaterial` imports a mesh whose material consists of these chunks. The reader doesn't know the
+    // chunk with the tag A082.
     KZemSurfacePhong* paint = ReadMaterial("  A082\n  MAT_DIFFUSE\n    COLOR_F 0 0.5 0\n");
     ASSERT_TRUE(paint) << message;
     EXPECT_NEAR(paint->GetDiffuseColor().Get()[1], 0.5, 0.01);
     EXPECT_THAT(message, HasSubstr("setting of a material"));
 }
 
-TEST_F(WxsMaterials, ImportConvertsColorsAndFactors)
+TEST_F(WxsMaterials, ImportConvertsColorsAndFactorsOfMaterials)
 {
     KZemSurfacePhong* paint = ReadMaterial(R"(
   MAT_AMBIENT
@@ -71,7 +72,7 @@ TEST_F(WxsMaterials, ImportConvertsColorsAndFactors)
     EXPECT_NEAR(paint->GetEmissiveColor().Get()[1], 0.5, 0.01);
     EXPECT_NEAR(paint->GetEmissiveFactor().Get(), 0.5, 1e-6);
     EXPECT_NEAR(paint->GetSpecularFactor().Get(), 1, 1e-6);  // 75% is the full strength.
-    EXPECT_NEAR(paint->GetShininess().Get(), 64, 1e-4);      // 2 to the power of 2 * 30% * 10.
+    EXPECT_NEAR(paint->GetShininess().Get(), 64, 1e-4);      // 2 to the power of 6, which is 2 * 30% * 10.
     EXPECT_NEAR(paint->GetTransparencyFactor().Get(), 0.25, 1e-6);
     EXPECT_EQ(paint->GetTransparentColor().Get()[2], 1);
     EXPECT_EQ(message, "");
@@ -79,6 +80,8 @@ TEST_F(WxsMaterials, ImportConvertsColorsAndFactors)
 
 TEST_F(WxsMaterials, ImportConvertsScaleOffsetAndRotationOfTextures)
 {
+    // In files, images are scaled and rotated about their center, but in scenes about a corner. So scaling
+    // and rotating an image also changes its translation, `u` and `v`.
     const struct {
         const char* map;
         double u, v, rotation, scale;
@@ -88,9 +91,11 @@ TEST_F(WxsMaterials, ImportConvertsScaleOffsetAndRotationOfTextures)
         // The image rotates about its center: (-0.5, -0.5) rotated by -90 degrees is (-0.5, 0.5). Add the
         // center (0.5, 0.5).
         {"    MAT_MAP_ANG 90\n", 0, 1, -90, 1},
+        // A scale of 0 must not cause a division by zero.
         {"    MAT_MAP_USCALE 0\n    MAT_MAP_VSCALE 0\n", 0, 0, 0, 0},
     };
     for (const auto& c : cases) {
+        // Imports a material whose texture map contains these chunks.
         const KZemTexture* texture = ReadTexture(c.map);
         ASSERT_TRUE(texture) << c.map;
         EXPECT_NEAR(texture->GetTranslationU(), c.u, 1e-6) << c.map;
@@ -106,6 +111,7 @@ TEST_F(WxsMaterials, ImportConvertsScaleOffsetAndRotationOfTextures)
 
 TEST_F(WxsMaterials, ImportedTexturesGetUniqueNames)
 {
+    // The first material has one texture map, and the second has two. All three use the image "a.tif".
     const std::string map = "  MAT_TEXMAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"a.tif\"\n";
     ASSERT_TRUE(Read("MAT_ENTRY\n  MAT_NAME \"one\"\n" + map + "MAT_ENTRY\n  MAT_NAME \"two\"\n" + map +
                      "  MAT_TEX2MAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"a.tif\"\n" +
@@ -113,25 +119,27 @@ TEST_F(WxsMaterials, ImportedTexturesGetUniqueNames)
     // The bump map isn't imported.
     EXPECT_THAT(message, HasSubstr("map of a material"));
     std::vector<std::string> names;
+    // The null pointer only selects the type of the objects.
     constexpr const KZemTexture* kTextures = nullptr;
     for (int i = 0; const KZemTexture* texture = manager->GetSrcObject(kTextures, i); ++i) {
         names.push_back(texture->GetName());
         EXPECT_STREQ(texture->GetFileName().Buffer(), "a.tif");
     }
-    // The suffix is the index of the material, and ".2" for its second map.
+    // Further textures get a suffix: the index of their material, and ".2" for its second map.
     EXPECT_THAT(names, ElementsAre("a.tif", "a.tif-1", "a.tif-1.2"));
 }
 
 TEST_F(WxsMaterials, ImportFindsTextureImagesInFolderOfSceneFile)
 {
     folder.Write("a.tif", "image");
+    // Imports a material with a texture whose image is "a.tif".
     const KZemTexture* texture = ReadTexture("");
     ASSERT_TRUE(texture);
     EXPECT_EQ(texture->GetFileName().Buffer(), folder / "a.tif");
     EXPECT_STREQ(texture->GetRelativeFileName().Buffer(), "a.tif");
 }
 
-TEST_F(WxsMaterials, SceneOwnsUsedAndUnusedMaterialsAndTextures)
+TEST_F(WxsMaterials, ImportedSceneOwnsUsedAndUnusedMaterialsAndTextures)
 {
     // No mesh uses this material.
     const std::string spare = "MAT_ENTRY\n  MAT_NAME \"spare\"\n  MAT_TEXMAP\n    MAT_MAPNAME \"b.tif\"\n";
@@ -139,6 +147,7 @@ TEST_F(WxsMaterials, SceneOwnsUsedAndUnusedMaterialsAndTextures)
     EXPECT_EQ(scene->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 2);
     // When a material gets its texture, a copy replaces the original, which is destroyed.
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2) << "the one before it got its texture";
+    // The scene destroys the materials and textures that it owns.
     scene->Destroy();
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 0);
     EXPECT_EQ(CountLiving<KZemTexture>(), 0);

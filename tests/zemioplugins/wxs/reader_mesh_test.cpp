@@ -68,7 +68,8 @@ protected:
 TEST_F(WxsMeshes, FacesWithoutCommonSmoothingGroupGetSeparateControlPoints)
 {
     // Two triangles share an edge. `groups` contains the smoothing groups of each triangle, as bits.
-    // Triangles without any group (0) are smoothed together.
+    // Triangles without any group (0) are smoothed together. Smoothed triangles share the control points of
+    // the edge, so they have 4 in total. Otherwise they have 6.
     const struct {
         const char* groups;
         int pointCount;
@@ -91,8 +92,9 @@ TEST_F(WxsMeshes, FacesWithoutCommonSmoothingGroupGetSeparateControlPoints)
     }
 }
 
-TEST_F(WxsMeshes, CubeWithSmoothingGroupForEachSideHasFlatNormals)
+TEST_F(WxsMeshes, CubeHasFlatNormalsOnlyIfOptionSmoothgroupIsOn)
 {
+    // Each side of the cube consists of two triangles, and has its own smoothing group.
     const std::string cube = R"(
 NAMED_OBJECT "Box"
   N_TRI_OBJECT
@@ -123,14 +125,16 @@ NAMED_OBJECT "Box"
     }
 }
 
-TEST_F(WxsMeshes, VerticesKeepTheirGlobalPositions)
+TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
 {
     // Files contain global positions. If the mesh has a node, the import converts them to the space of this
-    // node, with the inverse of MESH_MATRIX. `flat` has no inverse.
+    // node, with the inverse of MESH_MATRIX. `small` scales, rotates and moves. `flat` has no inverse,
+    // because it scales Z by 0.
     const std::string faces = "    FACE_ARRAY 1 0 1 2 7\n";
     const std::string small = "    MESH_MATRIX 0 0.005 0 -0.005 0 0 0 0 0.005 10 20 30\n";
     const std::string flat = "    MESH_MATRIX 1 0 0 0 1 0 0 0 0 10 20 30\n";
-    // Rotates by 90 degrees, since angles in the file are clockwise.
+    // The same transformation as `small`, for the node. The angle is negative, because angles in the file are
+    // clockwise.
     const std::string tracks = R"(
   POS_TRACK_TAG 0 0 0 1 0 0 10 20 30
   ROT_TRACK_TAG 0 0 0 1 0 0 -1.5707963 0 0 1
@@ -181,6 +185,7 @@ MAT_ENTRY
 
 TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
 {
+    // Each MSH_MAT_GROUP contains the name of a material, the number of its faces, and their indices.
     const std::string objects = std::string(kMaterials) + kPoints + R"(
     TEX_VERTS 2 0.25 0.5 0.75 1
     FACE_ARRAY 4 0 1 2 7 2 1 3 7 0 2 3 7 0 1 3 7
@@ -194,6 +199,7 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
     ASSERT_TRUE(Read(objects));
     EXPECT_EQ(Looks("Box"), looks);
     const KZemLayerElementUV& uvs = *Node("Box").GetMesh()->GetLayer(0)->GetUVs();
+    // The file has UVs for only two of the four vertices. The others get (0, 0).
     EXPECT_EQ(uvs.GetDirectArray().GetAt(1), KZemVector2(0.75, 1));
     EXPECT_EQ(uvs.GetDirectArray().GetAt(3), KZemVector2(0, 0)) << "past the end";
 
@@ -207,7 +213,7 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
     scene = first;
     EXPECT_EQ(Looks("Box"), looks);
 
-    // Without textures.
+    // Without the option "Texture", the faces have only materials.
     SetOption("Texture", false);
     scene = KZemScene::Create(manager, "");
     ASSERT_TRUE(Read(objects));
@@ -225,6 +231,7 @@ TEST_F(WxsMeshes, SecondTextureMapIsImportedAsTheLowerLayer)
       MSH_MAT_GROUP "wood" 1 1
       MSH_MAT_GROUP "plain" 1 2
 )"));
+    // The textures of the three faces. Layer 0 is the lower layer.
     EXPECT_THAT(TexturesOfLayer("Box", 0), ElementsAre("second.tif", "wood.tif", ""));
     EXPECT_THAT(TexturesOfLayer("Box", 1), ElementsAre("first.tif", "", ""));
     // The first map is added to the second, with the same UVs.
@@ -234,7 +241,7 @@ TEST_F(WxsMeshes, SecondTextureMapIsImportedAsTheLowerLayer)
         mesh.GetLayer(1)->GetUVs()->GetDirectArray().IsEqual(mesh.GetLayer(0)->GetUVs()->GetDirectArray()));
 }
 
-TEST_F(WxsMeshes, FaceWithMissingVertexTruncatesOnlyItsOwnMesh)
+TEST_F(WxsMeshes, MeshEndsBeforeFaceWithMissingVertexWhileOtherMeshesStayComplete)
 {
     const std::string good = "\n    FACE_ARRAY 1 0 1 2 7\n";
     for (const char* smoothing : {"", "      SMOOTH_GROUP 1 1 1\n"}) {
@@ -244,6 +251,7 @@ TEST_F(WxsMeshes, FaceWithMissingVertexTruncatesOnlyItsOwnMesh)
         bad.replace(bad.find("Box"), 3, "Bad");
         std::string worse = bad;
         worse.replace(worse.find("Bad"), 3, "Worse");
+        // Two damaged meshes, "Bad" and "Worse", and the valid mesh "Box". The message appears only once.
         EXPECT_TRUE(Read(bad + worse + kPoints + good));
         EXPECT_EQ(error, KZemIO::eUnidentifiedError);
         EXPECT_EQ(message,

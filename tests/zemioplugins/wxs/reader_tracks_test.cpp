@@ -49,9 +49,11 @@ protected:
     }
 };
 
-TEST_F(WxsTracks, ImportSkipsKeysThatAreOutOfOrder)
+TEST_F(WxsTracks, ImportSkipsKeysOutOfOrderAndKeepsTensionContinuityAndBias)
 {
-    // Keys at the frames 0, 10, 10, 5 and 20. The first also has a tension, a continuity and a bias.
+    // Position keys at the frames 0, 10, 10, 5 and 20. The first also has a tension, a continuity and a bias.
+    // In the track, each key consists of its frame, its flags, the values that the flags select, and the
+    // position.
     KZemNode& node = ReadNode(
         "  POS_TRACK_TAG 0 0 0 5 0 7 0.5 0.25 0.125 1 2 3 10 0 4 5 6 10 0 0 0 0 5 0 0 0 0 20 0 7 8 9\n");
     using testing::FloatEq;
@@ -59,6 +61,8 @@ TEST_F(WxsTracks, ImportSkipsKeysThatAreOutOfOrder)
     const auto at = [](double frame, float value) {
         return Pair(testing::DoubleNear(frame, 1e-6), FloatEq(value));
     };
+    // The second key at frame 10 and the key at frame 5 are missing. (x, y, z) in the file becomes (x, z, -y)
+    // in the scene.
     EXPECT_THAT(Keys(node.mLclTranslation, "X"), ElementsAre(at(0, 1), at(10, 4), at(20, 7)));
     EXPECT_THAT(Keys(node.mLclTranslation, "Z"), ElementsAre(at(0, -2), at(10, -5), at(20, -8)));
     const KFCurve& curve = *node.mLclTranslation.GetKFCurve("Y");
@@ -76,8 +80,8 @@ TEST_F(WxsTracks, EachRotationKeyIsRelativeToThePreviousKey)
     for (const bool isFiltered : {false, true}) {
         SetOption("Filter", isFiltered);
         KZemNode& node = ReadNode(tracks);
-        // In the file, (1, 0, 0) is rotated to (0, -1, 0), and then to (0, 0, 1). In the scene, (x, y, z)
-        // becomes (x, z, -y).
+        // `LocalPoint` returns where a point of the node is at a frame. In the file, (1, 0, 0) is rotated to
+        // (0, -1, 0), and then to (0, 0, 1). In the scene, (x, y, z) becomes (x, z, -y).
         EXPECT_LT(LocalPoint(node, 0, {1, 0, 0}).Distance({1, 0, 0}), 1e-4);
         EXPECT_LT(LocalPoint(node, 10, {1, 0, 0}).Distance({0, 0, 1}), 1e-4);
         EXPECT_LT(LocalPoint(node, 20, {1, 0, 0}).Distance({0, 1, 0}), 1e-4);
@@ -86,6 +90,8 @@ TEST_F(WxsTracks, EachRotationKeyIsRelativeToThePreviousKey)
 
 TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
 {
+    // The node rotates by this number of turns from frame 0 to 30. The final angle alone doesn't show how
+    // many turns there were, so the test adds up the rotations of a point from frame to frame.
     for (const double turns : {0.5, 1.0, -1.25, 2.4}) {
         for (const bool isFiltered : {false, true}) {
             SetOption("Filter", isFiltered);
@@ -96,6 +102,7 @@ TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
             double angle = 0;  // The sum of the rotations from frame to frame.
             KZemVector4 last(0, 1, 0);
             for (int frame = 0; frame <= 30; ++frame) {
+                // `LocalPoint` returns where a point of the node is at this frame.
                 EXPECT_LT(LocalPoint(node, frame, axis).Distance(axis), 0.1) << frame;
                 const KZemVector4 now = LocalPoint(node, frame, {0, 1, 0});
                 angle +=
@@ -108,8 +115,9 @@ TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
     }
 }
 
-TEST_F(WxsTracks, KeyFilterToleranceIsInUnitOfTheScene)
+TEST_F(WxsTracks, KeyFilterMeasuresItsToleranceInTheSceneNotInTheFile)
 {
+    // The option "Filter" removes keys that hardly change a curve.
     SetOption("Filter", true);
     for (const bool hasReference : {false, true}) {
         SetOption("ReferenceNode", hasReference);
@@ -121,7 +129,7 @@ OBJECT_NODE_TAG
   POS_TRACK_TAG 0 0 0 3 0 0 0 0 0 10 0 0.5 0 0 20 0 0 0 0
 )"));
         // The filter may change positions by up to 1. The key at frame 10 moves the node by only 0.5 in the
-        // file, but by 50 in the scene, because of MASTER_SCALE.
+        // file, but by 50 in the scene, because of MASTER_SCALE. So the filter must keep this key.
         EXPECT_NEAR(LocalPoint(Node("$$$DUMMY"), 10, {0, 0, 0}).x, 50, 1);
     }
 }
@@ -131,6 +139,7 @@ TEST_F(WxsTracks, ImportSetsPropertiesToFirstValueOfTheirTrack)
     const std::string position = "  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 4 5 6\n";
     const std::string rest =
         "  ROT_TRACK_TAG 0 0 0 1 0 0 1.5707963 0 0 1\n  SCL_TRACK_TAG 0 0 0 1 0 0 1 2 3\n";
+    // Without the option "Animation", the import creates no keys, but still sets the properties.
     for (const bool isAnimated : {true, false}) {
         SetOption("Animation", isAnimated);
         KZemNode& node = ReadNode(position + rest);
@@ -146,12 +155,15 @@ TEST_F(WxsTracks, ImportSetsPropertiesToFirstValueOfTheirTrack)
     }
 }
 
-TEST_F(WxsTracks, NodesWithConstantTracksMoveWhenPropertiesAreSet)
+TEST_F(WxsTracks, NodeWithConstantTracksCanBeMovedBySettingItsProperties)
 {
+    // The node neither moves nor rotates between its keys. So the import creates no curves, which would
+    // override the properties.
     KZemNode& node = ReadNode("  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 1 2 3\n"
                               "  ROT_TRACK_TAG 0 0 0 2 0 0 1.5707963 0 0 1 10 0 0 0 0 1\n");
     node.SetDefaultT({7, 8, 9});
     node.SetDefaultR({0, 0, 0});
+    // The point (1, 0, 0) of the node has moved with it.
     EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
     // The take still includes the times of all keys.
     EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
@@ -159,7 +171,8 @@ TEST_F(WxsTracks, NodesWithConstantTracksMoveWhenPropertiesAreSet)
 
 TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
 {
-    // The last key is at frame 60. If the timeline of the host is longer, it isn't shortened.
+    // The last key is at frame 60. `told` is the last frame of the timeline that the host has set. A longer
+    // timeline isn't shortened.
     for (const int told : {30, 600}) {
         scene = KZemScene::Create(manager, "");
         KZemGlobalTimeSettings& times = scene->GetGlobalTimeSettings();
@@ -174,6 +187,7 @@ TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
 
 TEST_F(WxsTracks, KeyFilterPreservesAnimatedScalingColorsAndFieldOfView)
 {
+    // The option "Filter" removes keys that hardly change a curve, but it must keep the following animation.
     SetOption("Filter", true);
     KZemNode& node = ReadNode("  SCL_TRACK_TAG 0 0 0 3 0 0 1 1 1 10 0 1.5 1.5 1.5 20 0 1 1 1\n");
     EXPECT_NEAR(node.mLclScaling.GetKFCurve("X")->Evaluate(FrameToTime(10)), 1.5, 0.01);

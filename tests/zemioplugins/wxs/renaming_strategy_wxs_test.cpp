@@ -25,8 +25,9 @@ std::vector<std::string> RenameAll(const std::vector<std::string>& names, int li
 
 TEST(RenamingStrategyWxs, NamesAreShortenedAndMadeUnique)
 {
-    // The name space before the first "::" is removed. If a truncated name is already used, the name loses
-    // three more characters. If the result is used too, it gets a number.
+    // `limit` is the maximum length of the new names. The namespace before the first "::" is removed. If a
+    // truncated name is already used, the name loses three more characters. If the result is used too, it
+    // gets a number.
     const struct {
         int limit;
         std::vector<std::string> names, renamed;
@@ -49,21 +50,22 @@ TEST(RenamingStrategyWxs, ThousandsOfSimilarNamesStayShortAndUnique)
         names.push_back("MachinePart" + std::to_string(i));
         names.push_back("Machin" + std::to_string(i));
     }
+    // The second argument is the maximum length of the new names.
     const std::vector<std::string> renamed = RenameAll(names, 10);
     EXPECT_EQ(std::set<std::string>(renamed.begin(), renamed.end()).size(), names.size());
     for (const std::string& name : renamed) ASSERT_LE(name.size(), 10u) << name;
 }
 
-TEST(RenamingStrategyWxs, CloneAndClearForgetUsedNames)
+TEST(RenamingStrategyWxs, ClonedAndClearedStrategiesForgetUsedNames)
 {
     KRenamingStrategyWXS strategy;
+    // Returns the new name, and appends "!" if the name got a number because it was already used.
     const auto rename = [](KRenamingStrategy& with) {
         KName name("ns::Box");
         const bool isNumbered = with.Rename(name);
         return std::string(name.GetCurrentName()) + (isNumbered ? "!" : "");
     };
     EXPECT_EQ(rename(strategy), "Box");
-    // "!" means that the name got a number, because "Box" is already used.
     EXPECT_EQ(rename(strategy), "Box1!");
     EXPECT_EQ(rename(*std::unique_ptr<KRenamingStrategy>(strategy.Clone())), "Box");
     strategy.Clear();

@@ -49,6 +49,8 @@ protected:
 
 TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
 {
+    // A random scene: 20 nodes share 8 meshes, 10 materials and 6 textures. Materials have no texture, one,
+    // or a stack of two. Each mesh uses up to three materials of its node.
     std::mt19937 random(1);
     const auto below = [&](size_t end) { return random() % end; };
     std::vector<KZemTexture*> textures;
@@ -110,6 +112,7 @@ TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
 
     std::vector<std::vector<std::string>> nodes;
     KZemScene* last = scene;
+    // Each trip exports the scene of the previous trip, and imports the file into a new scene.
     for (int trip = 0; trip < 4; ++trip) {
         const std::string path = folder / (std::to_string(trip) + ".wxs");
         KZemExporter* exporter = KZemExporter::Create(manager, "");

@@ -81,9 +81,10 @@ TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
     EXPECT_EQ(Raw(mBackground->gradient), Floats({0.25f, 1, 0, 0, 0, 1, 0, 0, 0, 1}));
     EXPECT_EQ(mBackground->active, WXS_GRADIENT_BACKGROUND);
 
+    // One scene gets the settings from the structures, the other directly from the source.
     databasewxs* put = Create();
     databasewxs* copied = Create();
-    // The second time, the settings replace the existing ones.
+    // The second time, the settings replace the existing ones. The bitmap of the copy is checked below.
     for (int time = 0; time < 2; ++time) {
         PutAtmospherewxs(put, mAtmosphere);
         PutBackgroundwxs(put, mBackground);
@@ -115,6 +116,7 @@ TEST_F(WxsSceneSettings, PutAtmosphereActivatesOnlyTheRequestedEffect)
         GetAtmospherewxs(database, &mAtmosphere);
         EXPECT_EQ(mAtmosphere->active, WXS_FOG);
         EXPECT_EQ(mAtmosphere->layerfog.falloff, 1u);
+        // Now activate another effect. The old ones must not take precedence over it.
         mAtmosphere->active = active;
         PutAtmospherewxs(database, mAtmosphere);
         GetAtmospherewxs(Load(Save(database)), &mAtmosphere);
@@ -125,7 +127,10 @@ TEST_F(WxsSceneSettings, PutAtmosphereActivatesOnlyTheRequestedEffect)
 
 TEST_F(WxsSceneSettings, CopyReplacesActiveAtmosphereAndBackgroundIfSourceHasAny)
 {
+    // At first, the target has fog, and a bitmap as its background.
     databasewxs* target = Load(Scene(Chunk(USE_BIT_MAP) + Chunk(USE_FOG), ""));
+    // Each case: the settings of the source, and what is active in the target after copying them. The first
+    // source has no settings, so nothing changes.
     const struct {
         Bytes source;
         ulongwxs atmosphere, background;
@@ -160,6 +165,7 @@ TEST_F(WxsSceneSettings, PutBackgroundRejectsBitmapNamesWithMoreThan12Characters
 
 TEST_F(WxsSceneSettings, LinearColorsOverrideOthersAndFloatsOverrideBytes)
 {
+    // Files can contain a color in several formats. Bytes are divided by 256 here, so 0x80 becomes 0.5.
     const Bytes bytes = Chunk(COLOR_24, Bytes("\x80\x40\0", 3));
     const Bytes floats = Chunk(COLOR_F, Floats({1, 1, 0}));
     const Bytes linearBytes = Chunk(LIN_COLOR_24, "\x20\x20\x20");
@@ -177,7 +183,8 @@ TEST_F(WxsSceneSettings, LinearColorsOverrideOthersAndFloatsOverrideBytes)
         GetMeshSettingswxs(Load(Scene(Chunk(AMBIENT_LIGHT, c.children), "")), &mSettings);
         EXPECT_EQ(Raw(mSettings->ambientlight), c.color);
     }
-    // The linear color replaces the first of the three colors. The fourth color is ignored.
+    // A gradient consists of a midpoint and three colors. The linear color replaces the first color, and the
+    // fourth is ignored.
     const Bytes gradient = Floats({0.5f}) + linearFloats + floats + floats + floats + floats;
     ReadBackground(Load(Scene(Chunk(V_GRADIENT, gradient), "")));
     EXPECT_EQ(Raw(mBackground->gradient), Floats({0.5f, 0, 0, 1, 1, 1, 0, 1, 1, 0}));
@@ -185,6 +192,7 @@ TEST_F(WxsSceneSettings, LinearColorsOverrideOthersAndFloatsOverrideBytes)
 
 TEST_F(WxsSceneSettings, GetAndPutKeepMeshSettings)
 {
+    // These settings apply to the whole scene: its scale, shadows, construction plane and ambient light.
     const Bytes file = Scene(Chunk(MASTER_SCALE, Floats({2})) + Chunk(LO_SHADOW_BIAS, Floats({3})) +
                                  Chunk(SHADOW_MAP_SIZE, Word(64)) + Chunk(SHADOW_FILTER, Floats({4})) +
                                  Chunk(RAY_BIAS, Floats({5})) + Chunk(O_CONSTS, Floats({6, 7, 8})) +
@@ -201,9 +209,11 @@ TEST_F(WxsSceneSettings, GetAndPutKeepMeshSettings)
 
 TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
 {
+    // The zoom, the center and the two angles of an orthographic view.
     const Bytes ortho = Floats({2, 1, 2, 3, 20, 30});
-    // Each case: the type and its number in files, the expected data in the layouts, and the DEFAULT_VIEW.
-    // Instead of the zoom, DEFAULT_VIEW contains the width of the view: 600 divided by the zoom.
+    // Each case: the type and its number in files, the expected view and camera name in the layouts, and the
+    // DEFAULT_VIEW. Instead of the zoom, DEFAULT_VIEW contains the width of the view: 600 divided by the
+    // zoom.
     const struct {
         ulongwxs type;
         int number;
@@ -217,6 +227,8 @@ TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
+        // This viewport contains an orthographic view, a user view and the name of a camera. The type selects
+        // what is written.
         const viewportwxs viewport = {c.type, {1, 2, 600, 400}, {{1, 2, 3}, 2}, {{5, 6, 7}, 4, 8, 9}, "Eye"};
         databasewxs* database = Create();
         PutViewportwxs(database, &viewport);
@@ -237,6 +249,7 @@ TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
         EXPECT_EQ(Raw(mViewport->user.zoom) + Raw(mViewport->user.center), c.values.substr(0, 16));
         EXPECT_EQ(mViewport->camera, c.camera);
 
+        // `GetDefaultViewwxs` reads the type and the zoom from the DEFAULT_VIEW.
         viewportwxs view = {};
         view.size = viewport.size;
         GetDefaultViewwxs(MeshData(copied), &view);
@@ -246,9 +259,10 @@ TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
     }
 }
 
-TEST_F(WxsSceneSettings, DefaultViewHasDefaultZoomIfZoomOrWidthIsZero)
+TEST_F(WxsSceneSettings, DefaultViewGetsDefaultZoomIfZoomIsZero)
 {
     InitViewportwxs(&mViewport);
+    // The width of the viewport can be 0 too. This must not cause a division by zero.
     for (const ushortwxs width : {1000, 0}) {
         mViewport->size.width = width;
         mViewport->ortho.zoom = 0;
@@ -261,7 +275,8 @@ TEST_F(WxsSceneSettings, DefaultViewHasDefaultZoomIfZoomOrWidthIsZero)
 
 TEST_F(WxsSceneSettings, GetViewportReturnsActiveViewportOfLayout)
 {
-    // The second argument is the number of the view.
+    // Viewports in the older and the newer format. The second argument is the number of the view: 2 is the
+    // bottom view, 3 the left and 4 the right view.
     const Bytes older = Port(VIEWPORT_DATA, 2) + Port(VIEWPORT_DATA, 3);
     const Bytes newer = Port(VIEWPORT_DATA_3, 4) + Port(VIEWPORT_DATA_3, 99);
     // The first argument of `Layout` is the index of the active viewport. -1 means that no layout is found.
@@ -287,7 +302,7 @@ TEST_F(WxsSceneSettings, GetViewportReturnsActiveViewportOfLayout)
     }
 }
 
-TEST_F(WxsSceneSettings, UnsuitableDatabasesAndClosedFilesAreReported)
+TEST_F(WxsSceneSettings, MissingEmptyAndMaterialDatabasesAndClosedFilesCauseErrors)
 {
     const struct {
         databasewxs* database;
