@@ -456,29 +456,36 @@ protected:
     }
 };
 
-TEST_F(WxsWholeFile, SavedFileContainsEveryValueThatWasPut)
+TEST_F(WxsWholeFile, SavedFileContainsAllValuesSetWithPutFunctions)
 {
     Database database;
+    // Adds a mesh, lights, settings and more with functions such as `PutMeshwxs`.
     PutWholeScene(database);
-    // `Walker` lists the chunks of the file without using the library. `Listing` returns the expected ones.
+    // `Walker` lists the chunks of the saved file without using the library. `Listing` returns the expected
+    // chunks.
     EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
 }
 
 TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
 {
     Database database, fresh;
+    // `ForeignFile` returns a file as another program writes it. It also contains chunks that the library
+    // doesn't know.
     Connect(database, mFolder.Write("foreign", ForeignFile()));
     Create(fresh);
     // `Transfer` reads each object with its get function, and adds it to the new database with its put
     // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
+    // The new database contains exactly the chunks that put functions write.
     EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
     // Reading hasn't changed the original database.
     EXPECT_TRUE(Saved(database) == ForeignFile());
 }
 
-TEST_F(WxsWholeFile, SaveKeepsFileOfAnotherProgramByteForByte)
+TEST_F(WxsWholeFile, LoadingAndSavingKeepsEveryByteOfFile)
 {
+    // `ForeignFile` returns a file as another program writes it. It also contains chunks that the library
+    // doesn't know. They must be kept too.
     for (const bool disconnect : {false, true}) {
         // Save to another file, and to the file from which the database is read.
         for (const char* name : {"other", "foreign", "./foreign"}) {
@@ -490,6 +497,7 @@ TEST_F(WxsWholeFile, SaveKeepsFileOfAnotherProgramByteForByte)
                 DisconnectDatabasewxs(database);
                 ReleaseAllFileswxs();
             }
+            // Save twice, because the first save could damage the database.
             for (int save = 0; save < 2; ++save) {
                 SaveAs(database, mFolder / name);
                 EXPECT_TRUE(mFolder.Read(name) == ForeignFile());
@@ -501,8 +509,9 @@ TEST_F(WxsWholeFile, SaveKeepsFileOfAnotherProgramByteForByte)
     }
 }
 
-TEST_F(WxsWholeFile, PutMaterialKeepsTheRestOfTheFile)
+TEST_F(WxsWholeFile, PutMaterialReplacesMaterialAndKeepsOtherChunks)
 {
+    // Load a file, change the wire size of its material, and save it.
     Database database;
     Connect(database, mFolder.Write("foreign", ForeignFile()));
     Material material;
@@ -511,7 +520,7 @@ TEST_F(WxsWholeFile, PutMaterialKeepsTheRestOfTheFile)
     PutMaterialwxs(database, material);
     SaveAs(database, mFolder / "foreign");
 
-    // `PutMaterialwxs` replaces all chunks of the material except its extended data.
+    // Returns the chunks of the material in a listing, up to the chunk `end`.
     const auto ofMaterial = [](const std::string& listing, const char* end) {
         const size_t start = listing.find("      MAT_NAME");
         return listing.substr(start, listing.find(end) - start);
@@ -519,6 +528,8 @@ TEST_F(WxsWholeFile, PutMaterialKeepsTheRestOfTheFile)
     const auto replaced = [](std::string text, const std::string& old, const std::string& by) {
         return text.replace(text.find(old), old.size(), by);
     };
+    // The chunks of the material are replaced with those that `PutMaterialwxs` writes. Its extended data and
+    // the rest of the file stay the same.
     const std::string all = Listing(Lines::kAll);
     const std::string anew =
         replaced(ofMaterial(Listing(Lines::kOfPuts), "    MASTER_SCALE"), "WIRESIZE 1.5", "WIRESIZE 9");
@@ -529,7 +540,7 @@ TEST_F(WxsWholeFile, PutMaterialKeepsTheRestOfTheFile)
 TEST_F(WxsWholeFile, LoadingOrSavingTruncatedFileFails)
 {
     const std::string& whole = ForeignFile();
-    // `Endure` returns whether the file could be loaded and saved.
+    // Try each possible length. `Endure` returns whether a file could be loaded and saved.
     for (size_t length = 0; length < whole.size(); ++length)
         ASSERT_FALSE(Endure(whole.substr(0, length))) << length;
     EXPECT_TRUE(Endure(whole));
@@ -554,12 +565,13 @@ TEST_F(WxsWholeFile, DamagedFilesCauseNoCrashOrHugeAllocation)
     for (int i = 0; i < kFiles && !HasFailure(); ++i) {
         SCOPED_TRACE(i);
         std::string bytes = ForeignFile();
+        // Make one to three random changes to the file.
         for (int harm = 0; harm <= i % 3; ++harm) {
             const chunkwxs& chunk = anyChunk();
             const ulongwxs lengths[] = {
                 0, 6, chunk.size - 1, chunk.size + anyChunk().size, 0x7FFFFFFF, -chunk.position};
-            // Random bytes rarely result in a known tag, or in a length that leads to another chunk. So some
-            // cases insert these.
+            // Change the tag of a chunk (cases 0 and 1), its length (case 2), or any byte of the file. Random
+            // bytes alone would rarely result in a known tag, or in a length that leads to another chunk.
             switch (random() % 5) {
                 case 0:
                     bytes.replace(chunk.position, 6, Header(anyChunk().tag, chunk.size));
@@ -589,6 +601,7 @@ TEST_F(WxsWholeFile, SaveFailsOnFullDiskAndSucceedsWithEnoughSpace)
     PutWholeScene(made);
     Connect(loaded, mFolder.Write("foreign", ForeignFile()));
     const longwxs usualBuffer = filebuffersizewxs;
+    // One database was built in memory, and the other one was loaded from a file.
     for (databasewxs* database : {&*made, &*loaded}) {
         const std::string whole = Saved(database);
         // `room` is the number of bytes that fit on the disk.

@@ -50,12 +50,13 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
     wxs::KMaterialRecord record = Material("shiny");
     // The diffuse color is multiplied by its factor.
     EXPECT_NEAR(record->diffuse.b, 0.4, 0.01);
+    // The specular color isn't multiplied, because its factor is written separately.
     EXPECT_NEAR(record->specular.b, 0.6, 0.01);
-    // The file contains log2(32) / 20.
+    // The shininess 32 is written as log2(32) / 20.
     EXPECT_NEAR(record->shininess, 0.25, 0.01);
-    // A specular factor of 1 corresponds to a strength of 0.75.
+    // The specular factor 0.8 is written as the strength of the highlight, multiplied by 0.75.
     EXPECT_NEAR(record->shinstrength, 0.6, 0.01);
-    // The mean of the emissive color, multiplied by its factor.
+    // The strength of the emission is the mean of the emissive color, multiplied by its factor.
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
@@ -71,6 +72,8 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
 
 TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
 {
+    // The file of each texture, and the name of its copy next to the exported file. These names have at most
+    // 12 bytes.
     const struct {
         const char* file;
         const char* copy;
@@ -106,28 +109,31 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
         // `MakeTexture` has written the original path into each file.
         EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
     }
-    // The message reports names that are too long, but "wood.jpg" is short enough.
+    // The message reports names that are too long. "2.Mat0Tex0" is the material of the second mesh.
     EXPECT_THAT(message,
                 HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
                           "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
+    // The name "wood.jpg" is short enough.
     EXPECT_THAT(message,
                 Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
 }
 
-TEST_F(WxsMaterialWriter, SecondExportReusesCopiedImages)
+TEST_F(WxsMaterialWriter, ExportingAgainKeepsNamesOfCopiedImages)
 {
     AddTextured({MakeTexture("maps/wood.png")});
-    // Exports and imports the scene. The imported scene stays open, and its texture uses the copied image.
+    // Exports and imports the scene. The imported scene stays open and uses the copied image "wood.png". The
+    // second export must still choose this name for its own copy.
     Travel();
     Write();
     EXPECT_EQ(Looks("node0")[0], "0 wood.png");
     EXPECT_FALSE(std::filesystem::exists(folder / "wood1.png"));
 }
 
-TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedInMessage)
+TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedAndExistingFilesAreKept)
 {
     // A texture whose file is really a folder. It must not make the export fail.
     folder.Write("folder.png/file");
+    // The texture uses "maps/kept.png". Its copy must not replace the other file.
     folder.Write("maps/kept.png", "new");
     folder.Write("kept.png", "old");
     AddTextured({MakeTexture("gone/lost.png", false), MakeTexture("folder.png", false),
@@ -142,7 +148,7 @@ TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedInMessage)
 
 TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
 {
-    // Translation, rotation and scaling.
+    // For each texture: the translation along u and v, the angle in degrees, and the scaling along u and v.
     const struct {
         double tu, tv, angle, su, sv;
     } cases[] = {{0, 0, 0, 2, 1}, {0.25, 0.5, 0, 2, 4}, {0.25, 0.5, 30, 2, 4}, {-1, 2, -100, 0.5, 1}};
@@ -155,7 +161,8 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
     }
     AddTextured(textures);
     KZemScene* copy = Travel();
-    // Files scale an image about its center instead of its corner. So the first texture needs an offset.
+    // Files scale an image about its center instead of its corner. So the first texture needs an offset. It
+    // belongs to the material "1.Mat0Tex0".
     EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);
     for (size_t i = 0; i < textures.size(); ++i) {
         const KZemNode* node = copy->GetRootNode()->FindChild(("node" + std::to_string(i)).c_str(), true);
@@ -174,7 +181,7 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
     }
 }
 
-TEST_F(WxsMaterialWriter, TexturesWithoutUVMappingAreLeftOutAndReported)
+TEST_F(WxsMaterialWriter, TextureWithSphericalMappingIsLeftOutAndReported)
 {
     KZemTexture *ball = MakeTexture("ball.png"), *flat = MakeTexture("flat.png");
     ball->SetMappingType(KZemTexture::eMappingSpherical);
@@ -184,7 +191,7 @@ TEST_F(WxsMaterialWriter, TexturesWithoutUVMappingAreLeftOutAndReported)
     // The material has a red of 0, and no texture.
     EXPECT_EQ(Looks("node0")[0], "0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
-    // A texture with a scaling of 0 gets a valid offset.
+    // The other texture is written. Its offset must be valid although its scaling is 0.
     EXPECT_TRUE(std::isfinite(Material("2.Mat0Tex0")->texture.uoffset));
 }
 

@@ -153,7 +153,8 @@ protected:
 
 TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
 {
-    // Each key: the angle in radians, and the axis in the file, where z points up.
+    // The rotation at each frame in degrees, and the expected keys. Each key consists of an angle in radians
+    // and an axis. In the file, z points up.
     const struct {
         std::vector<KZemVector4> angles;
         std::vector<kfrotkeywxs> keys;
@@ -184,11 +185,12 @@ TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
     }
 }
 
-TEST_F(WxsWriterTracks, KeysAreThinnedOutWhereValueIsConstant)
+TEST_F(WxsWriterTracks, UnnecessaryKeysAreRemovedWherePositionIsConstant)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{0, 0, 0}, {0, 0, 0}, {9, 0, 0}, {9, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1);
     KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
+    // The node is at x = 0 until frame 20, at x = 9 from frame 21 to 51, and at x = 0 from frame 52.
     const int frames[] = {0, 20, 21, 51, 52, 70};
     for (int i = 5; i >= 0; --i) {
         curve->KeySetTime(i, FrameToTime(frames[i]));
@@ -199,7 +201,8 @@ TEST_F(WxsWriterTracks, KeysAreThinnedOutWhereValueIsConstant)
     const wxs::KMeshMotionRecord motion(record);
     std::vector<int> kept;
     for (ulongwxs i = 0; i < motion->npkeys; ++i) kept.push_back(int(motion->pkeys[i].time));
-    // These are the first and last frame, and those that are 0, 1, 8, 16 and so on frames away from a change.
+    // The first and last frame keep their keys. So do the frames that are 0, 1, 8, 16 and so on frames away
+    // from a change.
     const std::vector<int> expected{0,  4,  12, 19, 20,              // Before the first change.
                                     21, 22, 29, 35, 37, 43, 50, 51,  // Between the changes.
                                     52, 53, 60, 68, 70};             // After the last change.
@@ -214,10 +217,12 @@ TEST_F(WxsWriterTracks, ConstantInterpolationSurvivesExportAndImport)
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{3, 0, 0}, {10, 0, 0}, {2, 0, 0}, {2, 0, 0}}, 30);
     KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
+    // The node keeps its position until the next key, and then jumps.
     for (int i = 0; i < curve->KeyGetCount(); ++i) {
         curve->KeySetInterpolation(i, KFCURVE_INTERP_CONSTANT);
         curve->KeySetConstantMode(i, KFCURVE_CONST_HOLD);
     }
+    // The import adds the prefix "$$$DUMMY." to the names of empty nodes.
     KZemNode* again = Travel()->GetRootNode()->FindChild("$$$DUMMY.node");
     ASSERT_TRUE(again);
     for (int frame = 0; frame <= 90; ++frame) {
@@ -229,6 +234,8 @@ TEST_F(WxsWriterTracks, ConstantInterpolationSurvivesExportAndImport)
 
 TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
 {
+    // The aperture mode, whether the property `FieldOfView` is animated, and the expected horizontal field of
+    // view in degrees.
     const struct {
         int mode;
         bool isAnimated;
@@ -277,6 +284,7 @@ TEST_F(WxsWriterTracks, AnimatedFocalLengthIsConvertedToFieldOfViewAtEachFrame)
     KZemNode* node = AddNode("eye");
     node->SetNodeAttribute(camera);
     camera->SetApertureMode(KZemCamera::eFocalLength);
+    // The animation lasts from frame 0 to frame 10, so the file gets 11 keys.
     Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
     // The conversion also works without a call of `Write`.
     const wxs::KCameraMotionRecord converted(writer.ConvCameraNodeZMtoWXS(node));
@@ -296,6 +304,7 @@ TEST_F(WxsWriterTracks, AnimatedLightIntensityIsReportedAsUnsupported)
 {
     KZemLight* light = KZemLight::Create(scene, "");
     AddNode("lamp")->SetNodeAttribute(light);
+    // Files contain only one intensity for each light.
     Animate(light->Intensity, {{20, 0, 0}, {80, 0, 0}});
     Write();
     EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
@@ -313,12 +322,13 @@ TEST_F(WxsWriterTracks, AnimatedVerticalFieldOfViewIsConvertedToHorizontalAtEach
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->nfkeys, 11u);
-    // The aperture is twice as wide as it is high.
+    // Check a frame between the two keys. The aperture is twice as wide as it is high, so the tangent of half
+    // the angle doubles.
     const double middle = camera->FieldOfView.GetKFCurve()->Evaluate(FrameToTime(5));
     EXPECT_NEAR(std::tan(motion->fov[5] * M_PI / 360), 2 * std::tan(middle * M_PI / 360), 1e-4);
 }
 
-TEST_F(WxsWriterTracks, TranslationChannelsWithoutKeysKeepTheirValues)
+TEST_F(WxsWriterTracks, SpotlightKeepsItsYAndZPositionIfOnlyXIsAnimated)
 {
     KZemNode* node = AddNode("lamp");
     KZemLight* light = KZemLight::Create(scene, "");
@@ -342,14 +352,15 @@ TEST_F(WxsWriterTracks, TranslationChannelsWithoutKeysKeepTheirValues)
     // Without a target, the light points down.
     EXPECT_THAT((std::vector{motion->tpos[10].x, motion->tpos[10].y, motion->tpos[10].z}),
                 ElementsAre(6, -3, -8));
+    // The file has two angles for the cone. Both get the cone angle of the light.
     EXPECT_THAT((std::vector{motion->hotspot[0], motion->falloff[0]}), ElementsAre(60, 60));
 }
 
-TEST_F(WxsWriterTracks, ExportedPositionComesFromCurvesWithOneOrNoKey)
+TEST_F(WxsWriterTracks, PositionIsExportedFromCurvesWithOneKeyOrNone)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{1, 2, 3}});
-    // A curve without keys still sets the position, to the value of the curve.
+    // The curve for the y coordinate has no keys, but a value. This value is exported.
     KFCurve* y = node->mLclTranslation.GetKFCurve("Y");
     y->KeyClear();
     y->SetValue(2);
@@ -364,7 +375,7 @@ TEST_F(WxsWriterTracks, ExportedPositionComesFromCurvesWithOneOrNoKey)
     EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
 }
 
-TEST_F(WxsWriterTracks, AnimationWithNegativeOrLateStartIsMovedToFrameZero)
+TEST_F(WxsWriterTracks, AnimationThatStartsBeforeFrameZeroOrHoursLaterIsMovedToFrameZero)
 {
     constexpr int kHour = 60 * 60 * 30;
     // The frame at which the animation starts, and the scene's frame that becomes frame 0 of the file.
@@ -372,10 +383,12 @@ TEST_F(WxsWriterTracks, AnimationWithNegativeOrLateStartIsMovedToFrameZero)
         int first, shift;
     } cases[] = {{0, 0}, {45, 0}, {-30, -30}, {10 * kHour, 10 * kHour}};
     SetOption("ReferenceNode", false);
+    // Import all keys, including unnecessary ones.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     for (const auto& [first, shift] : cases) {
         KZemNode* node = AddNode("node");
         Animate(node->mLclTranslation, {{1, 0, 0}, {5, 0, 0}, {2, 0, 0}});
+        // Move the three keys, so that the animation starts at the frame `first`.
         for (const char* channel : {"X", "Y", "Z"}) {
             for (int i = 2; i >= 0; --i) {
                 const int key = first > 0 ? i : 2 - i;
@@ -399,6 +412,7 @@ TEST_F(WxsWriterTracks, AnimationWithNegativeOrLateStartIsMovedToFrameZero)
 
 TEST_F(WxsWriterTracks, ChildOfRotatedCameraKeepsItsGlobalPosition)
 {
+    // Files contain only the position of a camera. So its children can't inherit its rotation.
     KZemNode *camera = AddNode("camera"), *below = AddNode("below", MakeQuads(1));
     camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
     camera->AddChild(below);
@@ -423,6 +437,7 @@ TEST_F(WxsWriterTracks, ChildOfOmittedParentKeepsItsGlobalAnimation)
         {KZemCamera::Create(scene, ""), "Camera"},
         {sun, nullptr},
     };
+    // Only the parent is animated. The child moves with it, and must still do so after the import.
     KZemNode *carrier = AddNode("carrier"), *dummy = AddNode("dummy");
     carrier->AddChild(dummy);
     dummy->SetDefaultT({3, 0, 0});
@@ -430,6 +445,7 @@ TEST_F(WxsWriterTracks, ChildOfOmittedParentKeepsItsGlobalAnimation)
     for (const auto& c : cases) {
         carrier->SetNodeAttribute(c.carrier);
         if (c.option) SetOption(c.option, false);
+        // The import adds the prefix "$$$DUMMY." to the names of empty nodes.
         KZemNode* copy = Travel()->GetRootNode()->FindChild("$$$DUMMY.dummy", true);
         if (c.option) SetOption(c.option, true);
         ASSERT_TRUE(copy);
@@ -448,15 +464,18 @@ TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardsFrameLimit)
     SetOption("ReferenceNode", false);
     KZemNode* node = AddNode("early");
     Animate(node->mLclTranslation, {{1, 0, 0}, {2, 0, 0}});
+    // This animation is a million frames long.
     for (const char* channel : {"X", "Y", "Z"})
         node->mLclTranslation.GetKFCurve(channel)->KeySetTime(0, FrameToTime(-1'000'000));
-    // With a million frames each, these nodes would exceed the limit of the file.
+    // These nodes aren't animated. If each of them had a million frames too, there would be too many for the
+    // file.
     for (int i = 0; i < 100; ++i) AddNode("still");
     EXPECT_NO_THROW(Write()) << message;
 }
 
 TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 {
+    // Files can't contain animated colors of materials. But a color with a single key is constant.
     KZemSurfacePhong* material = MakeMaterial("red", 9);
     AddNode("quads", MakeQuads(1, {0}), {material});
     KZemProperty color = material->GetDiffuseColor();
@@ -470,8 +489,9 @@ TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 
 TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
 {
-    // In the descriptions, a "mirror" is a node with a negative scale factor, and "below" means "child of".
     const KZemVector4 even(1, 1, 1), mirror(-1, 1, 1), none(0, 0, 0);
+    // For each case: a description, whether z points up in the scene, whether the camera has a target, the
+    // rotation and the scaling of its parent, and its own scaling.
     const struct {
         const char* what;
         bool isZUp, hasTarget;
@@ -479,9 +499,13 @@ TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
     } cases[] = {
         // The camera looks straight down.
         {"a plan", true, true, none, even, even},
+        // The parent of the camera is rotated.
         {"below a turned node", false, false, {30, 40, 50}, even, even},
+        // The camera itself has a negative scale factor.
         {"turned away by a mirror of its own", false, false, none, even, mirror},
+        // The parent has a negative scale factor.
         {"below a mirror", true, false, none, mirror, even},
+        // The parent and the camera have negative scale factors, and the camera has a target.
         {"aiming below a mirror", false, true, {30, 40, 50}, mirror, mirror},
     };
     for (const auto& c : cases) {
@@ -507,7 +531,7 @@ TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
     }
 }
 
-TEST_F(WxsWriterTracks, LevelCameraWithNegativeScalingHasOnlyTwoRollKeys)
+TEST_F(WxsWriterTracks, RollOfLevelCameraHasOnlyTwoKeysDespiteNegativeScaling)
 {
     KZemNode *eye = AddNode("eye"), *target = AddNode("target");
     eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
@@ -518,11 +542,12 @@ TEST_F(WxsWriterTracks, LevelCameraWithNegativeScalingHasOnlyTwoRollKeys)
     Write();
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
-    // The roll is always 0, so the file contains only the first and last key.
+    // The roll angle is always 0, so the file contains only the first and last key. Rounding errors must not
+    // create more keys.
     EXPECT_EQ(motion->nrkeys, 2u);
 }
 
-TEST_F(WxsWriterTracks, CameraUpDirectionFollowsAnimatedParentOrUpTarget)
+TEST_F(WxsWriterTracks, UpDirectionOfCameraIsExportedIfParentOrUpTargetIsAnimated)
 {
     for (const bool hasTarget : {false, true}) {
         SCOPED_TRACE(hasTarget);
@@ -532,7 +557,8 @@ TEST_F(WxsWriterTracks, CameraUpDirectionFollowsAnimatedParentOrUpTarget)
         eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
         target->SetDefaultT({100, 0, 0});
         up->SetDefaultT({0, 50, 0});
-        // The animated node is the parent of the camera, or of the node that defines its up direction.
+        // The animated node is the parent of the camera, or of its up target. An up target is a node that
+        // defines the up direction of the camera.
         wheel->AddChild(hasTarget ? up : eye);
         if (hasTarget) eye->SetTarget(target), eye->SetTargetUp(up);
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
@@ -550,6 +576,7 @@ TEST_F(WxsWriterTracks, NearlyVerticalCameraKeepsItsUpDirection)
     KZemNode *group = AddNode("group"), *eye = AddNode("eye"), *target = AddNode("target");
     group->SetDefaultT({-5000, 0, 0});
     eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    // The camera is 10 units above its target, and only 0.002 units beside it.
     eye->SetDefaultT({5000, 10, 0.002});
     target->SetDefaultT({5000, 0, 0});
     eye->SetTarget(target);
@@ -562,6 +589,7 @@ TEST_F(WxsWriterTracks, NearlyVerticalCameraKeepsItsUpDirection)
 TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
 {
     using Axes = KZemAxisSystem;
+    // The axes of the scene, and its unit in centimeters.
     const struct {
         Axes axes;
         double unit;
@@ -570,6 +598,7 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
                  {Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded), 1},
                  {Axes(Axes::eUpX, Axes::eFrontFirst, Axes::eRightHanded), 2.54},
                  {Axes::Rovanthel, 100}};
+    // Import all keys, including unnecessary ones.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     for (const auto& [axes, unit] : cases) {
         // The exporter treats a node with the name "Zem_Root" as a reference node.
@@ -579,6 +608,7 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
             KZemNode *node = AddNode(top), *below = AddNode("below", MakeQuads(1));
             node->AddChild(below);
             node->SetDefaultS({2, 2, 2});
+            // Animate only the node that isn't a reference node.
             if (*top == 't') {
                 Animate(node->mLclTranslation, {{1, 2, 3}, {4, 6, 5}});
                 Animate(node->mLclRotation, {{10, 20, 30}, {90, 40, 5}});
@@ -608,6 +638,7 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
 TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
 {
     SetOption("ReferenceNode", false);
+    // Import all keys, including unnecessary ones.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     KZemTakeInfo take;
     take.mName = "take";
@@ -615,6 +646,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
     scene->SetTakeInfo(take);
     KZemNode *repeated = AddNode("repeated"), *warped = AddNode("warped");
     Animate(repeated->mLclTranslation, {{0, 0, 0}, {5, 1, 2}});
+    // After its last key, the animation of this node runs backward and forward again.
     for (const char* channel : {"X", "Y", "Z"}) {
         KFCurve* curve = repeated->mLclTranslation.GetKFCurve(channel);
         curve->SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
@@ -634,6 +666,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
     for (const int frame : {0, 5, 10, 15, 33, 58}) {
         const KTime time = FrameToTime(frame);
         for (KZemNode* node : {repeated, warped}) {
+            // The import adds the prefix "$$$DUMMY." to the names of empty nodes.
             KZemNode* again =
                 copy->GetRootNode()->FindChild((std::string("$$$DUMMY.") + node->GetName()).c_str());
             ASSERT_TRUE(again);
@@ -644,8 +677,9 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
     }
 }
 
-TEST_F(WxsWriterTracks, UnsupportedAnimationIsReportedInMessage)
+TEST_F(WxsWriterTracks, MessageListsAnimationThatFileCannotContain)
 {
+    // The scene has an animation stack, an animated color and animated visibility.
     KZemSurfacePhong* material = MakeMaterial("red", 9);
     KZemNode* node = AddNode("quads", MakeQuads(1, {0}), {material});
     KZemAnimStack::Create(scene, "Walk");
@@ -661,6 +695,7 @@ TEST_F(WxsWriterTracks, UnsupportedAnimationIsReportedInMessage)
 
 TEST_F(WxsWriterTracks, NodeWithAnimatedVisibilityIsExportedAsVisible)
 {
+    // Files can't contain animated visibility. If this node were exported as hidden, it would never appear.
     KZemNode* node = AddNode("late", MakeQuads(1));
     node->SetVisibility(false);
     KFCurve* visibility = node->mVisibility.GetKFCurveNode(true)->FCurveGet();
@@ -774,8 +809,10 @@ protected:
     Random random{unsigned(GetParam())};
 };
 
-TEST_P(WxsTravel, ExportAndImportKeepGlobalPositionsOfNodesAndPoints)
+TEST_P(WxsTravel, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
 {
+    // The parameter of the test is the seed for the random numbers. It also decides whether the scene has a
+    // reference node.
     std::vector<KZemNode*> nodes = {scene->GetRootNode()};
     // Some scenes have a reference node, which the WXS import creates to scale a scene.
     if (GetParam() % 3 > 0) {
@@ -824,6 +861,7 @@ TEST_P(WxsTravel, ExportAndImportKeepGlobalPositionsOfNodesAndPoints)
     }
     // The imports don't change the original scene.
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
+    // Compares the positions of all nodes, control points, cameras and camera targets at several frames.
     for (KZemScene* copy : imports) ExpectSamePositions(copy, cameras);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, WxsTravel, testing::Range(0, 10));

@@ -61,7 +61,8 @@ TEST_F(WxsWriter, ExportedNodesReferToParentsByShortenedNames)
     unnamed->AddChild(lamp);
     lamp->AddChild(AddNode("child"));
     AddNode("ABCDEFGHIJKLM");
-    // Each entry: "name(parent)". Names have at most 10 characters, and are unique.
+    // Each entry: "name(parent)". Names have at most 10 characters, and are unique. Parents without a mesh,
+    // light or camera get the prefix "$$$DUMMY.".
     EXPECT_THAT(ExportTree(),
                 ElementsAre("RootNode()", "ABCDEFGHIJ($$$DUMMY.RootNode)", "1($$$DUMMY.ABCDEFGHIJ)",
                             "child(lamp)", "ABCDEFG($$$DUMMY.RootNode)"));
@@ -77,12 +78,13 @@ TEST_F(WxsWriter, ExportedNodesReferToParentsByShortenedNames)
 
 TEST_F(WxsWriter, ScalingOfReferenceNodeBecomesMasterScale)
 {
-    // A centimeter in inches.
+    // The master scale is the unit of the file in inches. By default, the unit is a centimeter.
     EXPECT_THAT(ExportMasterScale(), FloatEq(0.39370079f));
+    // A node with this name is a reference node, which scales the whole scene.
     KZemNode* reference = AddNode("Zem_Root");
     reference->SetDefaultS({2.54, 2.54, 2.54});
     reference->AddChild(AddNode("below"));
-    // 2.54 centimeters are an inch.
+    // The unit is now 2.54 centimeters, which is an inch.
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));
     // The reference node itself isn't written.
     EXPECT_THAT(ExportTree(), ElementsAre("below()"));
@@ -94,6 +96,8 @@ TEST_F(WxsWriter, ScalingOfReferenceNodeBecomesMasterScale)
 
 TEST_F(WxsWriter, MeshesInsideAndOutsideReferenceNodeKeepTheirSize)
 {
+    // The scaling of a reference node usually becomes the unit of the file. This isn't possible here, because
+    // the unit would also scale the mesh outside of the reference node.
     KZemNode* reference = AddNode("Zem_Root");
     reference->SetDefaultS({2.54, 2.54, 2.54});
     KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
@@ -116,13 +120,15 @@ TEST_F(WxsWriter, ExportRemovesDummyPrefixFromNodeNames)
     // characters.
     SetOption("ReferenceNode", false);
     AddNode("$$$DUMMY.ankle")->AddChild(AddNode("$$$DUMMY.arm"));
+    // Each entry: "name(parent)". Only references to a parent have the prefix.
     EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
 }
 
 TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
 {
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
-    // The imported planes are in centimeters. The far plane can't exceed 600,000.
+    // The far plane is at 10,000 centimeters, or at 10,000 units of the scene if this is farther. But it
+    // can't exceed 600,000 centimeters.
     for (const auto& [centimetres, farPlane] :
          {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
@@ -132,7 +138,7 @@ TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
     }
 }
 
-TEST_F(WxsWriter, LightsCamerasAndBackgroundColorAreExported)
+TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
 {
     KZemNode* lamp = AddLight("lamp", KZemLight::ePointLight);
     lamp->SetDefaultT({1, 2, 3});
@@ -162,6 +168,7 @@ TEST_F(WxsWriter, LightsCamerasAndBackgroundColorAreExported)
     // In the file, z points up.
     EXPECT_THAT((std::vector{omni->pos.x, omni->pos.y, omni->pos.z}), ElementsAre(1, -3, 2));
     EXPECT_THAT((std::vector{omni->color.r, omni->color.g, omni->color.b}), ElementsAre(1, 0.5f, 0));
+    // An intensity of 250 percent.
     EXPECT_EQ(omni->multiplier, 2.5f);
     light = nullptr;
     GetSpotlightByNamewxs(database.get(), "spot", &light);
@@ -181,7 +188,7 @@ TEST_F(WxsWriter, LightsCamerasAndBackgroundColorAreExported)
     EXPECT_EQ(wxs::KMeshSettingsRecord(settings)->ambientlight.g, 0.5f);
 }
 
-TEST_F(WxsWriter, ExportWritesAnimationLengthAndFailsIfTooLong)
+TEST_F(WxsWriter, ExportWritesAnimationLengthInFramesAndFailsIfAnimationIsTooLong)
 {
     // Files always have 30 frames per second. The global frame rate has no effect.
     const KTime::ETimeMode mode = KTime::GetGlobalTimeMode();
@@ -202,6 +209,7 @@ TEST_F(WxsWriter, ExportWritesAnimationLengthAndFailsIfTooLong)
     KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
     curve->KeyAdd(wxs::FrameToTime(30));
     const int last = curve->KeyAdd(wxs::FrameToTime(60));
+    // The last key is at frame 60.
     EXPECT_EQ(exportLength(), 60u);
 
     // Ten million frames are too many for one node.
@@ -220,28 +228,33 @@ TEST_F(WxsWriter, ExportWritesAnimationLengthAndFailsIfTooLong)
     KTime::SetGlobalTimeMode(mode);
 }
 
-TEST_F(WxsWriter, WriteFailsWithoutFileOrScene)
+TEST_F(WxsWriter, WriteFailsWithoutOpenFileOrScene)
 {
     KZemWriterWXS writer(*manager, 0);
+    // The folder of this file doesn't exist, so no file is open.
     EXPECT_FALSE(writer.FileCreate((folder / "missing/out.wxs").c_str()));
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotOpened);
     ASSERT_TRUE(writer.FileCreate((folder / "out.wxs").c_str()));
     EXPECT_FALSE(writer.Write(nullptr, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eInvalidDocumentHandle);
+    // This document isn't a scene.
     EXPECT_FALSE(writer.Write(KZemDocument::Create(manager, ""), nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eDocumentNotSupported);
 }
 
 TEST_F(WxsWriter, FailedExportToFullDiskKeepsOldFileAndScene)
 {
+    // Adds nodes with skins, shapes, materials and textures.
     BuildEverything();
+    // The exporter shortens these names, and must restore them even if it fails.
     for (int i = 0; i < 100; ++i) AddNode("aNameThatIsTooLong");
     ASSERT_TRUE(Export("out.wxs"));
     const std::string before = folder.Read("out.wxs");
     const std::vector<std::string> sceneBefore = SaveNative();
     for (const size_t size : {size_t(0), size_t(5000), before.size() - 1}) {
         {
+            // The disk is full after `size` bytes.
             const DiskLimit limit(size);
             EXPECT_FALSE(Export("out.wxs"));
         }
@@ -256,8 +269,10 @@ TEST_F(WxsWriter, FailedExportToFullDiskKeepsOldFileAndScene)
 TEST_F(WxsWriter, ExportKeepsLongNamesInTheScene)
 {
     BuildEverything();
+    // Files can't contain such long names, so the exporter shortens them temporarily.
     for (int i = 0; i < 3; ++i)
         AddNode("aNameThatIsTooLong", MakeQuads(1), {builder.Material("aMaterialOfAVeryLongName")});
+    // Exports the scene, and compares it with its state before.
     ExpectSceneStays("out.wxs");
 }
 
@@ -270,6 +285,7 @@ TEST_F(WxsWriter, MakeShortFileNameTruncatesPartBeforeFirstDot)
     } cases[] = {
         // Names with up to 12 characters don't change.
         {"abcdefghijkl", "abcdefghijkl", true},
+        // In longer names, the part before the first dot is cut to 8 characters.
         {"texture01.tif", "texture0.tif", false},
         {"averyveryverylongname", "averyver", false},
         // The name is too long, but the part before the first dot has only 5 characters.

@@ -68,6 +68,7 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     hips.ROffset = KZemVector4(4, 5, 6);
     hips.SOffset = KZemVector4(7, 8, 9);
     hero->SetCharacterLink(eCharacterHips, hips);
+    // The next two slots have only a name, and no node.
     KZemCharacterLink toe;
     toe.TemplateName = "toe";
     hero->SetCharacterLink(eCharacterLeftFootThumb1, toe);
@@ -80,9 +81,11 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     KZemControlSet& set = hero->GetControlSet();
     set.SetLock3DPick(true);
     set.SetControlSetLink(eCharacterHead, {Find(scene, "head"), "top"});
+    // The flags are `Show`, `TActive`, `RActive`, `CandidateTActive` and `CandidateRActive`.
     set.SetEffector(eHeadEffector, {Find(scene, "goal"), false, true, false, true, false});
     set.SetEffectorAux(eHipsEffector, Find(scene, "hips"));
 
+    // Save the character, and load it into the scene `read`, which has nodes with the same names.
     const std::string bytes = StoreScene(&KZemWriterZemImpl::WriteCharacters);
     LoadScene(bytes, &KZemReaderZemImpl::ReadCharacters);
     ASSERT_EQ(read->GetCharacterCount(), 1);
@@ -127,7 +130,8 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
 
 TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
 {
-    // The last character is the input of the first one, which also has a control set.
+    // The input of a character is what controls it: another character or a control set. Here, "leader"
+    // controls "follower", and a control set controls "puppet".
     KZemCharacter* follower = AddCharacter("follower", KZemControlSet::eFkIk);
     KZemCharacter* puppet = AddCharacter("puppet", KZemControlSet::eFkIk);
     AddCharacter("free", KZemControlSet::eNode);
@@ -143,7 +147,8 @@ TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
         const KZemObject* input = read->GetCharacter(i)->GetInputObject();
         inputs.push_back(input ? input->GetName() : "");
     }
-    // "puppet_Ctrl" is the object that the reader creates for the control set of "puppet".
+    // The inputs of "follower", "puppet", "free" and "leader". "puppet_Ctrl" is the object that the reader
+    // creates for the control set of "puppet".
     EXPECT_THAT(inputs, ElementsAre("leader", "puppet_Ctrl", "", ""));
     const KZemCharacter* back = read->GetCharacter(0);
     KZemEffector effector;
@@ -154,8 +159,9 @@ TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
         << "or newer files lose the control set";
 }
 
-TEST_F(Zem5Characters, EmptySlotsThatOldProgramsExpectAreWritten)
+TEST_F(Zem5Characters, UnusedSlotsAreWrittenIfOldProgramsExpectThem)
 {
+    // Old programs expect a record for each slot that they know, even if the slot is unused.
     KZemCharacter* hero = AddCharacter("hero", KZemControlSet::eNode);
     KZemCharacterLink toe;
     toe.TemplateName = "toe";
@@ -190,8 +196,10 @@ TEST_F(Zem5Characters, ConstraintsSectionIsWrittenOnlyIfSceneHasCharacters)
     }
 }
 
-TEST_F(Zem5Characters, IncompleteAndUnknownCharacterRecordsAreAccepted)
+TEST_F(Zem5Characters, CharactersAreReadDespiteMissingOrUnknownValues)
 {
+    // The first and last character have no name. "hero" refers to a character, a node, a setting and an
+    // effector that don't exist. The record "no block" has no content, so it is ignored.
     LoadSceneText(
         "CHARACTER: {\nINPUTOUTPUTTYPE: 1\nCHARACTERINDEX: 0\n}\n"
         "CHARACTER: {\nCONSTRAINT: \"Constraint::hero\"\nINPUTOUTPUTTYPE: 1\nCHARACTERINDEX: 99\n"
@@ -234,6 +242,7 @@ TEST_F(Zem5Characters, BindAndRestPosesSurviveSaveAndLoad)
     for (const bool isBind : {true, false}) {
         KZemPose* pose = KZemPose::Create(manager, isBind ? "bind" : "rest");
         pose->SetIsBindPose(isBind);
+        // The last argument says whether the matrix is local.
         pose->Add(Find(scene, "head"), matrix, !isBind);
         scene->AddPose(pose);
     }
@@ -253,6 +262,7 @@ TEST_F(Zem5Characters, BindAndRestPosesSurviveSaveAndLoad)
 
 TEST_F(Zem5Characters, SavedCharacterPoseKeepsItsOwnNodes)
 {
+    // The nodes of a character pose belong to the pose, and not to the scene.
     KZemCharacterPose* bow = KZemCharacterPose::Create(scene, "bow");
     KZemCharacterLink link;
     link.LinkNode = KZemNode::Create(bow->GetRootNode(), "head");
@@ -268,17 +278,18 @@ TEST_F(Zem5Characters, SavedCharacterPoseKeepsItsOwnNodes)
     ASSERT_TRUE(back->GetLocalPosition(eCharacterHead, t, r, s));
     // The translation is (1, 2, 3).
     EXPECT_EQ(t[0] * 100 + t[1] * 10 + t[2], 123);
-    // The node of the pose isn't added to the scene.
+    // The scene still has only its root node and the three nodes that it had before.
     EXPECT_EQ(read->GetNodeCount(), 4) << "the root and those that were there";
 }
 
-TEST_F(Zem5Characters, InvalidPosesAreSkippedAndOthersAreRead)
+TEST_F(Zem5Characters, InvalidPosesAreSkippedAndValidBindPoseIsRead)
 {
     // A character pose without nodes, a pose of an unknown type, an empty record, and a valid bind pose.
     const std::string poses =
         "SceneGenericPersistence: {\nPose: \"Pose::lost\" {\nType: \"CharacterPose\"\n}\n"
         "Pose: \"Pose::odd\" {\nType: \"Grimace\"\n}\nPose: \"Pose::bare\"\n"
         "Pose: \"Pose::bind\" {\nType: \"BindPose\"\n}\n}\n";
+    // The import option for characters makes no difference here.
     for (const bool withCharacters : {true, false}) {
         KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character",
                                                     withCharacters);

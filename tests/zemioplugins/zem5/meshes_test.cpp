@@ -115,8 +115,9 @@ protected:
     }
 };
 
-TEST_F(Zem5Meshes, SavedNormalsUVsAndColorsKeepTheirValueAtEachCorner)
+TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
 {
+    // A cube with an additional polygon that has no corners.
     Polygons withEmpty = kCube;
     withEmpty.insert(withEmpty.begin() + 2, Ints());
     // As many corners as control points, but in another order. Normals by corner must not be read as normals
@@ -140,6 +141,7 @@ TEST_F(Zem5Meshes, SavedNormalsUVsAndColorsKeepTheirValueAtEachCorner)
                 Fill(*layer.GetVertexColors(), mapping, reference, count,
                      [](int i) { return KZemColor(i / 64.0, 0.5, 0, 1); });
 
+                // Saves the mesh and loads it again. The second argument selects a binary or a text file.
                 const KZemLayer& read = *Travel(*mesh, mapping != Element::eByControlPoint)->GetLayer(0);
                 // Polygons without corners aren't saved.
                 KZemMesh* same = MakeMesh(manager, 8, polygons.size() > 2 ? kCube : crossed);
@@ -158,6 +160,8 @@ TEST_F(Zem5Meshes, SavedNormalsUVsAndColorsKeepTheirValueAtEachCorner)
 
 TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
 {
+    // The pivot is applied to the mesh when it is saved. Here it rotates by 90 degrees about z, and scales by
+    // 3.
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
     mesh->InitNormals();
     for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {2, 0, 0, 0});
@@ -169,11 +173,15 @@ TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
 TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
 {
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 6, {{0, 1, 2}, {}, {2, 3, 4}, {3, 4, 5}, {0, 4, 5}}));
+    // The arguments after the mesh: the layer, the mapping mode, the names of the textures, and the index of
+    // each polygon's texture. -1 means that the polygon has no texture.
     AddTextures(*mesh, 0, Element::eByPolygon, {"a", "b"}, {1, 0, 0, -1, 1});
     AddTextures(*mesh, 1, Element::eByPolygon, {"gone", "c", "d"}, {2, 0, 1, 2, -1});
+    // Destroys the texture "gone". The polygons of the other textures must keep them.
     mesh->GetLayer(1)->GetDiffuseTextures()->GetDirectArray().GetAt(0)->Destroy();
     AddTextures(*mesh, 2, Element::eAllSame, {"e"}, {0}).SetBlendMode(KZemLayerElementTexture::eAdd);
-    // UVs by polygon, which files can't contain.
+    // The UVs of the diffuse textures (type 13), mapped by polygon. Files can't contain UVs with this
+    // mapping.
     KZemLayerElementUV& uvs =
         *static_cast<KZemLayerElementUV*>(mesh->GetLayer(2)->CreateLayerElementOfType(Type(13), true));
     Fill(uvs, Element::eByPolygon, Element::eIndexToDirect, 5, [](int i) { return KZemVector2(i, i); });
@@ -217,13 +225,15 @@ TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
 TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
 {
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 5, {{0, 1, 2}, {}, {2, 3, 4}, {0, 3, 4}}));
-    // `ReadInts` saves the mesh, and returns the values of a record. Without material indices, the whole mesh
-    // has the last material. The index is 0 if there are no materials.
+    // `ReadInts` saves the mesh, and returns the values of a record. The node has no materials yet, so the
+    // index is 0.
     EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{0});
     for (const char* name : {"red", "blue"})
         mesh->GetNode()->AddMaterial(KZemSurfacePhong::Create(manager, name));
+    // Without material indices, the whole mesh has the last material.
     EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{1});
     mesh->InitMaterialIndices(Element::eByPolygon);
+    // Polygon 2 keeps the first material. Polygon 1 has no corners, so it isn't saved.
     for (const int polygon : {0, 1, 3}) mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(polygon, 1);
 
     KZemMesh* read = Travel(*mesh);
@@ -249,12 +259,13 @@ TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
         nullptr);
 }
 
-TEST_F(Zem5Meshes, PolygonGroupsAreSavedOnlyIfTheyDiffer)
+TEST_F(Zem5Meshes, PolygonGroupsAreSavedOnlyIfPolygonsHaveDifferentGroups)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {}, {1, 2, 3}});
     // `ReadInts` saves the mesh, and returns the values of a record, or an empty list if there is none.
     EXPECT_EQ(ReadInts(*mesh, "PolygonGroup"), Ints());
-    // Groups in a layer element. The polygon without corners isn't saved.
+    // Put the polygons into the groups 2, 1 and 0 of a layer element. The second polygon has no corners, so
+    // it isn't saved.
     mesh->GetLayer(0)->CreateLayerElementOfType(Element::ePolygonGroup);
     Fill(*mesh->GetLayer(0)->GetPolygonGroups(), Element::eByPolygon, Element::eIndex, 3,
          [](int i) { return i; });
@@ -273,6 +284,8 @@ constexpr const char* kTextureRecords = "Texture: \"Texture::a\" {\n}\nTexture: 
 
 TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
 {
+    // The UV records of a mesh with three control points, and the expected mapping mode, number of UVs, and
+    // UV indices.
     const struct {
         const char* info;
         int mapping;
@@ -301,7 +314,7 @@ TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
     }
 }
 
-TEST_F(Zem5Meshes, TextureModeOfSecondUVSetDependsOnTexturesOfMesh)
+TEST_F(Zem5Meshes, UntexturedLayerIsSavedWithTextureModeZeroOnlyInUntexturedMesh)
 {
     KZemMesh* mesh = PutOnNode(KZemMesh::Create(manager, ""));
     mesh->InitControlPoints(3);
@@ -310,9 +323,10 @@ TEST_F(Zem5Meshes, TextureModeOfSecondUVSetDependsOnTexturesOfMesh)
         Fill(*uvs, Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, 0); });
         mesh->GetOrCreateLayer(layer)->SetUVs(uvs);
     }
-    // Mode 0 means that the layer has no textures.
+    // The second UV set is saved as a layer without textures, which has the texture mode 0.
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 0\n"));
-    // If the mesh has textures, mode 0 in any layer would make readers ignore all of them.
+    // If the mesh has textures, mode 0 in any layer would make readers ignore all of them. So the layer gets
+    // another mode.
     AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
     EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
@@ -320,7 +334,9 @@ TEST_F(Zem5Meshes, TextureModeOfSecondUVSetDependsOnTexturesOfMesh)
 
 TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
 {
-    // `isSound` is the expected result of `ReadLayerTextureInfo`: whether all modes and UVs are valid.
+    // Reads a mesh with three polygons and the textures "a", "b" and "c". Then reads a layer from the records
+    // `info`, and returns it. `isSound` is the expected result of `ReadLayerTextureInfo`: whether all modes
+    // and UVs are valid.
     const auto parse = [&](const std::string& info, bool isSound) {
         KZemMesh* read = nullptr;
         LoadText(std::string(kTriangles) + kTextureRecords, [&](KZem& file) { read = Read(file); });
@@ -329,6 +345,7 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
         });
         return read->GetLayer(1);
     };
+    // Texture mode 6 means a texture index for each polygon, and UV mode 4 a UV index for each control point.
     // The counts are too large, and there is no UV with the index 5.
     KZemLayer* layer = parse("TextureMode: 6\nTextureIdCount: 99\nTextureId: 2,0,2\nUVMode: 4\n"
                              "UVCount: 2000000000\nUV: 1,2,3,4,5,6\nUVId: 0,5,1",
@@ -356,25 +373,31 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
     EXPECT_EQ(ListTextures(*read, 1), Texts(3, "c"));
 }
 
-TEST_F(Zem5Meshes, VertexColorsWithWrongCountAreIgnored)
+TEST_F(Zem5Meshes, VertexColorsWithWrongCountOrMappingAreIgnored)
 {
     const std::string start = std::string(kTriangles) + "VertexColorInfo: {\nMappingInformationType: ";
+    // Reads the vertex colors of a mesh with 3 control points and 3 polygons, and returns their number. Each
+    // color has four components.
     const auto count = [&](const std::string& info) {
         return Parse(start + info + "\n}")->GetLayer(0)->GetVertexColors()->GetDirectArray().GetCount();
     };
-    // The mesh has 3 control points and 9 corners.
+    // There is a color for each control point.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1,0,0,0,1,1,0,0,1"), 3);
+    // A color is missing.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1,0,0,0,1"), 0);
-    // The number of indices is right. The invalid index 9 is corrected.
+    // There is an index for each control point. The invalid index 9 is corrected.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1\nColorIndex: 0,0,9"), 1);
+    // Vertex colors can't be mapped by polygon.
     EXPECT_EQ(count("\"ByPolygon\"\nColors: 1,1,1,1,0,0,0,1,1,0,0,1"), 0);
 }
 
-TEST_F(Zem5Meshes, UnsupportedMeshDataOfVersion6LayoutIsIgnored)
+TEST_F(Zem5Meshes, EdgesAndSmoothingAreIgnoredInVersion6Layout)
 {
+    // Returns the record of a layer element.
     const auto element = [](const std::string& type, const std::string& records) {
         return "LayerElement" + type + ": 0 {\nVersion: 101\n" + records + "\n}\n";
     };
+    // Returns a record that adds this layer element to a layer.
     const auto entry = [](const std::string& type) {
         return "LayerElement: {\nType: \"LayerElement" + type + "\"\nTypedIndex: 0\n}\n";
     };
@@ -398,6 +421,7 @@ TEST_F(Zem5Meshes, UnsupportedMeshDataOfVersion6LayoutIsIgnored)
 TEST_F(Zem5Meshes, MeshesFromDamagedRecordsHaveValidIndicesAndCanBeSaved)
 {
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 8, kCube));
+    // Adds layer elements of all types to the mesh.
     Tag(*mesh);
     const std::string sound = Save(*mesh, false);
     std::mt19937 random(3);

@@ -78,6 +78,7 @@ TEST_F(Zem5Models, SavedNodeWithoutCurvesKeepsTransformAndVisibility)
     node->SetDefaultR({10, 20, 30});
     node->SetDefaultS({4, 5, 0.5});
     node->SetVisibility(false);
+    // The node isn't animated, so it has no curves. Saving must not add any.
     const KFCurveNode& curves = *node->GetDefaultTakeNode()->GetKFCurveNode();
     ASSERT_EQ(curves.GetCount(), 0);
     for (const bool binary : {false, true}) {
@@ -87,6 +88,7 @@ TEST_F(Zem5Models, SavedNodeWithoutCurvesKeepsTransformAndVisibility)
         EXPECT_EQ(ToList(read->GetLocalSFromDefaultTake()), std::vector<double>({4, 5, 0.5}));
         EXPECT_FALSE(read->GetVisibility());
     }
+    // The visibility can also be a number between 0 and 1.
     node->SetDefaultVisibility(0.25);
     EXPECT_EQ(LoadNode(StoreNode(*node))->mVisibility.Get(), 0.25);
     EXPECT_EQ(curves.GetCount(), 0) << "the write has changed the node";
@@ -120,6 +122,7 @@ TEST_F(Zem5Models, ShapeWeightIsSavedInChannelWithShapeSuffix)
     mesh = KZemMesh::Create(manager, "");
     mesh->AddShape(KZemShape::Create(manager, ""), "Smile");
     node->SetNodeAttribute(mesh);
+    // Set the weight of the first shape to 60 percent.
     mesh->SetDefaultShape(0, 60);
     const std::string text = Store(false, [&](KZem&) { writer.WriteModelChannels(*node); });
     EXPECT_THAT(text, HasSubstr("\"Smile (Shape)\""));
@@ -135,6 +138,7 @@ TEST_F(Zem5Models, LimitsOfNodeSurviveSaveAndLoad)
     limits.SetRotationLimitActive(true);
     limits.mRotationLimits.SetLimitMin({-45, 0, 0});
     limits.mRotationLimits.SetLimitMax({90, 0, 0});
+    // Limit the rotation about x and y, but not about z.
     limits.mRotationLimits.SetLimitMinActive(true, true, false);
     limits.mRotationLimits.SetLimitMaxActive(true, true, false);
     limits.SetScalingLimitActive(true);
@@ -149,7 +153,8 @@ TEST_F(Zem5Models, LimitsOfNodeSurviveSaveAndLoad)
     joint->SetDefaultT({3, 3, 3});
 
     KZemNode* read = LoadNode(StoreNode(*joint));
-    // The rotation about x stops at its limit. The rotation about z has no limit.
+    // The argument `true` applies the limits. The rotation about x stops at its limit. The rotation about z
+    // has no limit.
     for (KZemNode* node : {joint, read}) {
         EXPECT_EQ(ToList(node->GetLocalRFromDefaultTake(true))[0], 90) << node->GetName();
         EXPECT_NEAR(ToList(node->GetLocalRFromDefaultTake(true))[2], 30, 1e-9) << node->GetName();
@@ -161,6 +166,7 @@ TEST_F(Zem5Models, LimitsOfNodeSurviveSaveAndLoad)
 
 TEST_F(Zem5Models, LimitedRotationWithPreRotationSurvivesSaveAndLoad)
 {
+    // The pre-rotation can rotate the node, or only the axes of its rotation limits.
     for (const bool isSpaceOfLimits : {false, true}) {
         KZemNode* joint = MakeNode<KZemSkeleton>("knee");
         joint->SetRotationActive(true);
@@ -181,9 +187,11 @@ TEST_F(Zem5Models, LimitedRotationWithPreRotationSurvivesSaveAndLoad)
     }
 }
 
-TEST_F(Zem5Models, SavedRotationLimitAppliesDespiteInactivePreRotation)
+TEST_F(Zem5Models, InactivePreRotationDoesNotChangeSavedRotationLimit)
 {
     KZemNode* node = MakeNode<KZemNull>("knee");
+    // This has no effect, because `SetRotationActive` isn't called. It must not rotate the limits in the file
+    // either.
     node->SetPreRotation(KZemNode::eSourceSet, {0, 40, 0});
     node->SetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet, true);
     KZemLimits& limits = node->GetLimits().mRotationLimits;
@@ -198,6 +206,7 @@ TEST_F(Zem5Models, SavedRotationLimitAppliesDespiteInactivePreRotation)
 
 TEST_F(Zem5Models, MissingComponentsOfScalingLimitsAreReadAsOne)
 {
+    // In the names of the records, "SX" is the scaling along x, and "SY" along y.
     const struct {
         const char* records;
         std::vector<double> min, max;
@@ -214,7 +223,7 @@ TEST_F(Zem5Models, MissingComponentsOfScalingLimitsAreReadAsOne)
     }
 }
 
-TEST_F(Zem5Models, PivotRecordsAffectPositionOfNode)
+TEST_F(Zem5Models, PivotsFromFileAffectPositionOfNode)
 {
     KZemNode* node = LoadNodeText(R"(
         Type: "Null"
@@ -248,6 +257,7 @@ TEST_F(Zem5Models, PivotRecordsAffectPositionOfNode)
 
 TEST_F(Zem5Models, SavedNodeWithPivotsKeepsItsGlobalTransform)
 {
+    // Files have no record for the scaling offset. The global transform must still stay the same.
     KZemNode* node = MakeNode<KZemNull>("crank");
     node->SetRotationActive(true);
     node->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
@@ -275,6 +285,7 @@ TEST_F(Zem5Models, GeometricOffsetIsAppliedToSavedControlPoints)
     node->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 5});
     node->SetGeometricRotation(KZemNode::eSourceSet, {0, 0, 90});
     const KZemVector4 point = LoadNode(StoreNode(*node))->GetMesh()->GetControlPoints()[0];
+    // The point (1, 0, 0) is rotated by 90 degrees about z, and moved by 5 along z.
     EXPECT_THAT(ToList(point), testing::Pointwise(testing::DoubleNear(1e-9), {0.0, 1.0, 5.0}));
     // Saving doesn't change the pivot of the mesh.
     KZemXMatrix pivot;
@@ -292,6 +303,7 @@ TEST_F(Zem5Models, PreRotationIsReadOnlyIfPivotsAreEnabled)
         {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
         // Pivots are enabled by default.
         {"", "PreRotation: 0,0,90", 0},
+        // A rotation limit that is switched off has no effect.
         {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
         {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
     };
@@ -328,6 +340,7 @@ TEST_F(Zem5Models, SavedNodeAttributesKeepTypeAndProperties)
     light->SetLightType(KZemLight::eSpotLight);
     light->Color.Set({0.25, 0.5, 0.75});
     light->ConeAngle.Set(20);
+    // The attribute of a node, and the expected type name and unchanged properties after saving and loading.
     const struct {
         KZemNodeAttribute* mAttribute;
         const char* mTypeName;
@@ -422,6 +435,7 @@ TEST_F(Zem5Models, SavedCameraKeepsAllPropertiesThatFilesSupport)
     for (const bool binary : {false, true}) {
         const KZemCamera* read = LoadNode(StoreNode(*node, binary))->GetCamera();
         ASSERT_TRUE(read);
+        // Find the properties that have another value after saving and loading.
         std::vector<std::string> lost;
         for (KZemProperty property = camera->GetFirstProperty(); property.IsValid();
              property = camera->GetNextProperty(property)) {
@@ -434,8 +448,10 @@ TEST_F(Zem5Models, SavedCameraKeepsAllPropertiesThatFilesSupport)
     }
 }
 
-TEST_F(Zem5Models, ReadCameraFillsInMissingValues)
+TEST_F(Zem5Models, ReadCameraCalculatesMissingValuesOrKeepsDefaults)
 {
+    // The records of a camera, and its expected values. For records that are missing, these are calculated or
+    // default values.
     const struct {
         const char* records;
         /// A field of view of 0 means that the camera keeps its own.
@@ -464,7 +480,7 @@ TEST_F(Zem5Models, ReadCameraFillsInMissingValues)
     }
 }
 
-TEST_F(Zem5Models, UserPropertiesKeepValuesTypesAndLimits)
+TEST_F(Zem5Models, ValuesAndLimitsOfUserPropertiesAreReadAndSaved)
 {
     KZemNode* node = LoadNodeText(R"(
         Type: "Null"
@@ -502,9 +518,11 @@ TEST_F(Zem5Models, UserPropertiesKeepValuesTypesAndLimits)
     EXPECT_EQ(weight.GetMinLimit(), 1);
     EXPECT_EQ(weight.GetMaxLimit(), 9);
     EXPECT_EQ(KZemGet<zemVectorTemplate3<double>>(node->FindProperty("Aim"))[2], 3);
+    // A property without a name is called "UserProp".
     EXPECT_TRUE(KZemGet<bool>(node->FindProperty("UserProp (Bool)")));
     // A property of an unknown type is ignored.
     EXPECT_FALSE(node->FindProperty("Odd (nonsense)").IsValid());
+    // The file doesn't contain the alpha of this color, so it is 1.
     EXPECT_EQ(KZemGet<zemVectorTemplate4<double>>(node->FindProperty("Tint (ColorAndAlpha)"))[3], 1);
 
     // The properties also survive saving and loading.
@@ -517,7 +535,7 @@ TEST_F(Zem5Models, UserPropertiesKeepValuesTypesAndLimits)
     EXPECT_TRUE(again->FindProperty("Aim").GetFlag(ZemPropertyFlags::eFlagUserDefined));
 }
 
-TEST_F(Zem5Models, AnimatedAndUserPropertiesAreListedInNodeRecord)
+TEST_F(Zem5Models, NodeRecordListsAnimatedPropertiesAndUserProperties)
 {
     KZemCamera* camera = nullptr;
     KZemNode* node = MakeNode("eye", &camera);
@@ -527,6 +545,8 @@ TEST_F(Zem5Models, AnimatedAndUserPropertiesAreListedInNodeRecord)
     camera->Roll.GetKFCurveNode(true, "walk")->KeyAdd(KTime(0), values);
     camera->BackgroundColor.GetKFCurveNode(true, "walk")->Get(2)->KeyAdd(KTime(0), values);
     const std::string text = StoreNode(*node);
+    // There are two lists, with different names for most properties. They always contain the translation,
+    // rotation and scaling, even if these aren't animated.
     EXPECT_THAT(text,
                 HasSubstr("AnimatedProperty: \"mTranslationProperty\", \"mRotationProperty\", "
                           "\"mScalingProperty\", \"mRollProperty\", \"mBackColorProperty\", \"Weight\""));
@@ -544,6 +564,7 @@ TEST_F(Zem5Models, NodeTypeAndPropertiesAreReadFromVersion6Layout)
             Property: "DefaultAttributeIndex", "int", "",2
             Property: "Intensity", "Intensity", "A+N",7
         })";
+    // In this layout, the sub-type in the record of a node determines its type.
     const struct {
         const char* subType;
         const char* typeName;
@@ -565,7 +586,7 @@ TEST_F(Zem5Models, NodeTypeAndPropertiesAreReadFromVersion6Layout)
     EXPECT_EQ(LoadNodeText(bare, false, "Null")->GetNodeAttributeCount(), 0);
 }
 
-TEST_F(Zem5Models, CameraSwitcherIsSavedWithNodeNamesOfCameras)
+TEST_F(Zem5Models, CameraSwitcherIsSavedWithNamesAndOrderOfCameras)
 {
     KZemScene* scene = KZemScene::Create(manager, "scene");
     scene->GetGlobalCameraSettings().CreateProducerCameras();
@@ -585,6 +606,7 @@ TEST_F(Zem5Models, CameraSwitcherIsSavedWithNodeNamesOfCameras)
     switcher->AddCameraName("left");
     switcher->SetDefaultCameraIndex(1);
     const std::string text = write();
+    // Reset the switcher, so that its values can only come from the file.
     switcher->ClearCameraNames();
     switcher->SetDefaultCameraIndex(0);
     Load(text, [&](KZem&) {
@@ -597,6 +619,7 @@ TEST_F(Zem5Models, CameraSwitcherIsSavedWithNodeNamesOfCameras)
 
 TEST_F(Zem5Models, WritePlainPropertiesOmitsAnimatableProperties)
 {
+    // Files contain the values of animatable properties in channels instead.
     KZemLight* light = KZemLight::Create(manager, "");
     light->FileName.Set("gobo.tif");
     light->CastShadows.Set(true);

@@ -13,6 +13,8 @@ using Zem5Objects = Zem5RecordFixture;
 
 TEST_F(Zem5Objects, ObjectsAreReadOnlyIfTheirTypeIsInDefinitions)
 {
+    // The section "Definitions" lists the types of the objects in the file. Here, it lacks the type
+    // "Texture".
     KZemScene* scene = KZemScene::Create(manager, "scene");
     KZemNode* root = scene->GetRootNode();
     reader.RegisterObject("Model::Scene", root);
