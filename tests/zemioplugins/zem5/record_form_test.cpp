@@ -7,6 +7,7 @@ namespace {
 
 TEST_F(Zem5RecordFixture, ReadObjectKeyFindsObjectsByNameInBothLayouts)
 {
+    // A record refers to an object by its key, which is the name with a prefix: "Model::arm".
     KZemNode* node = KZemNode::Create(manager, "arm");
     const std::string bytes = Store(true, [&](KZem&) { writer.WriteObjectKey("Node", *node); });
 

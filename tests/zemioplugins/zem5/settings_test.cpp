@@ -33,10 +33,12 @@ protected:
 
 TEST_F(Zem5Settings, LightsWithEqualGobosShareOneRecord)
 {
-    // A gobo is an image that a light projects. That of "c" differs: it isn't projected onto the ground.
+    // A gobo is an image that a light projects. "a" and "d" have equal gobos. That of "c" differs, because it
+    // isn't projected onto the ground. "b" has none.
     KZemLight* const lights[] = {AddLight("a", "/leaf.png", true), AddLight("b"), AddLight("c", "/leaf.png"),
                                  AddLight("d", "/leaf.png", true)};
     const std::string text = Store(false, [&](KZem&) { writer.WriteGoboManager(*scene); });
+    // Collect the lines that contain the name of a gobo.
     std::vector<std::string> lines;
     for (size_t at = text.find("Gobo"); at != text.npos; at = text.find("Gobo", at)) {
         const size_t end = text.find('\n', at);
@@ -49,6 +51,7 @@ TEST_F(Zem5Settings, LightsWithEqualGobosShareOneRecord)
                          "Gobo: \"Model::c\", \"gobo-1\"", "Gobo: \"Model::a\", \"gobo-0\""}))
         << text;
 
+    // Remove the gobos from the lights, and read them back from the file.
     for (KZemLight* light : lights) {
         light->SetFileName("");
         light->SetGroundProjection(false);
@@ -64,6 +67,8 @@ TEST_F(Zem5Settings, ReadGoboManagerFindsGobosOfLightsByExactName)
 {
     const KZemLight* lamp = AddLight("lamp");
     reader.RegisterNode(*KZemNode::Create(scene, "empty"));
+    // Reads a file with two gobos that are called "leaf". The records in `links` assign gobos to lights.
+    // Returns the image that "lamp" projects.
     const auto read = [&](const std::string& links) {
         LoadText("GoboManager: {\nGobo: {\nGoboName: \"leaf\"\nGoboPath: \"first\"\n}\nGobo: {\nGoboName: "
                  "\"leaf\"\nGoboPath: \"second\"\n}\n" +
@@ -99,6 +104,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
     EXPECT_NE(text.find("TimeMode: 3"), text.npos) << text;
     EXPECT_EQ(text.find("TimeLine"), text.npos);
 
+    // Clear the scene, and read the settings from the file.
     scene->Clear();
     const KTimeSpan span(KTime(5), KTime(6));
     times.SetTimelineDefautTimeSpan(span);
@@ -122,8 +128,10 @@ TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
     EXPECT_EQ(kept.GetStop(), span.GetStop());
 }
 
-TEST_F(Zem5Settings, SettingsInSectionVersion5AreReadOnlyInNewerLayout)
+TEST_F(Zem5Settings, ReadSettingsIgnoresSectionVersion5InOlderLayout)
 {
+    // Version 5 files have an older or a newer layout. Only the newer one has its settings in the section
+    // "Version5".
     const std::string section = R"(Version5: {
 FogOptions: {
 FogDensity: 0.25

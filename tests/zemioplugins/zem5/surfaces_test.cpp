@@ -49,6 +49,7 @@ TEST_F(Zem5Surfaces, OpenClosedAndPeriodicNurbsAreReadBack)
         nurb->InitControlPoints(5, Type(u), 4, Type(v));
         for (int i = 0; i < 20; ++i) nurb->GetControlPoints()[i] = KZemVector4(i, i * i, 1, 2);
         for (int i = 0; i < nurb->GetUKnotCount(); ++i) nurb->GetUKnotVector()[i] = std::sqrt(i);
+        // `Travel` writes the surface to a file, and reads it into a new surface.
         const KZemNurb* read = Travel(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
         EXPECT_EQ(std::pair(read->GetNurbUType(), read->GetNurbVType()), std::pair(u, v));
         ASSERT_EQ(read->GetUKnotCount(), nurb->GetUKnotCount());
@@ -58,7 +59,7 @@ TEST_F(Zem5Surfaces, OpenClosedAndPeriodicNurbsAreReadBack)
     }
 }
 
-TEST_F(Zem5Surfaces, ClustersOfNurbWithFlippedUVKeepTheirControlPoints)
+TEST_F(Zem5Surfaces, ClustersKeepTheirControlPointsIfNurbIsSavedWithUAndVExchanged)
 {
     KZemNode* bone = AddNode("bone");
     KZemNurb* nurb = KZemNurb::Create(manager, "");
@@ -72,12 +73,15 @@ TEST_F(Zem5Surfaces, ClustersOfNurbWithFlippedUVKeepTheirControlPoints)
     cluster->AddControlPointIndex(3, 0.5);
     skin->AddCluster(cluster);
     nurb->AddDeformer(skin);
+    // Save the surface with U and V exchanged. This changes the order of its control points, so the cluster
+    // needs another index.
     nurb->SetApplyFlipUV(true);
     nurb->SetApplyFlipLinks(true);
 
+    // `Travel` writes the surface to a file, and reads it into a new surface.
     const KZemNurb* read = Travel(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
     native::FinishClusters(reader.mClusters);
-    // The file contains the surface with U and V swapped, so its control points have other indices.
+    // U and V are still exchanged after reading.
     ASSERT_EQ(read->GetUCount(), 3);
     ASSERT_EQ(reader.mClusters.size(), 1u);
     const KZemCluster& readCluster = *reader.mClusters[0];
@@ -94,6 +98,7 @@ TEST_F(Zem5Surfaces, PatchesAreReadBack)
     patch->InitControlPoints(4, KZemPatch::eBSpline, 5, KZemPatch::eCardinal);
     patch->SetClosed(true, false);
     patch->GetControlPoints()[19] = KZemVector4(1, 2, 3, 1);
+    // `Travel` writes the surface to a file, and reads it into a new surface.
     const KZemPatch* read = Travel(*patch, &KZemWriterZemImpl::WritePatch, &KZemReaderZemImpl::ReadPatch);
     EXPECT_EQ(read->GetPatchUType(), KZemPatch::eBSpline);
     EXPECT_TRUE(read->GetUClosed());
@@ -114,6 +119,7 @@ TEST_F(Zem5Surfaces, ReadNurbReportsSurplusKnotsAndReadsTheRest)
              "Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1\nKnotVectorU: 0,0,1,1,7\nKnotVectorV: 0,0,3,3\n",
              [&](KZem&) { EXPECT_FALSE(reader.ReadNurb(*nurb)); });
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileEngineError);
+    // "KnotVectorV", which comes after the surplus value, is read.
     EXPECT_EQ(nurb->GetVKnotVector()[3], 3);
 }
 
@@ -130,7 +136,7 @@ TEST_F(Zem5Surfaces, ReadShapesSkipsShapesWithInvalidControlPointIndices)
     EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[1].y, 4);
 }
 
-TEST_F(Zem5Surfaces, ClustersOfRenamedBonesAreReadBack)
+TEST_F(Zem5Surfaces, ClustersAreReadBackIfTheirBonesHaveBeenRenamed)
 {
     KZemNode* bone = AddNode("bone");
     KZemNode* helper = AddNode("helper");
@@ -141,6 +147,7 @@ TEST_F(Zem5Surfaces, ClustersOfRenamedBonesAreReadBack)
     cluster->SetLinkMode(KZemCluster::eAdditive);
     cluster->SetTransformLinkMatrix(link);
     cluster->SetTransformMatrix(transform);
+    // Files refer to bones by name. They must contain the new names.
     bone->SetName("arm");
     helper->SetName("hand");
 

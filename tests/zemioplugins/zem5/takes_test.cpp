@@ -115,10 +115,12 @@ protected:
     KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(manager, "");
 };
 
-TEST_F(Zem5Takes, AnimationOfNodesAttributesShapesAndMaterialsIsReadBack)
+TEST_F(Zem5Takes, AnimationOfNodesShapesLightsCamerasAndMaterialsIsReadBack)
 {
+    // A `KStage` is a scene with objects of all these kinds. `Move` adds two keys to each property that
+    // `mMotions` lists.
     const KStage made(manager);
-    made.Move();  // Animates properties of all these objects.
+    made.Move();
     // The writer renames the shapes temporarily.
     KZemGeometry* surface = made.mSurface->GetGeometry();
     surface->ConvertShapeNamesToV5Format(KZemTakeNode::kDefaultName);
@@ -128,6 +130,7 @@ TEST_F(Zem5Takes, AnimationOfNodesAttributesShapesAndMaterialsIsReadBack)
     EXPECT_NE(file.find("\"Shape 01 (Shape)\""), file.npos);
     EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << frontWriter.GetMessage().Buffer();
 
+    // Read the animation into a scene with the same objects.
     const KStage read(manager, true);
     EXPECT_EQ(Read(file, *read.mScene), KZem::eNoError);
     for (size_t i = 0; i < made.mMotions.size(); ++i) {
@@ -144,6 +147,7 @@ TEST_F(Zem5Takes, AnimationOfNodesAttributesShapesAndMaterialsIsReadBack)
 TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
 {
     const KStage made(manager);
+    // Animate the shininess of a material with a single key.
     const KMotion motion = {made.mMaterial, "Shininess", nullptr};
     KZemProperty shininess = made.mMaterial->FindProperty("Shininess");
     if (!shininess.IsValid()) shininess = KZemProperty::Create(made.mMaterial, "Shininess", DTDouble);
@@ -155,20 +159,22 @@ TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
     EXPECT_EQ(curve->KeyGetValue(0), 0.5f);
 }
 
-TEST_F(Zem5Takes, AttributeAnimationIsSkippedAndReportedIfNodeHasSameProperty)
+TEST_F(Zem5Takes, LightAnimationIsSkippedAndReportedIfNodeHasPropertyWithSameName)
 {
+    // The file stores the animation of a node and its light together. The channel "Intensity" would animate
+    // the property of the node when the file is read.
     const KStage made(manager);
-    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
+    made.Move();  // Animates the intensity of the light, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble);
     const std::string file = Write(*made.mScene);
     EXPECT_EQ(file.find("Intensity"), file.npos);
     EXPECT_NE(std::string(frontWriter.GetMessage()).find("Intensity"), file.npos);
 }
 
-TEST_F(Zem5Takes, AttributeAnimationIsKeptIfNodeHasUserPropertyWithSameName)
+TEST_F(Zem5Takes, LightAnimationIsReadBackIfNodeHasUserPropertyWithSameName)
 {
     const KStage made(manager);
-    made.Move();  // Animates the property "Intensity" of the light attribute, among others.
+    made.Move();  // Animates the intensity of the light, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble)
         .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
     // In the file, the name of a user property includes its type, so the two names differ.
@@ -180,8 +186,10 @@ TEST_F(Zem5Takes, AttributeAnimationIsKeptIfNodeHasUserPropertyWithSameName)
     EXPECT_EQ(curve->KeyGetCount(), 2);
 }
 
-TEST_F(Zem5Takes, UserPropertiesAreAnimatedByChannelsWithOrWithoutTypeInName)
+TEST_F(Zem5Takes, ChannelNameCanIncludeOrOmitTheTypeOfTheUserProperty)
 {
+    // The node "mesh" has the user property "Weight (Number)". Both names of the channel refer to this
+    // property.
     for (const std::string name : {"Weight", "Weight (Number)"}) {
         const KStage read(manager, true);
         Read("; ZEM 5.8.0 project file\nTakes: {\nTake: \"walk\" {\nModel: \"Model::mesh\" {\nChannel: \"" +
@@ -193,9 +201,11 @@ TEST_F(Zem5Takes, UserPropertiesAreAnimatedByChannelsWithOrWithoutTypeInName)
     }
 }
 
-TEST_F(Zem5Takes, TakesFindAnimatedObjectsByTypeAndName)
+TEST_F(Zem5Takes, ReadTakeSectionFindsAnimatedObjectsByTypeAndName)
 {
     const std::string channel = " {\nChannel: \"Gain\" {\nDefault: 7\n}\n}\n";
+    // Each record contains the animation of one object. It specifies the object by its type and its name. The
+    // name can have a prefix.
     const struct {
         const char* record;
         bool isBeforeVersion6;
@@ -217,6 +227,7 @@ TEST_F(Zem5Takes, TakesFindAnimatedObjectsByTypeAndName)
         KZemScene* scene = KZemScene::Create(manager, "");
         KZemNode* node = KZemNode::Create(manager, "node");
         scene->GetRootNode()->AddChild(node);
+        // All objects have the name "node", but different types.
         KZemTakeNodeContainer* const objects[] = {
             node, KZemGenericNode::Create(scene, "node"), KZemTexture::Create(scene, "node"),
             KZemSurfacePhong::Create(scene, "node"), KZemConstraintAim::Create(scene, "node")};
@@ -233,6 +244,7 @@ TEST_F(Zem5Takes, TakesFindAnimatedObjectsByTypeAndName)
 
 TEST_F(Zem5Takes, ImportReadsTakesFromSeparateFiles)
 {
+    // The scene file contains only the name of the file with the take "walk".
     const TemporaryFolder folder;
     const std::string head = "; ZEM 5.8.0 project file\nModel: \"Model::node\" {\n";
     folder.Write("walk.tak", head + "Channel: \"Gain\" {\nDefault: 7\n}\n}\n");
@@ -246,9 +258,11 @@ TEST_F(Zem5Takes, ImportReadsTakesFromSeparateFiles)
     EXPECT_GE(node->GetTakeNode(1)->GetKFCurveNode()->Find("Gain"), 0);
 }
 
-TEST_F(Zem5Takes, FocalLengthWithoutKeysFollowsAnimatedFieldOfView)
+TEST_F(Zem5Takes, FocalLengthIsComputedFromAnimatedFieldOfViewIfItHasNoKeys)
 {
     const TemporaryFolder folder;
+    // Within a second, the field of view changes from 40 to 60 degrees, and the focal length from 35 to 70.
+    // Only the second file contains the focal length.
     const std::string angle = "Channel: \"FieldOfView\" {\nDefault: 40\nKeyVer: 4004\nKeyCount: 2\n"
                               "Key: 0,40.0,L,46186158000,60.0,L\n}\n";
     const std::string lens = "Channel: \"FocalLength\" {\nDefault: 35\nKeyVer: 4004\nKeyCount: 2\n"
@@ -270,10 +284,11 @@ TEST_F(Zem5Takes, FocalLengthWithoutKeysFollowsAnimatedFieldOfView)
     }
 }
 
-TEST_F(Zem5Takes, CountMainSectionCountsObjectsAndReadsSceneInfo)
+TEST_F(Zem5Takes, CountMainSectionStoresObjectCountsAndReadsSceneInfo)
 {
     const std::string video = "Video: \"a\" {\nType: \"";
-    // Only videos of the type "Clip" count as media.
+    // In the section "Media", the first "Video" record contains a record for each video. Only videos of the
+    // type "Clip" count as media.
     const struct {
         std::string records;
         int constraints, media;
@@ -287,6 +302,7 @@ TEST_F(Zem5Takes, CountMainSectionCountsObjectsAndReadsSceneInfo)
         {"Media: {\nVideo: \nVideo: {\n" + video + "Clip\"\n}\n}\n}\n", 0, 0},
     };
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    // Returns a count that `CountMainSection` has stored in the import settings.
     const auto get = [&](const char* name) {
         return settings.GetIntProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + name, -1);
     };

@@ -79,6 +79,8 @@ protected:
 
 TEST_F(Zem5Writer, RestoreSceneUndoesPreprocessScene)
 {
+    // For programs that support neither pivots nor `KZemNurbsSurface`, the writer calls `PreprocessScene` to
+    // convert them. `RestoreScene` must undo all changes except for the names.
     BuildEverything();
     KZemNode* moving = AddMovingNode();
     KZemNode* sheet = AddSurface();
@@ -101,6 +103,7 @@ TEST_F(Zem5Writer, RestoreSceneUndoesPreprocessScene)
     for (const char* take : {"walk", "Default"}) {
         SCOPED_TRACE(take);
         scene->SetCurrentTake(take);
+        // `Dump` describes the objects of the scene as text.
         const std::string dump = Dump();
         const int objectCount = CountLiving<KZemObject>();
         writer.PreprocessScene(*scene);
@@ -112,7 +115,8 @@ TEST_F(Zem5Writer, RestoreSceneUndoesPreprocessScene)
         EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     }
 
-    // The first save creates videos. `PreprocessScene` changes their names too, so call it once more.
+    // Also compare files of the scene. The first save creates videos, whose names `PreprocessScene` changes
+    // too. So call it once more before the comparison.
     SaveNative();
     prepareAndRestore();
     const std::vector<std::string> file = SaveNative();
@@ -126,10 +130,12 @@ TEST_F(Zem5Writer, UnloadedGeometriesAreWrittenAndStayUnloaded)
 {
     BuildEverything();
     AddMovingNode();
+    // Unloaded geometries have their content in a temporary file instead of memory.
     scene->SetPeripheral(TMPFILE_PERIPHERAL);
     const std::vector<KZemGeometry*> geometries = KZemListSources<KZemGeometry>(*scene);
     std::string path = folder / "a.zem";
     owner.SetFileMode(0);
+    // The writer converts pivots and surfaces only for the version "ZEM53_QD55".
     for (const char* version : {"", "ZEM53_QD55"}) {
         owner.SetFileExportVersion(version);
         const auto write = [&] {
@@ -141,6 +147,7 @@ TEST_F(Zem5Writer, UnloadedGeometriesAreWrittenAndStayUnloaded)
         // The first write can change names permanently, so compare only the following ones.
         write();
         const std::string before = write();
+        // The file must be the same when the geometries are unloaded.
         for (KZemGeometry* geometry : geometries) geometry->ContentUnload();
         EXPECT_EQ(write(), before) << version;
         for (KZemGeometry* geometry : geometries) {
@@ -152,9 +159,11 @@ TEST_F(Zem5Writer, UnloadedGeometriesAreWrittenAndStayUnloaded)
 
 TEST_F(Zem5Writer, PreprocessSceneConvertsPivotsToAnimationInEveryTake)
 {
+    // The node has several pivots, and is animated in the takes "walk" and "run".
     KZemNode* node = AddMovingNode();
     const KTime times[] = {KTime(0), KTime(KTime::kSecondTicks / 2), KTime(KTime::kSecondTicks)};
     std::vector<KZemXMatrix> before;
+    // Calls `visit` for each of these times in both takes.
     const auto forEachPlace = [&](const std::function<void(KTime)>& visit) {
         for (const char* take : {"walk", "run"}) {
             scene->SetCurrentTake(take);
@@ -186,6 +195,8 @@ TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresNamesOfSharedSurface)
     AddNode("first", nurb);
     AddNode("second", nurb);
     AddShape(nurb, "lifted", {0, 0, 1}, 50);
+    // Both functions visit the surface once for each of its nodes. Even so, the original name must be
+    // restored.
     KZemNode& root = *scene->GetRootNode();
     writer.ConvertShapeNamesToV5Format(root);
     EXPECT_STREQ(nurb->GetShapeName(0), "Shape 01");
@@ -195,7 +206,7 @@ TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresNamesOfSharedSurface)
 
 TEST_F(Zem5Writer, MessageListsUnsupportedObjectsAndNodeSettings)
 {
-    BuildEverything();
+    BuildEverything();  // Adds the nodes "first" and "second", which share a mesh with a skin.
     KZemNode* sheet = AddSurface();
     KZemConstraintAim::Create(scene, "gaze");
     KZemAnimStack::Create(scene, "Walk");
@@ -206,6 +217,7 @@ TEST_F(Zem5Writer, MessageListsUnsupportedObjectsAndNodeSettings)
     KZemTexture* painted = builder.Texture("painted");
     TexturedScene::Paint(scene->FindNodeByName("twice")->GetGeometry(), 0, KZemLayerElement::eDiffuseTextures,
                          {painted}, {0});
+    // Returns the message that users get after saving the scene in version 5.
     const auto getMessage = [this] {
         owner.ClearMessage();
         writer.NoteUnwrittenObjects(*scene);
@@ -233,6 +245,7 @@ TEST_F(Zem5Writer, MessageListsEachUnsupportedSettingOnce)
 {
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
+    // Two nodes and their lights have the same unsupported settings.
     for (const char* name : {"first", "second"}) {
         KZemLight* light = KZemLight::Create(scene, "");
         light->DecayType.Set(KZemLight::eLinearDecay);
@@ -299,15 +312,15 @@ TEST_F(Zem5Writer, MessageListsUnsupportedLayerElements)
     }
 }
 
-TEST_F(Zem5Writer, MessageListsNodesThatLoseLayeredTextures)
+TEST_F(Zem5Writer, MessageListsNodesThatKeepOnlyTheLowestLayeredTexture)
 {
     KZemSurfacePhong *plain = builder.Material("plain"), *layered = builder.Material("layered");
     plain->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wall.png"));
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "");
     for (const char* file : {"maps/wood.png", "maps/dirt.png"}) stack->ConnectSrcObject(MakeTexture(file));
     layered->GetDiffuseColor().ConnectSrcObject(stack);
-    // Layered textures are saved in the layers of a mesh, if it assigns materials to its polygons. That of
-    // "silent" doesn't.
+    // Version 5 files contain all textures of a layered texture only if the mesh assigns materials to its
+    // polygons. The mesh of "silent" doesn't, but that of "second" does.
     AddNode("silent", MakeQuads(1), {layered});
     KZemMesh* mesh = MakeQuads(1, {0});
     AddNode("first", mesh, {plain});
@@ -323,9 +336,11 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
     BuildEverything();
     KZemGeometry* quads = scene->FindNodeByName("first")->GetGeometry();
     KZemSurfacePhong *chalk = builder.Material("chalk"), *slate = builder.Material("slate");
+    // "other" shares the mesh of "first" and "second", but has different materials.
     AddNode("other", quads, {chalk, slate});
     slate->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/slate.png"));
     const std::string grain = slate->GetDiffuseColor().GetSrcObject()->GetName();
+    // The mesh of "sorted" refers to its materials directly and not by index.
     KZemMesh* sorted = MakeQuads(2);
     AddNode("sorted", sorted);
     KZemLayerElementMaterial* direct = KZemLayerElementMaterial::Create(sorted, "");
@@ -340,6 +355,7 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
     SaveNative();
     const std::vector<std::string> before = SaveNative();
 
+    // Save the scene in version 5.
     const std::string path = folder / "open.zem";
     KZem file;
     file.SetIsBeforeVersion6(true);
@@ -349,6 +365,7 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
     // The export doesn't change the scene.
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
 
+    // Import the file into a new scene.
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
     KZemImporter* importer = KZemImporter::Create(manager, "");
     KZemScene* copy = KZemScene::Create(manager, "");
@@ -358,9 +375,10 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
             KZemFindDiffuseTexture(*copy->FindNodeByName(node)->GetMaterial(material));
         return std::string(texture ? texture->GetName() : "");
     };
+    // "first" and "second" have the same materials. The first one has "texture0".
     EXPECT_EQ(findTexture("first"), "texture0");
     EXPECT_EQ(findTexture("second"), "texture0");
-    // "other" shares the mesh of "first" and "second", but has different materials.
+    // Only the second material of "other" has a texture.
     EXPECT_EQ(findTexture("other", 0), "");
     EXPECT_EQ(findTexture("other", 1), grain);
     const auto getMaterials = [copy](const char* node) {

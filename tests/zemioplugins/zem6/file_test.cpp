@@ -60,6 +60,7 @@ TEST_F(Zem6File, NodesWithSameNameKeepTheirParentsAndPoses)
         parent->AddChild(node);
         return node;
     };
+    // Several nodes have the names "Scene" and "T", but different parents.
     KZemNode* root = scene->GetRootNode();
     KZemNode* stage = add(root, "Scene");
     add(stage, "T");
@@ -105,7 +106,7 @@ TEST_F(Zem6File, NestedDocumentsKeepTheirObjects)
     }
 }
 
-TEST_F(Zem6File, ConstraintsInNonSceneDocumentsKeepTheirSources)
+TEST_F(Zem6File, ConstraintsInDocumentsThatAreNotScenesKeepTheirSources)
 {
     KZemDocument* shelf = KZemDocument::Create(manager, "shelf");
     KZemNode* arm = KZemNode::Create(shelf, "arm");
@@ -127,8 +128,9 @@ TEST_F(Zem6File, GlobalSettingsAndStatisticsAreAvailableAfterFileOpen)
     ASSERT_EQ(Save(), KZemWriter::eNoError);
 
     KZemReaderZem6 other(*manager, *importer, 0);
+    // With these flags, `FileOpen` reads the global settings and the statistics.
     const auto flags = KZemReader::eParseForGlobalSettings | KZemReader::eParseForStatistics;
-    // The second call reads them again, because the reader keeps the flags of the first.
+    // The second call passes no flags, but the reader keeps those of the first call.
     for (const bool isFirst : {true, false}) {
         ASSERT_TRUE(isFirst ? other.FileOpen(path.c_str(), KZemReader::EFileOpenSpecialFlags(flags))
                             : other.FileOpen(path.c_str()));
@@ -147,12 +149,13 @@ TEST_F(Zem6File, GlobalSettingsAndStatisticsAreAvailableAfterFileOpen)
     }
 }
 
-TEST_F(Zem6File, ImportDoesNotChangeFileWithoutSummary)
+TEST_F(Zem6File, ImportSetsNameOfSceneButDoesNotChangeTheFile)
 {
     // A node called "~zemexport~" marks the scene as a template.
     ASSERT_TRUE(LoadText("Document: {\nName: \"d\"\n}\nModel: \"Model::~zemexport~\", \"Null\" {\n}"));
     // The scene gets the name in the record "Document".
     EXPECT_STREQ(copy->GetName(), "d");
+    // Importing the file doesn't add a summary to it.
     const std::string before = folder.Read("scene.zem");
     ASSERT_TRUE(importer->Initialize(path.c_str()));
     EXPECT_TRUE(importer->Import(copy));
@@ -175,6 +178,7 @@ struct Neighbours : kzemevents::KZemListener {
 
 TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
 {
+    // Stores the content of each event in `heard`.
     const Neighbours neighbours(*copy);
     ASSERT_TRUE(LoadText(R"(References: {
         FilePathUrl: "town.zem" {
@@ -183,12 +187,12 @@ TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
         FilePathUrl: "scene.zem" { Document: "own" { } }
         FilePathUrl: "bare.zem"
         Reference: "Reference_1", "Internal" { Object: "Model::a" { } Document: "own" { } } })"));
-    // Each event has a name prefix, an object name, a type and a path. There is no event for the document
-    // "own", because an internal reference refers to it.
+    // Each event contains a name prefix, an object name, a type and a path. Only the path of "bare.zem" is
+    // known. "scene.zem" has no event, because an internal reference refers to its document "own".
     EXPECT_EQ(neighbours.heard, "town::street house Library town.zem    bare.zem ");
 }
 
-TEST_F(Zem6File, DamagedPropertiesFailTheReadButOtherNodesAreRead)
+TEST_F(Zem6File, ReadFailsIfPropertiesOfNodeAreDamagedButReadsOtherNodes)
 {
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "first"));
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "second"));
@@ -208,18 +212,20 @@ TEST_F(Zem6File, DamagedPropertiesFailTheReadButOtherNodesAreRead)
     EXPECT_TRUE(copy->FindNodeByName("second"));
 }
 
-TEST_F(Zem6File, ReadFailsIfOneBitOfARecordNameIsDamaged)
+TEST_F(Zem6File, ReadFailsIfOneBitInTheNameOfARecordIsWrong)
 {
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "first"));
     for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
         ASSERT_EQ(Save(mode), KZemWriter::eNoError);
         const std::string whole = folder.Read("scene.zem");
+        // The position of the record of the node "first".
         const size_t record = whole.rfind("Model", whole.find("first") - 8);
         const size_t objects = whole.find(mode == eZemFileBinary ? "Objects" : "\nObjects");
         for (const size_t name : {whole.find("Definitions"), whole.find("ObjectType"), whole.find("Model"),
                                   objects, record, whole.find("Connections")}) {
             ASSERT_NE(name, whole.npos);
             std::string damaged = whole;
+            // Change one bit of the name.
             damaged[name + 3] ^= 1;
             folder.Write("scene.zem", damaged);
             EXPECT_FALSE(Load()) << mode << ": " << whole.substr(name, 10);
@@ -228,7 +234,7 @@ TEST_F(Zem6File, ReadFailsIfOneBitOfARecordNameIsDamaged)
     }
 }
 
-TEST_F(Zem6File, ReaderReportsMissingFileDocumentAndOptions)
+TEST_F(Zem6File, ReaderReportsCallsWithoutOpenFileDocumentOrOptions)
 {
     ASSERT_EQ(Save(), KZemWriter::eNoError);
     KZemReaderZem6 closed(*manager, *importer, 0);
@@ -241,17 +247,19 @@ TEST_F(Zem6File, ReaderReportsMissingFileDocumentAndOptions)
     EXPECT_EQ(closed.GetLastErrorID(), KZemReader::eStreamOptionsNotSet);
 }
 
-TEST_F(Zem6File, SceneCanBeReadOnlyWithItsPassword)
+TEST_F(Zem6File, ReadFailsWithoutThePasswordOfTheFile)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const asked = "Import|AdvOptGrp|FileFormat|Zem|Password";
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "n"));
+    // Save the scene with the password "open".
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "open");
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
     const int error = Save();
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "");
     ASSERT_EQ(error, KZemWriter::eNoError);
 
+    // Read the scene without the password, and then with it.
     EXPECT_FALSE(Load());
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eWrongPassword);
     settings.SetStringProp(asked, "open");
@@ -270,7 +278,8 @@ TEST_F(Zem6Scene, SavingDoesNotChangeTheScene)
     for (const char* name : {"", "ZEM60_QD60", "ZEM200611", "ZEM200900v7"}) {
         SCOPED_TRACE(name);
         version = name;
-        // Compares only the scene, not the files: they contain the time of writing.
+        // Exports the scene twice, and compares it before and after. Doesn't compare the files, because they
+        // contain the time of writing.
         ExpectSceneStays("out.zem", [](std::string) { return std::string(); });
     }
 }
@@ -280,6 +289,7 @@ TEST_F(Zem6Scene, SavingToFullDiskFailsAndDoesNotChangeTheScene)
     BuildEverything();
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
     const std::vector<std::string> before = SaveNative();
+    // Writing to this device fails as on a full disk.
     std::error_code error;
     std::filesystem::create_symlink("/dev/full", folder / "full.zem", error);
     if (error) GTEST_SKIP() << "no full device here";

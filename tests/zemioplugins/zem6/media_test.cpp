@@ -83,6 +83,8 @@ protected:
 
 TEST_F(Zem6Media, SummaryKeepsDocumentInfoAndNodeCountWhenRewritten)
 {
+    // The summary of a file contains the document information and the number of objects. Readers can get it
+    // without reading the scene.
     KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
     info->mTitle = "Harbour";
     info->mComment = "at night";
@@ -103,6 +105,7 @@ TEST_F(Zem6Media, SummaryKeepsDocumentInfoAndNodeCountWhenRewritten)
         EXPECT_EQ(read->GetSceneThumbnail()->GetThumbnailImage()[1], 200);
     };
     KZemStreamOptionsZemReader* options = Open();
+    // The import options contain the summary.
     expectInfo(options->GetDocumentInfo());
     reader.reset();
 
@@ -131,7 +134,7 @@ TEST_F(Zem6Media, SummaryKeepsDocumentInfoAndNodeCountWhenRewritten)
     expectInfo(Load()->GetDocumentInfo());
 }
 
-TEST_F(Zem6Media, DocumentInfoOfNestedDocumentIsNotReadAsThatOfTheScene)
+TEST_F(Zem6Media, SceneKeepsItsDocumentInfoIfNestedDocumentAlsoHasOne)
 {
     for (KZemDocument* document : {static_cast<KZemDocument*>(scene), KZemDocument::Create(scene, "inner")}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
@@ -156,14 +159,17 @@ TEST_F(Zem6Media, TemplateFilesOfContainersAreEmbeddedAndExtracted)
     };
     const std::string limb = "<templates><template><extends template=\"rig.base\"/></template></templates>";
     const std::string limbFile = folder.Write("mine/limb.template", limb);
+    // The template "rig.limb" extends "rig.base", whose file is "b.template".
     KZemContainer* first = add("first", "rig.limb", limbFile);
     first->GetContainerTemplate()->ExtendTemplateFiles.Add(folder.Write("mine/b.template", "base").c_str());
+    // "same" has the same template file as "first". "newer" has another file for a template with this name.
     add("same", "rig.limb", limbFile);
     add("newer", "rig.limb", folder.Write("mine/2/limb.template", "newer"));
     // The name of a template must not lead out of the folder of the scene.
     add("climbing", "../../../rig./../up", folder.Write("mine/up.template", "up"));
     add("plain", "", "");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
+    // Remove the original files. The scene file contains copies.
     std::filesystem::remove_all(folder / "mine");
 
     // The imported scene can be saved and read again.
@@ -196,6 +202,7 @@ TEST_F(Zem6Media, EmbeddedTemplatesKeepTheirOrderIfAFileIsMissing)
                                     .Write("mine/arm.template", R"(<templates><template>
         <extends template="rig.limb"/><extends template="rig.hand"/></template></templates>)")
                                     .c_str());
+    // The files of the extended templates, in the same order: "rig.limb" and "rig.hand".
     KArrayTemplate<KString>& files = container->GetContainerTemplate()->ExtendTemplateFiles;
     // This file doesn't exist.
     files.Add((folder / "mine/limb.template").c_str());
@@ -209,13 +216,15 @@ TEST_F(Zem6Media, EmbeddedTemplatesKeepTheirOrderIfAFileIsMissing)
         ASSERT_TRUE(container);
         const KArrayTemplate<KString>& read = container->GetContainerTemplate()->ExtendTemplateFiles;
         ASSERT_EQ(read.GetCount(), 2);
+        // The missing file leaves an empty path, so "hand" still belongs to the second template.
         EXPECT_EQ(read[0], "");
         EXPECT_EQ(Content(read[1]), "hand");
     }
 }
 
-TEST_F(Zem6Media, DescriptionFilesOfBindingTablesAreEmbeddedInBinaryFiles)
+TEST_F(Zem6Media, DescriptionFilesOfBindingTablesAreEmbeddedOnlyInBinaryFiles)
 {
+    // The property contains the paths of two files, separated by "|".
     const std::string both = folder.Write("mine/a.xml", "a") + "|" + folder.Write("mine/b.xml", "b");
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->mDescAbsoluteURL.Set(both.c_str());
@@ -246,6 +255,8 @@ TEST_F(Zem6Media, DescriptionFilesOfBindingTablesAreEmbeddedInBinaryFiles)
 
 TEST_F(Zem6Media, SavingReportsMissingFilesThatShouldBeEmbedded)
 {
+    // The binding table refers to two files, of which the first doesn't exist. Only the second one is
+    // embedded.
     const std::string there = folder.Write("mine/b.xml", "b");
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->mDescAbsoluteURL.Set(("/missing/a.xml|" + there).c_str());
@@ -273,13 +284,15 @@ TEST_F(Zem6Media, SavingReportsMissingFilesThatShouldBeEmbedded)
     EXPECT_STREQ(copy->TemplatePath.Get(), "/missing/a.template");
 }
 
-TEST_F(Zem6Media, ReadReportsIfDiskIsTooFullToExtractImages)
+TEST_F(Zem6Media, ReadReportsFullDiskWhenExtractingImagesButReadsTheScene)
 {
     KZemVideo::Create(scene, "picture")->SetFileName(folder.Write("a.png", "a picture").c_str());
     EXPECT_EQ(Save(), KZemWriter::eNoError);
+    // Remove the original, so that the reader has to extract the embedded image.
     std::filesystem::remove(folder / "a.png");
     KZemScene* copy = KZemScene::Create(manager, "");
     KZemStreamOptions* options = Open();
+    // `DiskLimit` simulates a full disk.
     EXPECT_TRUE((DiskLimit(0), reader->Read(copy, options)));
     options->Destroy();
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileNotCreated);

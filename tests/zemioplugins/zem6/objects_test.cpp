@@ -80,7 +80,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
 
-TEST_F(Zem6Objects, CollectObjectTypesListsTypesInReadingOrder)
+TEST_F(Zem6Objects, CollectObjectTypesCountsObjectsOfEachTypeInReadingOrder)
 {
     KZemCluster::Create(scene, "cluster");
     KZemConstraintAim::Create(scene, "aim");
@@ -98,8 +98,9 @@ TEST_F(Zem6Objects, CollectObjectTypesListsTypesInReadingOrder)
     for (const KTypeDefinition& type : types.mTypes)
         declared.push_back(std::string(type.mTypeName.Buffer()) + " " + std::to_string(type.mCount));
     const int cameraCount = int(native::GetProducerCameraNodes(*scene).size());
-    // Each type with the number of its objects. The first attribute isn't counted, because it is part of the
-    // node's record. "Deformer" is listed because the record of a cluster ("SubDeformer") has this name.
+    // Each type with the number of its objects, in the order in which readers read the types. The first
+    // attribute isn't counted, because it is part of the node's record. "Deformer" is listed because the
+    // record of a cluster ("SubDeformer") has this name.
     EXPECT_THAT(declared, ElementsAre("Model " + std::to_string(1 + cameraCount), "Material 1", "Video 1",
                                       "SceneInfo 1", "GlobalSettings 1", "SubDeformer 1", "NodeAttribute 1",
                                       "Document 1", "Deformer 0", "Constraint 1"));
@@ -127,6 +128,7 @@ TEST_F(Zem6Objects, ReaderSelectsObjectClassByTypeAndSubtype)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.type) + " " + c.subType);
+        // A file with a single object, which has the name "a::b".
         const std::string text = OneRecord(c.type, c.subType);
         const auto check = [&](const KZemDocument* document, const char* expected) {
             const KZemObject* made = reader.FindObject("X::a::b");
@@ -139,17 +141,20 @@ TEST_F(Zem6Objects, ReaderSelectsObjectClassByTypeAndSubtype)
         check(ReadText<KZemScene>(text), c.inScene);
         check(ReadText<KZemDocument>(text), c.inDocument);
     }
+    // The reader has created a class for the unknown type "Foo".
     EXPECT_EQ(manager->FindClass("Foo_Bar").GetParent(), KZemTakeNodeContainer::ClassId);
 }
 
-TEST_F(Zem6Objects, NonSceneDocumentsKeepTheirObjects)
+TEST_F(Zem6Objects, ObjectsInDocumentsThatAreNotScenesAreReadBack)
 {
-    // The shelf is a document with objects of several classes.
+    // `MakeShelf` creates a document with objects of several classes. `ExpectShelf` checks that these objects
+    // have been read back with their classes and properties.
     ExpectShelf(*Read<KZemDocument>(Save(*MakeShelf(*manager))));
 }
 
 TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
 {
+    // The file contains two materials with the same name, and also two such videos.
     const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {
         ObjectType: "Video"
         ObjectType: "Material"
@@ -183,6 +188,7 @@ TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
 
 TEST_F(Zem6Objects, MembersOfTheSceneAreReadBackExactlyOnce)
 {
+    // Add an object of each of these classes, with the property "Age".
     for (const char* name : {"KZemCollection",
                              "KZemAnimStack",
                              "KZemAnimLayer",
@@ -220,6 +226,7 @@ TEST_F(Zem6Objects, MembersOfTheSceneAreReadBackExactlyOnce)
     map->SetValues(new KZemWeightedMapping(2, 3));
     AddNumber(map, "Age", 7);
 
+    // Save and read the scene, and then do the same with the result. No object may be missing or duplicated.
     for (const bool binary : {true, false}) {
         const KZemScene* read = Read<KZemScene>(Save(*Read<KZemScene>(Save(*scene, binary)), binary));
         for (int i = 0; const KZemObject* object = scene->GetSrcObject(i); ++i) {
@@ -251,7 +258,8 @@ TEST_F(Zem6Objects, DefaultAttributesAreWrittenInTheRecordOfTheirNode)
     KZemNode::Create(scene, "arc")->AddNodeAttribute(curve);
     scene->GetRootNode()->AddNodeAttribute(KZemNull::Create(scene, "of the root"));
 
-    // Other attributes, NURBS curves and attributes of the root node have their own records.
+    // `Zem6GetWrittenObject` returns the object whose record contains the attribute. Other attributes, NURBS
+    // curves and attributes of the root node have their own records.
     EXPECT_EQ(Zem6GetWrittenObject(*mesh), node);
     EXPECT_EQ(Zem6GetWrittenObject(*null), null);
     EXPECT_EQ(Zem6GetWrittenObject(*curve), curve);
@@ -270,6 +278,7 @@ TEST_F(Zem6Objects, ReferenceClonesKeepValuesOfTheirOriginals)
     };
     KZemNode* original = KZemNode::Create(manager, "original");
     AddNumber(original, "Age", 3);
+    // In the scene, the clone comes before its original.
     cloneOf(original, "clone");
     scene->AddMember(original);
     KZemNode::Create(scene, "last");
@@ -290,9 +299,11 @@ TEST_F(Zem6Objects, ReferenceClonesKeepValuesOfTheirOriginals)
     EXPECT_EQ(Number(reader.FindObject("NodeAttribute::lamp clone"), "Age"), 4);
 }
 
-TEST_F(Zem6Objects, PropertyTemplatesIncludeDefaultAttributesOfNodes)
+TEST_F(Zem6Objects, FileHasPropertyTemplatesForNodesAndTheirDefaultAttributes)
 {
+    // A property template contains the default values of a class.
     KZemNode::Create(scene, "node")->AddNodeAttribute(KZemMarker::Create(scene, "marker"));
+    // Saves the scene, and returns the classes that have a template in the file.
     const auto listTemplates = [&] {
         Texts classes;
         Load(Save(*scene), [&](KZem& file) {

@@ -44,7 +44,7 @@ Kind* MakeElement(KZemMesh* mesh, Element::EMappingMode mapping, std::initialize
     return element;
 }
 
-TEST_F(Zem6Records, MeshesCanBeWrittenAndReadInSeparateSteps)
+TEST_F(Zem6Records, PartsOfMeshCanBeWrittenAndReadSeparately)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
     mesh->BuildMeshEdgeArray();
@@ -57,6 +57,7 @@ TEST_F(Zem6Records, MeshesCanBeWrittenAndReadInSeparateSteps)
                   Element::eBumpTextures);
     second.SetVisibility(MakeElement<KZemLayerElementVisibility>(mesh, Element::eByPolygon, {false, true}));
 
+    // Write the mesh with a single call, and then with a call for each part. The records must be the same.
     const std::string whole = Store(false, [&](KZem& file) { native::WriteMesh(file, *mesh, writer); });
     const std::string steps = Store(false, [&](KZem& file) {
         native::KTypedIndices indices;
@@ -74,6 +75,7 @@ TEST_F(Zem6Records, MeshesCanBeWrittenAndReadInSeparateSteps)
     });
     EXPECT_EQ(SkipHeader(steps), SkipHeader(whole));
 
+    // Read only some parts of the mesh.
     KZemMesh* read = KZemMesh::Create(manager, "");
     std::vector<KZemLayerElement*> elements;
     Load(whole, [&](KZem& file) {
@@ -98,6 +100,7 @@ TEST_F(Zem6Records, SmoothingGroupsCanBeWrittenAsHardAndSoftEdges)
     mesh->GetOrCreateLayer(0)->SetSmoothing(groups);
     for (const bool binary : {true, false}) {
         for (const bool asBools : {true, false}) {
+            // Older versions of the format contain a Boolean value for each edge instead of smoothing groups.
             writer.mWritesSmoothingAsBools = asBools;
             KZemMesh* read = KZemMesh::Create(manager, "");
             Load(Store(binary, [&](KZem& file) { native::WriteMesh(file, *mesh, writer); }),
@@ -140,6 +143,7 @@ TEST_F(Zem6Records, ParentConstraintRecordContainsOffsetsOfFirstSource)
     const auto write = [&] {
         return Store(false, [&](KZem& file) { native::WriteConstraintRecord(file, *tie, *scene, writer); });
     };
+    // The constraint has no source yet.
     EXPECT_EQ(write().find("Offset:"), std::string::npos);
     for (const char* name : {"first", "second"}) {
         KZemNode* source = KZemNode::Create(scene, name);
@@ -149,11 +153,11 @@ TEST_F(Zem6Records, ParentConstraintRecordContainsOffsetsOfFirstSource)
     }
     const std::string text = write();
     EXPECT_NE(text.find("Version: 101"), text.npos) << text;
-    // 102 is the code of the "f" in "first".
+    // The rotation offset comes first. Its x value, 102, is the code of the "f" in "first".
     EXPECT_NE(text.find("Offset: 102,2,3,4,5,6,0,0,0"), text.npos) << text;
 }
 
-TEST_F(Zem6Records, GlobalSettingsWrittenInSeparateStepsAreReadBack)
+TEST_F(Zem6Records, GlobalSettingsWrittenBySeparateFunctionsAreReadBack)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0, 0.5, 1));
@@ -181,9 +185,10 @@ TEST_F(Zem6Records, GlobalSettingsWrittenInSeparateStepsAreReadBack)
     EXPECT_EQ(read->GetGlobalTimeSettings().GetTimeMarkerCount(), 1);
 }
 
-TEST_F(Zem6Records, CamerasAndLightsFindImageFilesByMediaName)
+TEST_F(Zem6Records, ResolveTextureFileNamesFindsFilesOfCamerasAndLightsByMediaName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
+    // Both textures have the media name "sky". The camera and the light get the file of the first one.
     for (const char* file : {"/maps/./sky.tif", "/maps/later.tif"}) {
         KZemTexture* texture = KZemTexture::Create(scene, "t");
         texture->SetFileName(file);

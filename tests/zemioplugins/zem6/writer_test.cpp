@@ -49,6 +49,7 @@ protected:
 
 TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesAndRenamesObjectsTemporarily)
 {
+    // The writer moves the objects of nested documents to the outermost document, so that they are saved too.
     KZemDocument* document = KZemDocument::Create(manager, "top");
     KZemDocument* outer = KZemDocument::Create(document, "outer");
     KZemObject::Create(outer, "a");
@@ -75,12 +76,13 @@ TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesAndRenamesObjectsTemporarily)
     EXPECT_EQ(Describe(*document), before);
 }
 
-TEST_F(Zem6Writer, FlattenDocumentHierarchySupportsDeepAndCyclicDocuments)
+TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesObjectsOfDeeplyNestedAndCyclicDocuments)
 {
     KZemDocument* document = KZemDocument::Create(manager, "top");
     KZemDocument* last = document;
     for (int i = 0; i < 500; ++i) last = KZemDocument::Create(last, "d");
     KZemObject* deepest = KZemObject::Create(last, "x");
+    // The innermost document contains the outermost one.
     last->ConnectSrcObject(document);
 
     KZemWriterZem6Impl writer(*manager, nullptr, nullptr, error);
@@ -118,17 +120,19 @@ TEST_F(Zem6Writer, PreprocessSceneNamesUnnamedObjectsAfterTheirNodes)
     EXPECT_EQ(loose->GetName(), "NodeAttribute " + std::to_string(number));
 }
 
-TEST_F(Zem6Writer, UnsupportedPropertiesAreMarkedAsNotSavedWhileWriting)
+TEST_F(Zem6Writer, PreprocessSceneHidesPropertiesThatExportVersionDoesNotSupport)
 {
     KZemNode* node = KZemNode::Create(scene, "n");
     const KZemProperty group = KZemProperty::Create(node, "Group", DTCompound);
     const KZemProperty nested = KZemProperty::Create(group, "Nested", DTHalfFloat);
     const KZemProperty date = KZemProperty::Create(node, "Date", DTDateTime);
     const KZemProperty number = KZemProperty::Create(node, "Number", DTInteger);
+    // Files don't contain properties with this flag.
     const auto isHidden = [](const KZemProperty& property) {
         return property.GetFlag(ZemPropertyFlags::eFlagNotSaved);
     };
 
+    // Older versions of the format support fewer types of properties.
     const struct {
         const char* version;
         bool hidesGroup, hidesNested, hidesDate;
@@ -146,6 +150,7 @@ TEST_F(Zem6Writer, UnsupportedPropertiesAreMarkedAsNotSavedWhileWriting)
         EXPECT_EQ(isHidden(nested), c.hidesNested);
         EXPECT_EQ(isHidden(date), c.hidesDate);
         EXPECT_FALSE(isHidden(number));
+        // `PostprocessScene` removes the flags again.
         writer.PostprocessScene(*scene);
         for (const KZemProperty& property : {group, nested, date}) EXPECT_FALSE(isHidden(property));
     }
@@ -165,6 +170,7 @@ TEST_F(Zem6Writer, FailedWriteRestoresExportOptionsAndPropertyFlags)
     // Writing fails because `FileCreate` wasn't called.
     EXPECT_FALSE(writer.Write(scene, motion));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotCreated);
+    // The option and the property are the same as before.
     EXPECT_TRUE(settings.GetBoolProp(option, false));
     EXPECT_FALSE(nested.GetFlag(ZemPropertyFlags::eFlagNotSaved));
     EXPECT_FALSE(writer.Write(nullptr, motion));
