@@ -126,7 +126,7 @@ TEST_F(AnimCurveNode, GetAnimationIntervalReturnsTimeSpanOfKeysInNodeAndChannels
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(-5), Seconds(10)));
 }
 
-TEST_F(AnimCurveNode, FindAndGetAnimationIntervalReachDeepestNodeDespiteCycle)
+TEST_F(AnimCurveNode, DeepestCurveNodeIsFoundDespiteCycle)
 {
     // Nest so many curve nodes that a recursive search could overflow the stack.
     KZemAnimCurveNode* top = Make("Lcl Translation", DTLocalTranslation);

@@ -18,6 +18,8 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndClearedThroughBaseClass)
 {
     KZemAnimCurveKFCurveKey key;
     key.mKey.Set(KTime(), 4.0f, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    // `any` is the same curve, used through its base class. `last` is the index where the search for a time
+    // starts.
     KZemAnimCurve* any = curve;
     int last = 0;
     EXPECT_EQ(any->KeyAdd(Seconds(1), key, &last), 0);
@@ -53,7 +55,7 @@ TEST_F(AnimCurve, KeysCanBeAddedChangedAndClearedThroughBaseClass)
     EXPECT_EQ(start, Seconds(1));
 }
 
-TEST_F(AnimCurve, KeySettersChangeExistingKeysAndIgnoreInvalidIndexes)
+TEST_F(AnimCurve, KeySettersAddAndChangeKeysButIgnoreInvalidIndexes)
 {
     // Use more than 25 keys, since the curve stores 25 in each block of memory.
     // The slope is 1 after each key, and 2 before the next key.

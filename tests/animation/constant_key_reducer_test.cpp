@@ -34,7 +34,7 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
     // The first value differs by less than the tolerance, so this curve counts as constant.
     const std::vector<float> flat{2.001f, 2, 2, 2, 2, 2, 2, 2};
     // By default, a key is removed if the two keys before it and the two keys after it have nearly the same
-    // value.
+    // value. Near the ends of the curve, there are fewer keys to compare.
     const struct {
         const char* name;
         std::vector<float> values;  // There is a key each second.
@@ -99,8 +99,8 @@ TEST(ConstantKeyReducer, ThresholdForConstantValuesDependsOnNameOfCurveNode)
     // translations, 0.004 for scalings, and 0.009 for other curve nodes. For rotations, the test sets it to
     // 0.02.
     const struct {
-        const char* parent;
-        float step;  // The difference between the values of adjacent keys.
+        const char* parent;  // The name of the curve node.
+        float step;          // The difference between the values of adjacent keys.
         bool isReduced;
     } cases[] = {{"Lcl Translation", 0.001f, false},
                  {"T", 0.00005f, true},
@@ -210,6 +210,7 @@ TEST(ConstantKeyReducer, ReducingCurveWithMixedKeysChangesItByAtMostTwiceTheTole
             AddKeys(old, {{seconds, float(level + maker.Get(-0.005, 0.005))}},
                     maker.Get(0, 1) < 0.9 ? KFCURVE_INTERP_CUBIC
                                           : maker.GetOneOf({KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CONSTANT}));
+            // Some tangents have weights.
             if (maker.Get(0, 1) < 0.1) old.KeySetRightTangeantWeight(i - (i > 0), float(maker.Get(0.1, 0.9)));
         }
         // Every fifth curve keeps its slope before the first key and after the last one.
@@ -222,6 +223,7 @@ TEST(ConstantKeyReducer, ReducingCurveWithMixedKeysChangesItByAtMostTwiceTheTole
         KFCurve curve(old);
         Reducer reducer;
         reducer.SetKeepNotPureAutoKeys(run % 2);
+        // Reduce some curves only in a random time span.
         if (run % 7 < 3) {
             const auto [start, stop] = MakeRandomSpan(maker, old);
             reducer.SetStartTime(start);

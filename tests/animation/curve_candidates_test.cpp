@@ -31,7 +31,8 @@ float GetGreatestDifference(const std::vector<float>& a, const std::vector<float
 
 TEST(CurveCandidates, CandidateKeyWithInsertOptionKeepsShapeOfCurve)
 {
-    // `KFCURVE_CANDIDATE_INSERT` asks `CandidateKey` to keep the shape of the curve when it adds a key.
+    // A candidate is a value for a certain time that isn't a key yet. `CandidateKey` turns it into a key.
+    // With `KFCURVE_CANDIDATE_INSERT`, the new key doesn't change the shape of the curve.
     CurveMaker maker(1);
     for (int i = 0; i < 4000; ++i) {
         const bool weighted = i % 2 == 0;
@@ -87,7 +88,7 @@ TEST(CurveCandidates, KeyInsertAndCandidateKeyKeepShapeBetweenKeysWithUserTangen
     }
 }
 
-TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
+TEST(CurveCandidates, CandidateKeepsSetValueUntilInsertedAsKeyOrCleared)
 {
     // A candidate is a value for a certain time that isn't a key yet. `CandidateSet` sets it. Without this
     // call, `CandidateEvaluate` stores the value of the curve as the candidate.
@@ -117,8 +118,9 @@ TEST(CurveCandidates, CandidateEvaluateReturnsValueFromCandidateSet)
 
 TEST(CurveCandidates, CandidateKeyMovesKeyWithinToleranceInsteadOfAddingOne)
 {
-    // The curve has keys at 0, 1, 2 and 3 s. If one of them is near enough to the time of the candidate, it
-    // is moved to this time. Otherwise a fifth key is added.
+    // The curve has keys at 0, 1, 2 and 3 s. If the candidate is between two keys, and the nearer key is
+    // within the tolerance, this key is moved to the time of the candidate. Otherwise a fifth key is added.
+    // Before the first key and after the last one, the tolerance has no effect.
     const struct {
         double time, tolerance;  // The tolerance is a fraction of the time between two keys.
         int count, index;        // The number of keys afterwards, and the index of the changed or added key.
@@ -175,7 +177,8 @@ TEST(CurveCandidates, ContinuityArgumentOfCandidateKeySelectsSlopesOfKey)
 {
     // `KFCURVE_CANDIDATE_FLAT` makes user and TCB tangents flat. `KFCURVE_CANDIDATE_CORNER` makes user
     // tangents flat, and lets TCB and automatic tangents point to the adjacent keys. The straight lines from
-    // the new key to the adjacent keys have the slopes 10 and -5. Their average is 2.5.
+    // the new key to the adjacent keys have the slopes 10 and -5. With `KFCURVE_CANDIDATE_DEFAULT`, TCB and
+    // automatic tangents have the average of these slopes, 2.5.
     const struct {
         uint32_t mode;
         int continuity;
@@ -216,7 +219,7 @@ TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeEvenWithou
     } cases[] = {
         {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER, KFCURVE_TAN_USER, 0, 0},
         {KFCURVE_TAN_TCB, KFCURVE_TAN_USER | KFCURVE_TAN_CLAMP, KFCURVE_TAN_USER, 0, 0},
-        // Automatic tangents point to the adjacent keys, so the slopes on both sides differ.
+        // Automatic tangents don't become flat: they point to the adjacent keys.
         {KFCURVE_TAN_USER, KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, 10, -10},
         {KFCURVE_TAN_USER, KFCURVE_TAN_TCB, KFCURVE_TAN_TCB, 0, 0},
     };
@@ -233,10 +236,11 @@ TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeEvenWithou
     }
 }
 
-TEST(CurveCandidates, CandidateKeyInLinearSegmentSmoothsCornerAtNextKeyUnlessInserting)
+TEST(CurveCandidates, CandidateKeyInLinearSegmentRemovesCornerAtNextKeyExceptWithInsertOption)
 {
-    // The curve has a corner at 2 s: its slope is 3 before this key, and -8 after it. A new key at 1 s makes
-    // the curve smooth there, unless `KFCURVE_CANDIDATE_INSERT` keeps the corner.
+    // The key at 2 s is a corner of the curve: the slope is 3 before this key, and -8 after it. A new key at
+    // 1 s removes this corner: the slope is then 3 on both sides. `KFCURVE_CANDIDATE_INSERT` keeps the
+    // corner.
     for (const int code : {KFCURVE_CANDIDATE_DEFAULT, KFCURVE_CANDIDATE_INSERT}) {
         KFCurve curve;
         curve.ResizeKeyBuffer(3);
@@ -256,7 +260,8 @@ TEST(CurveCandidates, CandidateKeyOutsideCurveMakesFormerFirstOrLastKeySmooth)
     // A curve is smooth at a key if the slopes on both sides are equal.
     for (const bool isBefore : {true, false}) {
         for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER}) {
-            // The slopes of the keys, or their auto values if the tangents are automatic.
+            // `data` is the slope of user tangents. For automatic tangents, it is the auto value, which
+            // changes the automatic slope unless it is 0.
             for (const float data : {0.0f, 40.0f}) {
                 KFCurve curve;
                 curve.ResizeKeyBuffer(3);

@@ -41,6 +41,7 @@ TEST(CurveEditing, KeysStaySortedByTimeAfterRandomAdditionsAndRemovals)
     for (int i = 0; i < 3000; ++i) {
         const KTime time(int64_t(maker.Get(0, 5000)));
         const float value = float(i);
+        // 90% of the changes add a key, 8.5% remove a key, and the others remove all keys of a time span.
         const double choice = maker.Get(0, 100);
         if (choice < 90 || expected.empty()) {
             KFCurveKey key;
@@ -205,7 +206,7 @@ TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNearbyFreeTime)
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 1, 9));
 }
 
-TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
+TEST(CurveEditing, KeyMoveOfShiftsAllKeysOrOnlySelectedOnes)
 {
     // Only keys 1 and 2 are selected. They move by `delta` seconds, past other keys if necessary, and 10 is
     // added to their values.
@@ -300,7 +301,8 @@ TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveStartingAtGivenTime)
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.time;
         EXPECT_EQ(curve.KeyGetTime(c.firstIndex), Seconds(c.time));
         for (int i = 1; i < curve.KeyGetCount(); ++i) {
-            // The old keys have the slope 5, and the copies 2. Insert sets the first left slope to 7.
+            // The old keys have the slope 5, and the copies 2. The last argument of `Insert`, 7, is the left
+            // slope of the first copy.
             const float slope = curve.KeyGetValue(i) < 10 ? 5 : i == c.firstIndex ? 7 : 2;
             EXPECT_EQ(curve.KeyGetLeftDerivative(i), slope) << c.time << ' ' << i;
         }
@@ -348,7 +350,7 @@ TEST(CurveEditing, CopyIncludesSettingsAndKeysFromStartToStop)
     EXPECT_EQ(curve.Evaluate(Seconds(1)), 3);
 }
 
-TEST(CurveEditing, ReportsTimeBetweenKeysCountWithRepetitionsAndIndexesByValue)
+TEST(CurveEditing, ReportsKeySpacingTotalKeyCountAndKeysInValueRange)
 {
     KFCurve curve;
     // Get the average, shortest and longest time between adjacent keys. Without keys, the average is
@@ -369,7 +371,8 @@ TEST(CurveEditing, ReportsTimeBetweenKeysCountWithRepetitionsAndIndexesByValue)
     curve.SetPostExtrapolationCount(1);
     // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
-    // Find the indexes of the keys with values from 1 to 4.
+    // Find the keys with values from 1 to 4. The first two numbers limit the indexes, and include all keys
+    // here.
     KArrayTemplate<int> found;
     curve.ExtractKeysIndex(found, -5, 99, 1, 4);
     ASSERT_EQ(found.GetCount(), 2);
@@ -389,12 +392,14 @@ TEST(CurveEditing, GuessWasDataDistinguishesSamplesFromKeysSetByHand)
     EXPECT_EQ(curve.GuessWasData(&start, &period), 2);
     EXPECT_EQ(start, KTime(5));
     EXPECT_EQ(period, frame);
+    // This function recognizes samples by their automatic tangents.
     EXPECT_TRUE(curve.NormalsSeemsToComeFromAPlot());
     curve.KeyIncTime(9, KTime(1));
     EXPECT_EQ(curve.GuessWasData(), 2);  // A difference of one tick is ignored.
     curve.KeyIncTime(9, KTime(1));
     EXPECT_EQ(curve.GuessWasData(), 1);
-    // Samples all have the same interpolation.
+    // All samples of a curve have the same interpolation. If one key differs, the keys were probably set by
+    // hand.
     curve.KeySetInterpolation(4, KFCURVE_INTERP_LINEAR);
     EXPECT_EQ(curve.GuessWasData(), 0);
 }

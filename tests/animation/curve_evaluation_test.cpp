@@ -45,8 +45,9 @@ double Walk(const KFCurve& curve, KTime time, int& hint)
 
 TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
 {
-    // The hint is the index of the key where the search starts. Afterwards, it contains the index that was
-    // found.
+    // `KeyFind` returns the position of a time among the keys. For example, 1.25 is a quarter of the way from
+    // key 1 to key 2. The hint is the index where the search starts. Afterwards, it contains an index next to
+    // the position.
     CurveMaker maker(1);
     for (const int count : {1, 2, 3, 26, 700}) {
         KFCurve curve;
@@ -57,7 +58,7 @@ TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
                                           : Seconds(maker.Get(-0.1 * end - 1, 1.1 * end + 1));
             const int start = int(maker.Get(-2, count + 2));
             int hint = start, expectedHint = start;
-            // Walk is a linear search.
+            // `Walk` is a linear search.
             EXPECT_NEAR(curve.KeyFind(time, &hint), Walk(curve, time, expectedHint), 1e-9);
             EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
         }
@@ -65,7 +66,7 @@ TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
     EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);
 }
 
-TEST(CurveEvaluation, KeysCanBeFoundAndAddedOneTickAfterAnotherKey)
+TEST(CurveEvaluation, KeyFindPlaceKeyAddAndKeyInsertDistinguishTimesOneTickApart)
 {
     // Add keys at each tick from 0 to 4999, and another key much later.
     KFCurve curve;
@@ -216,7 +217,8 @@ TEST(CurveEvaluation, FindParameterReturnsPreciseBezierParameterForExtremeWeight
 TEST(CurveEvaluation, ExtrapolationRepeatsOrMirrorsKeysBeforeFirstAndAfterLastKey)
 {
     // `count` is the number of repetitions. The keys span 10 s, so 5 repetitions end at 60 s and at -50 s. At
-    // later and earlier times, the curve has the value of its last or first key.
+    // later and earlier times, the curve has the value of its last or first key. `KFCURVE_EXTRAP_CONSTANT`
+    // and unknown modes don't repeat the keys, so the curve has this value everywhere outside the keys.
     const uint32_t repetition = KFCURVE_EXTRAP_REPETITION, mirror = KFCURVE_EXTRAP_MIRROR;
     const struct {
         uint32_t mode, count;
@@ -298,8 +300,8 @@ TEST(CurveEvaluation, EvaluateReturnsFiniteValuesForKeysAtInfiniteTimes)
     for (const KTime time : times) curve.KeyAppendFast(time, time > KTime(0) ? 8.0f : 0.0f);
     for (const uint32_t interpolation : {KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC}) {
         curve.KeySetInterpolation(1, interpolation);
-        // Halfway from 0 to 8. The cubic curve starts with a smaller slope than the line. 4 is
-        // KFCURVE_INTERP_LINEAR.
+        // At half the time between the two keys, the line has the value 4, and the cubic curve 3.5. The
+        // constant `KFCURVE_INTERP_LINEAR` is 4 too.
         EXPECT_NEAR(curve.Evaluate(KTime(KTime::kInfiniteTicks / 2)), interpolation == 4 ? 4.0 : 3.5, 1e-5);
         EXPECT_EQ(curve.Evaluate(KTime(-1)), 0.0f);
         EXPECT_EQ(curve.Evaluate(KFCURVE_INFINITE_TIME), 8.0f);

@@ -29,7 +29,7 @@ struct RefusingFilter : KFCurveFilter {
 
 }  // namespace
 
-TEST(CurveFilter, ApplyFiltersEveryCurveDespiteFailuresStartingWithChannels)
+TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsBeforeNode)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     // The node has a curve of its own, in addition to those of its three channels.
@@ -50,7 +50,7 @@ TEST(CurveFilter, ApplyFiltersEveryCurveDespiteFailuresStartingWithChannels)
     expectSeen(filter.Apply(*node, false), {curves[3]});
     expectSeen(filter.NeedApply(*node, false), {curves[3]});
     expectSeen(filter.Apply(curves.data(), 4), curves);
-    expectSeen(filter.Apply(curves.data(), -1), {});
+    expectSeen(filter.Apply(curves.data(), -1), {});  // A negative number of curves.
 
     // The filter fails with the error 1, whose text is "Second". A copy of the filter has the same last
     // error.

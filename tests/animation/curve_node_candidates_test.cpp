@@ -223,7 +223,8 @@ TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
     // The object has two channels. Each of them is a vector with the channels X, Y and Z.
     KFCurveNode object("object", "", nullptr);
     for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
-    const bool mask[] = {false, true, true, true};  // Excludes the first channel of `object`.
+    // Excludes the first channel of `object`. The other values include the second channel with X, Y and Z.
+    const bool mask[] = {false, true, true, true};
     object.CandidateKey(nullptr, 0, mask, false, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1));
     EXPECT_EQ(object.Get(0)->KeyGetCount(), 0);
     EXPECT_EQ(object.Get(1)->KeyGetCount(), 3);
@@ -376,9 +377,10 @@ TEST(CurveNodeCandidates, SetCandidateStateRestoresCandidatesAndDeletesNewLayers
         node->CreateLayerAt(2);
         node->RemoveLayer(1);
         const double value = node->LayerGet(4)->Get(0)->FCurveGet()->GetValue();
+        // With `true`, layers that the state doesn't contain are deleted.
         node->SetCandidateState(state, true);
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted) << kind.name;
-        EXPECT_EQ(node->LayerGet(2), nullptr);  // The state doesn't contain layer 2.
+        EXPECT_EQ(node->LayerGet(2), nullptr);
         EXPECT_EQ(node->LayerGet(4)->Get(0)->FCurveGet()->GetValue(), value);
     }
 }

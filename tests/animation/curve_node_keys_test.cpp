@@ -45,8 +45,8 @@ TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
     const NodePtr node = MakeKeyed();
     const bool xy[] = {true, true, false, false};
     const bool y[] = {false, true, false, false};
-    // `tolerance` is the permitted distance from a key, as a fraction of the time between two keys. Keys with
-    // values below `minValue` are ignored.
+    // Without a mask, all channels are searched. `tolerance` is the permitted distance from a key, as a
+    // fraction of the time between two keys. Keys with values below `minValue` are ignored.
     const struct {
         double time;
         const bool* mask;
@@ -85,7 +85,7 @@ TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
     EXPECT_THAT(walk(true), ElementsAre(1, 2, 3, 4, 5));
     EXPECT_EQ(node->GetPrevKeyTime(Seconds(9)), Seconds(5));
     EXPECT_EQ(node->GetPrevKeyTime(Seconds(5)), Seconds(3));
-    EXPECT_EQ(node->GetPrevKeyTime(Seconds(1)), Seconds(1));
+    EXPECT_EQ(node->GetPrevKeyTime(Seconds(1)), Seconds(1));  // There is no earlier key.
 
     EXPECT_EQ(node->GetFirstKeyTime(), Seconds(1));
     EXPECT_EQ(node->GetLastKeyTime(), Seconds(5));
@@ -140,7 +140,7 @@ TEST(CurveNodeKeys, DeleteKeyRemovesKeysAtTimeAndDeleteRemovesKeysBetweenTimes)
     EXPECT_EQ(node->KeyGetCount(), 2);
 }
 
-TEST(CurveNodeKeys, UserLockPreventsChangesOfExtrapolationUntilItIsRemoved)
+TEST(CurveNodeKeys, UserLockPreventsChangesOfExtrapolationUnlessIgnoredOrRemoved)
 {
     const NodePtr node = MakeNode(KDataTypeNumber::DataType);
     node->UserLockAdd();
@@ -299,7 +299,7 @@ TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
     EXPECT_NEAR(curve.KeyGetRightDerivative(1), -10, 0.01);
 }
 
-TEST(CurveNodeKeys, IsAllSameInterpolationReturnsWhetherAllKeysHaveInterpolation)
+TEST(CurveNodeKeys, IsAllSameInterpolationReturnsWhetherAllKeysHaveGivenInterpolation)
 {
     const NodePtr node = MakeKeyed();
     // All keys are cubic.

@@ -203,10 +203,10 @@ TEST(CurveNodeLayers, QuaternionLayersAreMultipliedAndEvaluatedAsEulerAngles)
     }
 }
 
-TEST(CurveNodeLayers, RotationLayersWithWrongChannelCountAreAdded)
+TEST(CurveNodeLayers, RotationLayersAreAddedIfNodeHasInvalidNumberOfChannels)
 {
-    // Rotations need three channels, and quaternions four. With other numbers of channels, the values of the
-    // layers are added.
+    // A node with rotations needs three channels, and a node with quaternions four. Otherwise the values of
+    // its layers are simply added.
     for (const int type : {KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 2, 5, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
@@ -290,7 +290,7 @@ TEST(CurveNodeLayers, CopyFromReplacesAllLayersOfTarget)
 TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType, {10, 20, 30});
-    node->SetRotationOrder(10);
+    node->SetRotationOrder(10);  // ZYX.
     SetLayerValues(*node, 2, {40, 50, 60});
     const NodePtr copy(node->Copy());
     EXPECT_EQ(GetLayerIds(*copy), GetLayerIds(*node));
@@ -349,9 +349,10 @@ TEST(CurveNodeTimeWarp, TimeWarpSetRejectsCyclicDependencies)
     warp->Destroy();
 }
 
-TEST(CurveNodeTimeWarp, SetTWSetSetsTableThatMapsNumbersToTimeWarps)
+TEST(CurveNodeTimeWarp, SetTWSetAssignsNumbersToTimeWarps)
 {
-    // Files refer to time warps (TW) by number, which the functions call a "nick number".
+    // Files refer to time warps (TW) by number, which the functions call a "nick number". `KFCurve_SetTWSet`
+    // sets the table of these numbers.
     KFCurveNode a("a", "", nullptr), b("b", "", nullptr);
     int number = -1;
     EXPECT_FALSE(KFCurve_FindNickNumberFromTW(number, &a));

@@ -207,8 +207,9 @@ TEST_P(CurveNodeStorage, TimeWarpNameIsStoredUnlessSkipped)
 TEST(CurveNodeRecords, RecordIsReadIntoChannelWithMatchingName)
 {
     // The channels are "Lcl Translation", "Lcl Rotation" and "Number". If none of them matches, the record is
-    // skipped, or read into a new channel if `createMissing` is true. "R" is the short name of "Lcl
-    // Rotation". Suffixes such as " (2)" are ignored, unless they start with more than two spaces.
+    // skipped, or read into a new channel if `createMissing` is true.
+    // Case is ignored, except in "R", the short name of "Lcl Rotation". Suffixes such as " (2)" are ignored
+    // too, unless they start with more than two spaces.
     const struct {
         const char* record;
         bool createMissing;
@@ -234,9 +235,10 @@ TEST(CurveNodeRecords, RecordIsReadIntoChannelWithMatchingName)
 
 TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
 {
-    // The file contains four records with the values 1 to 4. The first is called "X". If the third is also
-    // called "X", it replaces the value of the first, but "x" gets its own channel. So does each record
-    // called " ", because a matrix has several channels with this name.
+    // The file contains four records with the values 1 to 4. The third record replaces the value of the
+    // first, "X", if it has exactly the same name.
+    // The second and the fourth record are both called " ". This name is an exception: each record gets its
+    // own channel, because a matrix has several channels called " ".
     const struct {
         const char* second;
         std::vector<double> values;
@@ -249,11 +251,11 @@ TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
     }
 }
 
-TEST(CurveNodeRecords, LayerTypeOfChannelWithContradictoryNamePrefersScalingThenTranslation)
+TEST(CurveNodeRecords, LayerTypeFollowsScalingThenTranslationIfNameAndDataTypeDisagree)
 {
-    // The layer type defines how layers are combined. It depends on the name and the data type, which
-    // contradict each other here. The layer type is 1 for translations and 3 for scalings. In files of
-    // version 4.0.0, the layers of translations with a long name are simply added (type 0).
+    // The layer type defines how layers are combined. It is 3 if the name or the data type is that of a
+    // scaling. Otherwise it is 1 if one of them is that of a translation. The "LayerType" in the file has no
+    // effect here. In files of version 4.0.0, translations with a long name have the layer type 0.
     const struct {
         const char* name;
         KDataType* dataType;
@@ -299,7 +301,8 @@ TEST(CurveNodeRecords, NestedChannelWithEmptyNameIsSkippedAndReportedAsError)
 
 TEST(CurveNodeRecords, LayersGetAscendingIdsEvenIfFileContainsInvalidOnes)
 {
-    // A channel gets the id of its layer, so the id 4 is ignored.
+    // Each layer must have a greater id than the previous layer. If its id in the file is too small, it gets
+    // the next greater one. A channel gets the id of its layer, so the id 4 is ignored.
     const std::string channel =
         " Channel: \"X\" { Default: 1\n LayerID: 4 }\n Channel: \"New\" { Default: 1 }\n";
     const struct {
@@ -335,6 +338,7 @@ TEST(CurveNodeRecords, DamagedRecordsAreReadWithoutCrashing)
     CurveMaker maker(7);
     const NodePtr object = MakeObject(maker);
     const std::string text = StoreRecords(false, [&](KZem& file) { object->ZemStore(&file); });
+    // Replace up to 30 random characters, but none before the first "Channel" record.
     const size_t start = text.find("Channel");
     const std::string pieces = "0123456789-:{}\"CXYZ\n";
     for (int i = 0; i < 500; ++i) {
@@ -360,8 +364,9 @@ TEST(CurveNodeRecords, ReadingCorrectsLayerTypeOfTranslationsRotationsAndScaling
     const std::string axes =
         "Channel: \"X\" { Default: 1 }\nChannel: \"Y\" { Default: 1 }\nChannel: \"Z\" { Default: 1 }\n";
     // The layer types 0 and 1 add values, 2 multiplies rotations, and 3 multiplies scalings.
-    // `stored` is the layer type in the file. The others are the expected types after reading, for current
-    // files and for files of version 4.0.0.
+    // `stored` is the layer type in the file. `type` and `typeInVersion4000` are the expected types after
+    // reading, for current files and for files of version 4.0.0. In that version, the layers of "Lcl
+    // Translation", "Lcl Rotation" and "Lcl Scaling" were simply added.
     const struct {
         const char* name;
         bool hasAxes;

@@ -94,7 +94,7 @@ TEST(CurveNode, DestroyedRemovedOrDeletedChannelIsDetachedFromParent)
     EXPECT_EQ(y->GetParent(), nullptr);
     y->Destroy();
 
-    // Delete also works if the channel belongs to another node.
+    // `Delete` also accepts a channel of another node, and removes it there.
     KFCurveNode other("other", "", nullptr);
     other.Delete(node.FindOrCreate("Z"));
     EXPECT_EQ(node.GetCount(), 0);
@@ -175,8 +175,8 @@ TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
     KFCurveNode* moved = FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "moved");
     group->Add(moved);
     KFCurveNode* late = root.FindOrCreate("t");
-    // Paths can omit nodes, such as "Group". "T" also finds the local translation, although it is called
-    // "moved" here.
+    // Paths can omit nodes, such as "Group", and ignore case. The exception is the uppercase "T", which also
+    // finds the local translation, although this node is called "moved" here.
     const struct {
         const char* path;
         KFCurveNode* node;
@@ -208,7 +208,7 @@ TEST(CurveNode, GetTransformCurvesRequiresAllNineCurves)
     EXPECT_FALSE(root.GetTransformCurves(t, r, s));
 }
 
-TEST(CurveNode, FCurveSetReturnsOldCurveUnlessItDeletesIt)
+TEST(CurveNode, FCurveSetDeletesOrReturnsOldCurve)
 {
     // If the second argument is false, `FCurveSet` returns the old curve. Otherwise it deletes this curve and
     // returns null.
@@ -251,7 +251,7 @@ TEST(CurveNode, DataNodeGetReturnsLastNodeInChainOfDataNodes)
     const NodePtr c = MakeNode(KDataTypeVector::DataType);
     EXPECT_EQ(a->DataNodeGet(), a.get());
     a->DataNodeSet(b.get());
-    b->DataNodeSet(c.get(), false);  // Doesn't change the channels of b.
+    b->DataNodeSet(c.get(), false);  // `false` excludes the channels, so those of `b` have no data nodes.
     EXPECT_EQ(a->DataNodeGet(), c.get());
     EXPECT_EQ(a->Get(1)->DataNodeGet(), b->Get(1));
     // If a node is its own data node, the chain ends there.

@@ -82,8 +82,10 @@ TEST(AxisAlignment, ReturnsEulerAnglesThatRotateOneDirectionToAnother)
         double from[3], to[3], angles[3];  // The directions lead from the origin to these points.
     } cases[] = {
         {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
-        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},  // Opposite directions.
-        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},    // The first point is the origin, so it has no direction.
+        // For opposite directions, the angles are always (180, 0, 0). This isn't the right rotation here,
+        // because it doesn't change the direction of the X axis.
+        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},
+        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},  // The first point is the origin, so it has no direction.
     };
     for (const auto& c : cases) {
         double angles[3];
