@@ -29,11 +29,12 @@ std::vector<double> GetTimes(const KFCurve& curve)
 
 }  // namespace
 
-TEST(CurveReplace, CopiesWholeCurveByDefault)
+TEST(CurveReplace, CopiesAllKeysOfSourceByDefault)
 {
     CurveMaker maker(1);
     for (int i = 0; i < 100; ++i) {
         KFCurve source, curve;
+        // `AddAnyKey` appends a random key.
         for (int k = 0; k < 6; ++k) maker.AddAnyKey(source);
         curve.Replace(&source);
         ASSERT_EQ(curve.KeyGetCount(), 6);
@@ -45,9 +46,11 @@ TEST(CurveReplace, CopiesWholeCurveByDefault)
 
 TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 {
-    // Copies the keys of the source from `start` to `stop`, and moves the copies by `offset` seconds. They
-    // replace the keys of the curve in the moved time span. The source has the values 0, -1, -2 and -3 at 10
-    // to 13 seconds, and the curve has the values 0 to 4 at 0 to 4 seconds.
+    // `Replace` copies the keys of the source from `start` to `stop`, and moves the copies by `offset`
+    // seconds. There, the copies replace the keys of the curve.
+    //
+    // The source has the values 0, -1, -2 and -3 at 10, 11, 12 and 13 seconds. The curve has the values 0 to
+    // 4 at 0 to 4 seconds.
     const KTime open = KFCURVE_INFINITE_TIME;
     const struct {
         KTime start, stop;
@@ -60,7 +63,7 @@ TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
         {Seconds(12), open, -10, {0, 1, -2, -3, 4}},
         {KFCURVE_MINUS_INFINITE_TIME, Seconds(10), -10, {0, 1, 2, 3, 4}},
         {Seconds(11.1), Seconds(11.9), -10, {0, 1, 2, 3, 4}},
-        {Seconds(11.1), Seconds(11.9), -9.5, {0, 1, 3, 4}},  // No source keys: only deletes.
+        {Seconds(11.1), Seconds(11.9), -9.5, {0, 1, 3, 4}},  // Copies nothing, but deletes a key.
         {Seconds(20), Seconds(30), -10, {0, 1, 2, 3, 4}},
     };
     for (const auto& c : cases) {
@@ -74,8 +77,8 @@ TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 
 TEST(CurveReplace, KeepsSlopesBeforeAndAfterTimeSpan)
 {
-    // The keys of the source have slopes of 2, and those of the curve have slopes of 9. The curve keeps its
-    // slopes just before and just after the replaced keys.
+    // The keys of the source have slopes of 2, and those of the curve have slopes of 9. `Replace` copies two
+    // keys. The curve keeps its old slopes just before the first copy and just after the last one.
     KFCurve source, curve;
     Fill(source, {0, 5, 0, 7}, 0, 2);
     Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
@@ -87,18 +90,22 @@ TEST(CurveReplace, KeepsSlopesBeforeAndAfterTimeSpan)
     EXPECT_EQ(curve.KeyGetRightDerivative(2), right);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
 
-    // The source has no keys in this span, so only the key at 3 seconds is deleted.
+    // The source has no keys from 2.6 to 2.9 seconds, so nothing is copied. After adding the offset of 0.2
+    // seconds, this span contains the key of the curve at 3 seconds, which is deleted. The other keys keep
+    // their slopes.
     curve.Replace(&source, Seconds(2.6), Seconds(2.9), true, true, Seconds(0.2));
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
     EXPECT_EQ(curve.KeyGetRightDerivative(3), 9);
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 9);
 }
 
-TEST(CurveReplace, KeyMovedBeyondInfiniteTimeGetsInfiniteTime)
+TEST(CurveReplace, KeysAreNotMovedBeyondInfiniteTime)
 {
+    // `KFCURVE_INFINITE_TIME` is a finite number of ticks. Copied keys are never moved beyond it.
     KFCurve source, curve;
     Fill(source, {1, 2});
-    // The last key is 5 ticks before the infinite time, and is moved by one or two seconds.
+    // The last key is 5 ticks before this time. `Replace` should move it by one second, and
+    // `ReplaceForQuaternion` by two.
     source.KeySetTime(1, KFCURVE_INFINITE_TIME - KTime(5));
     curve.Replace(&source, KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, false, true, Seconds(1));
     ASSERT_EQ(curve.KeyGetCount(), 2);
@@ -133,7 +140,8 @@ TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
             if (time >= start && time <= stop) {
                 EXPECT_EQ(value, 42);
             } else {
-                // Curves with weights are less exact, because weights are stored in steps of 1/9999.
+                // In even rounds, some tangents have weights. These curves are less exact, because weights
+                // are stored in steps of 1/9999.
                 ASSERT_NEAR(value, old.Evaluate(Seconds(time)), i % 2 == 0 ? 0.01 : 3e-4)
                     << i << " " << start << " " << stop << " " << time;
             }
@@ -143,27 +151,31 @@ TEST(CurveReplace, SourceWithoutKeysMakesCurveConstantOnlyInTimeSpan)
 
 TEST(CurveReplace, SourceWithoutKeysAddsFlatKeysAtBothEndsOfTimeSpan)
 {
+    // A source without keys has a constant value, here 0. The curve gets this value from 1.5 to 2.5 seconds.
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
     curve.Replace(&source, Seconds(1.5), Seconds(2.5));
-    // Four old keys, the keys at both ends of the span, and a key one tick outside each end.
+    // The curve keeps four of its five keys. It gets a key at each end of the span, and another key one tick
+    // outside each end.
     ASSERT_EQ(curve.KeyGetCount(), 8);
-    // The keys at the ends of the span, 1.5 and 2.5 seconds.
+    // These are the keys at 1.5 and 2.5 seconds.
     for (const int index : {3, 4}) {
         EXPECT_EQ(curve.KeyGetLeftDerivative(index), 0) << index;
         EXPECT_EQ(curve.KeyGetRightDerivative(index), 0) << index;
     }
 }
 
-TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
+TEST(CurveReplace, KeysInTimeSpanAreDeletedIfSourceHasNoKeys)
 {
     KFCurve source, curve;
     Fill(curve, {0, 1, 2, 3, 4});
-    // The last argument, `keyStartEndOnNoKey`, is false. So no keys are added at the ends of the span.
+    // `Replace` usually also adds keys at the ends of the span. The last argument, `keyStartEndOnNoKey`,
+    // prevents this.
     curve.Replace(&source, Seconds(1), Seconds(3), false, false);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 4));
 
-    // By default, the span is infinite, and a single key with the value of the source replaces all keys.
+    // By default, the span is infinite. All keys are deleted, and the curve gets a single key with the value
+    // of the source.
     source.SetValue(7);
     curve.Replace(&source);
     ASSERT_EQ(curve.KeyGetCount(), 1);
@@ -171,7 +183,7 @@ TEST(CurveReplace, SourceWithoutKeysDeletesKeysInTimeSpan)
     EXPECT_EQ(curve.Evaluate(Seconds(3)), 7);
 
     Fill(curve, {0, 1, 2, 3, 4});
-    // `ReplaceForQuaternion` keeps the key at the start of the span.
+    // `ReplaceForQuaternion` is an exception: it keeps a key at the start of the span.
     curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(3), 1, 1);
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
 }
@@ -181,26 +193,29 @@ TEST(CurveReplace, ReplaceForEulerXYZAddsOffsetToAnglesOrSubtractsAnglesFromOffs
     KFCurve source, curve;
     Fill(source, {30, 40}, 1, 3);
     Fill(curve, {0, 0, 0, 10, 20}, 0, 5);
-    // The offsets are 180 for the angles in the span and 360 for those after it. The next two flags mirror
-    // the angles, which subtracts them from the offsets: 30 becomes 150, and 10 becomes 350.
+    // The flags `spanMirror` and `afterMirror` are true, so angles are subtracted from the offsets. In the
+    // span, the angles 30 and 40 of the source are subtracted from 180. After the span, the angles 10 and 20
+    // of the curve are subtracted from 360.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 180, 360, true, true, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
-    // The slopes of mirrored angles have the opposite sign.
+    // The slopes of subtracted angles change their sign.
     EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), -5);
     EXPECT_EQ(curve.KeyGetRightDerivative(3), -5);
-    // At both ends of the span, the curve keeps its old slopes.
+    // Just before and just after the span, the curve keeps its old slopes.
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
     EXPECT_EQ(curve.KeyGetRightDerivative(2), 5);
 
-    // Even a single key stores slopes, for keys that might be added later. They are negated too.
+    // A single key also stores slopes, for keys that might be added later. These slopes change their sign
+    // too.
     KFCurve alone;
     alone.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(1), 180, 0, true);
     EXPECT_EQ(alone.KeyGetValue(0), 150);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eRightDerivative), -3);
     EXPECT_EQ(alone.KeyGetDataFloat(0, eNextLeftDerivative), -3);
 
-    // Without mirroring, adds 360 to the angles in the span. An offset of 0 keeps the angles after it.
+    // Without the two flags, the offset 360 is added to the angles in the span. The offset 0 leaves the
+    // angles after the span unchanged.
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
     EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
 }
@@ -213,8 +228,7 @@ TEST(CurveReplace, ReplaceForQuaternionMultipliesValuesByInterpolatedFactor)
         // An infinite span extends from the first to the last key of the source.
         const KTime start = open ? KFCURVE_MINUS_INFINITE_TIME : Seconds(0);
         const KTime stop = open ? KFCURVE_INFINITE_TIME : Seconds(2);
-        // The copied values are multiplied by 1 at the start, by -1 at the stop, and by 0 halfway between
-        // them.
+        // The factor changes from 1 at the start to -1 at the stop, so it is 0 halfway between them.
         curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
         EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 0, -1));
         // If start and stop are the same, only the first factor is used.
@@ -225,10 +239,12 @@ TEST(CurveReplace, ReplaceForQuaternionMultipliesValuesByInterpolatedFactor)
 
 TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpanIsTrue)
 {
-    // If the source has no key at the stop, its next key is copied too. So is a key that is only one tick
-    // before the start. `exact`, the parameter `useExactGivenSpan`, prevents this. The source has the value 2
-    // at 0, 1, 2 and 3 seconds. The copies are multiplied by 1 at the start, and by -1 at the stop. The curve
-    // has the values 7, 8 and 9 at 0.5, 1.5 and 2.5 seconds.
+    // `ReplaceForQuaternion` also copies a key that is one tick before the start. If the source has no key at
+    // the stop, its next key is copied too. `exact`, the parameter `useExactGivenSpan`, prevents both.
+    //
+    // The source has the value 2 at 0, 1, 2 and 3 seconds. The copies are multiplied by a factor, which is 1
+    // for the first copy and -1 for the last one. The curve has the values 7, 8 and 9 at 0.5, 1.5 and 2.5
+    // seconds.
     const struct {
         KTime start, stop;
         bool exact;
@@ -237,7 +253,7 @@ TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpan
         {Seconds(0), Seconds(1.25), false, {2, 0, 8, -2, 9}},       // Also copies the key at 2 seconds.
         {Seconds(0) + KTime(1), Seconds(2), false, {2, 0, -2, 9}},  // Also copies the key at 0.
         {Seconds(0), Seconds(0.25), true, {2, 7, 8, 9}},            // Copies only the key at 0.
-        {Seconds(0.25), Seconds(0.75), false, {8, 9}},              // No source keys: only deletes.
+        {Seconds(0.25), Seconds(0.75), false, {8, 9}},  // No source keys from start to stop: copies nothing.
     };
     for (const auto& c : cases) {
         int heard = 0;
@@ -249,8 +265,10 @@ TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpan
             &heard);
         curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
+        // After the span, the curve keeps its slopes.
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
-        // The event reports changed values only if keys were copied, because the copies are multiplied.
+        // Values change only if keys were copied, because only the copies are multiplied. The event reports
+        // this.
         EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

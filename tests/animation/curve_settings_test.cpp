@@ -8,7 +8,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurveSettings, GettersReturnDefaultsAndSettersDoNotCheckValues)
+TEST(CurveSettings, SettingsHaveDefaultsAndPlotPeriodCanBeNegative)
 {
     EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(1539538600));  // 1/30 second.
     EXPECT_EQ(KFCURVE_GetRotationFilterToApply(), KFCURVE_ROTATION_FILTER_UNROLL);
@@ -16,7 +16,7 @@ TEST(CurveSettings, GettersReturnDefaultsAndSettersDoNotCheckValues)
     EXPECT_TRUE(KFCURVE_GetUseConstantKeyReducer());
     EXPECT_FALSE(KFCURVE_GetTCB4051EvalMode());
 
-    // A period can't be negative, but the setter stores it anyway.
+    // `KFCURVE_SetPlotPeriod` doesn't check the period, so it stores even a negative one.
     KFCURVE_SetPlotPeriod(KTime(-5));
     EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(-5));
     KFCURVE_SetPlotPeriod(KTime(1539538600));
@@ -24,10 +24,11 @@ TEST(CurveSettings, GettersReturnDefaultsAndSettersDoNotCheckValues)
 
 TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 {
-    // An auto value describes the slope on the left or right side of a key, relative to the slopes of the
-    // straight lines to the previous key (`toLeft`) and the next key (`toRight`). 100 is the slope of the
-    // line on the same side, -100 that of the other line, and 0 their mean. Below -500 and above 500, the
-    // slopes change faster.
+    // An auto value describes the slope on one side of a key. It is relative to the straight lines from the
+    // key to the previous key, with the slope `toLeft`, and to the next key, with the slope `toRight`. 100
+    // means the slope of the line on the same side, -100 that of the other line, and 0 their mean.
+    //
+    // Below -500 and above 500, the slopes change faster.
     const struct {
         double autoValue, toLeft, toRight, left, right;
     } cases[] = {
@@ -44,8 +45,8 @@ TEST(CurveSettings, ComputeBezierFromAutoConvertsAutoValuesToSlopes)
 
 TEST(CurveSettings, ComputeAutoFromBezierInvertsComputeBezierFromAuto)
 {
-    // Converts auto values, which are relative to the slopes to the adjacent keys, to absolute slopes and
-    // back.
+    // Converts auto values to slopes and back. `toLeft` and `toRight` are the slopes of the lines to the
+    // adjacent keys.
     const double slopes[][2] = {{2, 4}, {4, 2}, {-30, 5}, {0, 0.5}, {700, -700}};
     for (const auto& [toLeft, toRight] : slopes) {
         for (const double autoValue :
@@ -61,7 +62,8 @@ TEST(CurveSettings, ComputeAutoFromBezierInvertsComputeBezierFromAuto)
 
 TEST(CurveSettings, ComputeTCBFromBezierForKeyFindsParametersForGivenSlopes)
 {
-    // Calculates the tension `t`, continuity `c` and bias `b` that give a key the slopes `left` and `right`.
+    // The function calculates the tension `t`, continuity `c` and bias `b` that give a key the slopes `left`
+    // and `right`. `t` is also an input: the function tries to keep this tension. So each call starts with 0.
     const auto seconds = [](int s) { return KTime(s * KTime::kSecondTicks); };
     const float values[][3] = {{0, 10, 30}, {0, 10, 20}, {5, 0, 5}};
     const double derivatives[][2] = {{15, 15}, {3, 40}, {-8, 12}, {10, 10}};
@@ -75,7 +77,7 @@ TEST(CurveSettings, ComputeTCBFromBezierForKeyFindsParametersForGivenSlopes)
         for (const auto& [left, right] : derivatives) {
             double t = 0.0, c = 0.0, b = 0.0;
             KFCURVE_ComputeTCBFromBezierForKey(t, c, b, left, right, &curve, 1);
-            // The usual formula for tension, continuity and bias must return the given slopes.
+            // With these parameters, the usual formula for TCB tangents must result in the given slopes.
             EXPECT_NEAR((1 - t) / 2 * ((1 - c) * (1 + b) * in + (1 + c) * (1 - b) * out), left, 1e-9);
             EXPECT_NEAR((1 - t) / 2 * ((1 + c) * (1 + b) * in + (1 - c) * (1 - b) * out), right, 1e-9);
 
@@ -107,7 +109,7 @@ TEST(CurveSettings, ComputeToLeftAndToRightReturnsSlopesToNeighbors)
 {
     KFCurve curve;
     double toLeft = 9.0, toRight = 9.0;
-    // Without keys, the functions that calculate a slope from an auto value return 0.
+    // A function that uses these slopes returns 0 if there are no keys.
     KFCURVE_ComputeLeftBezierFromAutoForKey(toLeft, 0.0, &curve, 0);
     EXPECT_EQ(toLeft, 0.0);
 
@@ -121,7 +123,8 @@ TEST(CurveSettings, ComputeToLeftAndToRightReturnsSlopesToNeighbors)
             EXPECT_EQ(toRight, 0.0);
         }
     }
-    // The first and the last key have only one neighbor, so both slopes are the same.
+    // The values are 0, 1 and 4, so the lines between the keys have the slopes 1 and 3. The first and the
+    // last key have only one neighbor, so both results are the slope to this neighbor.
     const double expected[3][2] = {{1, 1}, {1, 3}, {3, 3}};
     for (int i = 0; i < 3; ++i) {
         KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, i);

@@ -96,8 +96,8 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveStorage, testing::Bool(),
 
 TEST_P(CurveStorage, CurveHasSameValuesAfterStoringAndReading)
 {
-    // `GetParam` selects a binary or an ASCII file. Each curve is stored in the current and in the legacy key
-    // format.
+    // If `GetParam` returns true, the file is binary, otherwise ASCII. `legacy` selects the key format of
+    // files before version 6.
     CurveMaker maker(11);
     for (int i = 0; i < 1500; ++i) {
         KFCurve curve;
@@ -112,7 +112,7 @@ TEST_P(CurveStorage, CurveHasSameValuesAfterStoringAndReading)
     }
 }
 
-TEST_P(CurveStorage, KeepsValueColorExtrapolationAndInfiniteKeyTimes)
+TEST_P(CurveStorage, StoresValueColorExtrapolationAndInfiniteKeyTimes)
 {
     KFCurve curve;
     const float color[] = {0.25f, 0.5f, 0.75f};
@@ -122,15 +122,15 @@ TEST_P(CurveStorage, KeepsValueColorExtrapolationAndInfiniteKeyTimes)
     KFCurve again;
     again.KeyAppendFast(KTime(0), 1.0f);
     again.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
-    // The last argument of `Store` and `Retrieve` includes the color. Reading removes the old key and resets
-    // the extrapolation.
+    // The last argument of `Store` and `Retrieve` includes the color. The stored curve has no keys and the
+    // default extrapolation. Reading it replaces the key and the extrapolation of `again`.
     EXPECT_EQ(Retrieve(again, Store(curve, GetParam(), false, true), true), "");
     EXPECT_EQ(again.KeyGetCount(), 0);
     EXPECT_EQ(again.GetValue(), 2.5f);
     EXPECT_THAT(std::vector<float>(again.GetColor(), again.GetColor() + 3), testing::ElementsAreArray(color));
     EXPECT_EQ(again.GetPostExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
 
-    // Keys at infinite times are also kept.
+    // Keys at infinite times are kept, and so are all kinds of extrapolation.
     curve.KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 1.0f);
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 2.0f);
     for (const uint32_t mode : {KFCURVE_EXTRAP_CONSTANT, KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR,
@@ -159,9 +159,19 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
         uint32_t interpolation, mode;
         float right, nextLeft;
         uint32_t weights;
-        // Letters for the interpolation and the mode of a key, followed by the slopes and weights of its
-        // tangents. The legacy format stores clamped and weighted automatic tangents as user tangents. A
-        // slope of 10 is that of the line between the two keys.
+        // What the file contains after the time and the value of the first key. `legacy` is the key format of
+        // files before version 6. The letters mean:
+        // - "C,s": a constant key with its own value. "C,n": one with the value of the next key.
+        // - "L": a linear key.
+        // - "U,a", "U,p" and "U,q": a cubic key with automatic tangents.
+        // - "U,s" and "U,b": a cubic key with user tangents.
+        //
+        // The next numbers are the slope of this key and the left slope of the next key. Then, "r" and a
+        // number mean a weight, and "n" means no weights. In the current format, the data of automatic
+        // tangents ends with "c" if they are clamped, otherwise with "n".
+        //
+        // The legacy format stores clamped and weighted automatic tangents as user tangents. A slope of 10 is
+        // that of the line between the two keys.
         const char *current, *legacy;
     } cases[] = {
         {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT, 0, 0, 0, "C,n", "C,n"},
@@ -197,9 +207,9 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
 
 TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
 {
-    // Each key in `values` consists of a time, a value and letters for its interpolation and tangents.
-    // `count` is the number of keys according to the file, and `expected` contains the values of the keys
-    // that are read.
+    // Each key in `values` consists of a time, a value, and letters for its interpolation and tangents: "L"
+    // is a linear key, and "U" a cubic one. `count` is the number of keys according to the file, and
+    // `expected` contains the values of the keys that are read.
     const std::string at[] = {At(0), At(1), At(2), At(3), At(4)};
     const struct {
         std::string values;
@@ -218,7 +228,8 @@ TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
         {at[0] + ",1.0,x," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {2, 3}, false},
         {at[0] + ",1.0,L," + at[1] + ",2.0,U,x," + at[2] + ",3.0,L", 3, {1, 3}, false},
         {at[0] + ",1.0,L," + at[1] + ",x,L," + at[2] + ",3.0,L", 3, {1, 3}, true},
-        // Wrong key counts.
+        // The count is too large, negative, or 1 although there is no key. If it is negative, no keys are
+        // read.
         {at[0] + ",1.0,L," + at[1] + ",2.0,L", 2000000000, {1, 2}, false},
         {at[0] + ",1.0,L," + at[1] + ",2.0,L", -1, {}, false},
         {"", 1, {}, false},
@@ -231,16 +242,17 @@ TEST_P(CurveStorage, ReadingSkipsOnlyDamagedKeys)
         std::vector<float> values;
         for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
         EXPECT_EQ(values, c.expected) << c.values;
-        // `ReadKeys` stores 7 as the value of a curve without keys.
+        // The value that the curve would have without keys is stored separately, and is always read.
+        // `ReadKeys` writes 7.
         EXPECT_EQ(curve.GetValue(), 7.0f);
     }
 }
 
 TEST_P(CurveStorage, KeyAfterDamagedKeyKeepsLeftTangent)
 {
-    // Each key stores its own right slope and the left slope of the next key. The second key is damaged: it
-    // is earlier than the first. But it contains the left tangent of the third key, with the slope 6 and the
-    // weight 0.25.
+    // Each key stores the left tangent of the next key. Here, the second key is damaged, because its time is
+    // before that of the first key. But it contains the left tangent of the third key, with the slope 6 and
+    // the weight 0.25. The third key must keep this tangent.
     KFCurve curve;
     ReadKeys(curve, GetParam(), 4005, 3,
              At(1) + ",1.0,U,s,2.0,3.0,n," + At(0) + ",5.0,U,s,4.0,6.0,l,0.25," + At(2) +
@@ -254,37 +266,46 @@ TEST_P(CurveStorage, KeyAfterDamagedKeyKeepsLeftTangent)
 TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
 {
     // Each file contains keys at 0, 2 and 4 seconds. The straight lines between them have the slopes 3 and 1.
-    // After the value of a key, letters specify its interpolation and tangent mode: for example, "U,s" is a
-    // cubic key with user tangents, "U,a" one with automatic tangents, and "L" a linear key. Slopes and
-    // weights follow.
+    //
+    // After the value of a key, letters specify its interpolation and tangents. "C" is a constant key, and
+    // "L" a linear one. "U,s" and "U,b" are cubic keys with user tangents: their right slope follows, and
+    // then the left slope of the next key. "U,a" and "U,d" are cubic keys with automatic tangents. A final
+    // "n" means no weights.
     const std::string first = At(0) + ",0.0,", second = At(2) + ",6.0,", third = At(4) + ",8.0,";
     constexpr uint32_t autoMode = KFCURVE_TAN_AUTO, user = KFCURVE_TAN_USER, broken = KFCURVE_TAN_USER_BREAK;
     const struct {
         int version;
         std::string values;
-        // The result for the middle key.
+        // The tangent mode and the slopes of the middle key after reading.
         uint32_t mode;
         float left, right;
     } cases[] = {
-        // No constant modes yet.
+        // Before version 4004, constant keys always hold their value.
         {4003, first + "C," + second + "C," + third + "L", KFCURVE_CONST_HOLD, 0, 0},
-        // No weights yet.
+        // Before version 4002, tangents have no weights.
         {4001, first + "U,s,1.0,2.0," + second + "U,b,3.0,4.0," + third + "L", broken, 2, 3},
-        // No clamps yet. The second key reads the 2.0 of the first key as an auto value.
+        // Before version 4005, tangents can't be clamped. The middle key is automatic. So the 2.0 of the
+        // first key isn't a slope, but an auto value, which slightly changes the automatic slope of 2.
         {4004, first + "U,s,1.0,2.0,n," + second + "U,d,0.0,n," + third + "L", autoMode, 2.02f, 2},
-        // An automatic key continues the slope of a line, but ignores the left slope from a user key.
+        // Before version 4004, the previous key affects an automatic key. After a linear key, it continues
+        // the line with the slope 3. After a user key, it has the mean slope of both lines, 2, and ignores
+        // the 2.0 of the user key.
         {4003, first + "L," + second + "U,a," + third + "L", autoMode, 3, 3},
         {4003, first + "U,s,1.0,2.0,n," + second + "U,a," + third + "L", autoMode, 2, 2},
-        // Each automatic key contains an auto value for the next key.
+        // In version 4000, each automatic key contains an auto value for the next key.
         {4000, first + "U,a,0.0," + second + "U,a,50.0," + third + "L", autoMode, 2, 2},
-        // "B" keys contain Bezier control values instead of slopes: 3 * (6 - 5) / 2 and 3 * (7 - 6) / 2.
+        // Old files have more letters for cubic keys. "B" keys contain Bezier control values instead of
+        // slopes. Here, the slopes are 3 * (6 - 5) / 2 and 3 * (7 - 6) / 2.
         {0, first + "B,b,0.0,2.0," + second + "B,b,5.0,7.0," + third + "L", broken, 1.5f, 1.5f},
+        // "H", "I" and "O" keys contain slopes: with "b" one for each side, and with "s" one for both sides.
         {0, first + "H,b,0.0,2.0," + second + "H,b,5.0,7.0," + third + "L", broken, 5, 7},
         {0, first + "I,s,2.0," + second + "O,s,5.0," + third + "L", user, 5, 5},
+        // "T" keys contain tension, continuity and bias.
         {0, first + "T,0.0,0.0,0.0," + second + "T,0.0,0.0,0.0," + third + "L", KFCURVE_TAN_TCB, 2, 2},
-        // After a TCB key, a linear key becomes cubic, with slopes that keep the line straight.
+        // After a TCB key, a linear key becomes cubic. Its right slope keeps the line after it straight.
         {0, first + "T,0.0,0.0,0.0," + second + "L," + third + "L", broken, 2, 1},
-        // After a user key, an automatic key becomes a user key.
+        // After a user key, an automatic key becomes a user key with slopes of 0. After an automatic key, it
+        // stays automatic.
         {3000, first + "U,s,1.0,2.5," + second + "U,a," + third + "L", user, 0, 0},
         {3000, first + "U,a," + second + "U,a," + third + "U,a", autoMode, 2, 2},
     };
@@ -300,7 +321,7 @@ TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
     }
 }
 
-TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrLinearKeys)
+TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysAfterConstantOrBeforeLinearKeys)
 {
     // In the file, "U,a" is a cubic key with automatic tangents, "C" a constant key and "L" a linear key.
     KFCurve curve;
@@ -310,7 +331,7 @@ TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysNextToConstantOrL
     EXPECT_EQ(curve.KeyGetDataFloat(1, eRightDerivative), 0.0f);
     EXPECT_EQ(curve.KeyGetDataFloat(1, eNextLeftDerivative), 1.0f);
 
-    // The second key is automatic, and precedes a linear key. The first key stays automatic.
+    // The second key is automatic, and precedes a linear key. The data of the first key stays unchanged.
     ReadKeys(curve, GetParam(), 0, 4,
              At(0) + ",0.0,U,a," + At(2) + ",6.0,U,a," + At(4) + ",8.0,L," + At(6) + ",2.0,L");
     EXPECT_EQ(curve.KeyGetDataFloat(0, eNextLeftDerivative), 0.0f);

@@ -32,14 +32,17 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
 {
     const uint32_t constant = KFCURVE_INTERP_CONSTANT, linear = KFCURVE_INTERP_LINEAR;
     const uint32_t cubic = KFCURVE_INTERP_CUBIC;
-    // The interpolation and tangent mode of the first key (`before`) and of the middle key (`key`), and the
-    // slopes on both sides of the middle key.
+    // `before` and `beforeMode` are the interpolation and the tangent mode of the first key, `key` and
+    // `keyMode` those of the middle key. `left` and `right` are the resulting slopes of the middle key.
+    //
+    // The straight lines to the adjacent keys have the slopes 10 and 30. Each key also stores 100 for its
+    // right tangent, and 50 for the left tangent of the next key. User tangents have these numbers as slopes.
+    // For automatic tangents, 100 means the slope of the line on the same side, and 50 means halfway between
+    // this slope and the mean slope, 20.
     const struct {
         uint32_t before, beforeMode, key, keyMode;
         float left, right;
     } cases[] = {
-        // Each key stores 100 for its right tangent, and 50 for the left tangent of the next key. The lines
-        // to the adjacent keys have the slopes 10 and 30.
         {constant, 0, cubic, KFCURVE_TAN_AUTO, 0, 30},
         {linear, 0, linear, 0, 10, 30},
         {cubic, KFCURVE_TAN_AUTO, cubic, KFCURVE_TAN_AUTO, 15, 30},
@@ -50,7 +53,8 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
         {cubic, KFCURVE_TAN_USER, linear, 0, 50, 30},
         {cubic, KFCURVE_TAN_AUTO, constant, 0, 15, 0},
         {cubic, KFCURVE_TAN_USER, constant, 0, 50, 0},
-        // A TCB key doesn't store the left tangent of the next key.
+        // A TCB key doesn't store the left tangent of the next key. So this left slope is calculated from the
+        // other data.
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO, 30, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO_BREAK, 10, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_USER, 100, 100},
@@ -101,7 +105,7 @@ TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeOfTCBKeyForBothSides)
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 25);
     KFCURVE_SetTCB4051EvalMode(true);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 15);
-    // The last key has no right side, so both functions return its normal left slope.
+    // The last key has no right slope, so both functions return its left slope as usual.
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(2), 15);
     EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(2), 15);
     KFCURVE_SetTCB4051EvalMode(false);
@@ -110,9 +114,10 @@ TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeOfTCBKeyForBothSides)
 TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
 {
     const uint32_t clamped = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
-    // The values before and after a key with the value 5. Values that differ by up to 0.0001 count as the
-    // same. Usually, both sides of the key are flat. With `KFCURVE_TAN_BREAK`, only the side of the adjacent
-    // key with the same value is flat.
+    // A key with `KFCURVE_TAN_CLAMP` is flat if an adjacent key has the same value, or a value that differs
+    // by up to 0.0001. With `KFCURVE_TAN_BREAK`, only the side towards this adjacent key is flat.
+    //
+    // The key has the value 5. `before` and `after` are the values of the adjacent keys.
     const struct {
         float before, after;
         uint32_t mode;
@@ -130,8 +135,9 @@ TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
         Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
         EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
         EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
-        // An auto value is a slope relative to the adjacent keys. The stored one is 0. If the second
-        // argument, `applyClamp`, is true, the functions return the auto value of the flat tangent instead.
+        // An auto value describes a slope relative to the adjacent keys. The stored auto values are 0, which
+        // ignores the clamping. If `applyClamp`, the second argument, is true, the functions return the auto
+        // value of the flat slope instead.
         EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
         EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
         EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
@@ -150,6 +156,7 @@ TEST(CurveTangents, SlopesCanBeSetAsDerivativesBezierValuesOrAutoValues)
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
         // With `KFCURVE_TAN_USER`, the left slope also becomes the right one.
         EXPECT_NEAR(curve.KeyGetRightDerivative(1), mode == KFCURVE_TAN_USER ? 3 : -7, 1e-4) << mode;
+        // Setting the right slope doesn't change the left one.
         curve.KeySetRightDerivative(1, 8);
         EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
 
@@ -178,7 +185,8 @@ TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 12);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 12);
-    // The left slope after a TCB key is always calculated, so only the right slope is multiplied.
+    // A TCB key doesn't store the left slope of the next key. So the next key uses its right slope for both
+    // sides, and this slope must be multiplied only once.
     curve.KeySetTCB(0, Seconds(1), 0);
     curve.KeyMultDerivative(1, 3);
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 36);
@@ -190,7 +198,7 @@ TEST(CurveTangents, KeyMultDerivativeAndKeyScaleTangeantScaleSlopes)
     EXPECT_EQ(curve.GetValue(), 2.5f);
 }
 
-TEST(CurveTangents, KeyIncLeftDerivativeAndKeyIncRightDerivativeChangeOnlyUserTangents)
+TEST(CurveTangents, OnlySlopesOfUserTangentsCanBeIncreased)
 {
     KFCurve curve;
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
@@ -221,6 +229,8 @@ TEST(CurveTangents, TangentsSetBeforeAddingNextKeyAreKept)
         },
     };
     for (const auto& set : setters) {
+        // In `atOnce`, each tangent is set before the next key is added. In `atTheEnd`, the tangents are set
+        // after all keys have been added. Both curves must have the same shape.
         KFCurve atOnce, atTheEnd;
         for (KFCurve* curve : {&atOnce, &atTheEnd}) {
             for (int i = 0; i < 4; ++i) {
@@ -250,6 +260,7 @@ TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
     EXPECT_FLOAT_EQ(curve.KeyGetLeftTangeantWeight(1), 4999 / 9999.0f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(0));
     curve.KeySetRightTangeantWeight(1, 0.25f);
+    // A tangent can also have a velocity. It doesn't affect the shape of the curve.
     curve.KeySetRightTangeantVelocity(1, -2);
     const KFCurveTangeantInfo info = curve.KeyGetRightDerivativeInfo(1);
     EXPECT_TRUE(info.mWeighted);
@@ -259,8 +270,8 @@ TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
     curve.KeySetRightTangeantWeightedMode(1, false);
     EXPECT_EQ(curve.KeyGetRightTangeantWeight(1), KFCURVE_DEFAULT_WEIGHT);
 
-    // Setting other weights has no effect: the last key has no right tangent, and TCB keys have a bias
-    // instead of weights.
+    // In two cases, setting a weight has no effect. The last key has no right tangent, and TCB keys have a
+    // bias instead of weights.
     curve.KeySetRightTangeantWeight(2, 0.5f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(2));
     curve.KeySetTCB(0, Seconds(1), 0, 0, 0, 0.75f);
@@ -335,8 +346,8 @@ TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
         for (const auto& [change, values, times] : cases) {
             KFCurve curve;
             AddKeys(curve, {{0, 0}, {1, middle}, {2, 3}});
-            // Automatic keys store their slopes as auto values. For steep slopes, these aren't proportional
-            // to the slopes.
+            // Automatic keys store their slopes as auto values. Steep slopes aren't proportional to their
+            // auto values, so scaling must recalculate these.
             curve.KeySetRightDerivative(0, -9);
             curve.KeySetLeftDerivative(1, 30);
             curve.KeySetRightDerivative(1, 80);
@@ -353,8 +364,8 @@ TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
 
 TEST(CurveTangents, ScalingValuesKeepsShapeOfClampedCurves)
 {
-    // `KFCURVE_TAN_CLAMP` flattens keys whose values differ by up to 0.0001, so scaling could change which
-    // keys are flat.
+    // With `KFCURVE_TAN_CLAMP`, a key is flat if its value differs from that of an adjacent key by up to
+    // 0.0001. Scaling changes such differences, but must not change which keys are flat.
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK}) {
         // Makes large values tiny, and tiny values large.
         for (const auto& [unit, factor] : {std::pair(1.0f, 1e-5), std::pair(1e-5f, 1e5)}) {

@@ -94,7 +94,8 @@ TEST(Curve, KeysAreKeptWhenSmallFirstBlockGrows)
     const auto setTcb = [](KFCurve& curve, int i) { curve.KeySetTCB(i, KTime(i), 0.0f); };
     for (void (*grow)(KFCurve&, int) : {+add, +append, +set, +setTcb}) {
         KFCurve curve;
-        // The first block has room for a few keys only, but counts as a whole block of 25 keys.
+        // At first, the curve allocates memory for a few keys only. But `GetRecordingMemory` already counts a
+        // block of 25 keys with 1,024 bytes, and 256 bytes for the pointers to blocks.
         curve.ResizeKeyBuffer(1);
         for (int i = 0; i < 25; ++i) {
             grow(curve, i);
@@ -165,6 +166,7 @@ TEST(Curve, FailedMemoryAllocationLeavesKeysUnchanged)
     Fill(small, 4);
     const uint32_t held = KFCurve::GetRecordingMemory();
     SetCallocHandler([](size_t, size_t) -> void* { return nullptr; });
+    // Each of these calls needs more memory than the curve has.
     EXPECT_THROW(small.ResizeKeyBuffer(5), std::bad_alloc);
     EXPECT_THROW(curve.ResizeKeyBuffer(51), std::bad_alloc);
     EXPECT_THROW(curve.ResizeKeyBuffer(100000), std::bad_alloc);
@@ -192,8 +194,11 @@ TEST(Curve, SettersSendEventsWithTypeOfChangeAndChangedKeys)
     curve.SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR);
     curve.SetValue(3.0f);
     // Each event consists of its type, the first and the last changed key, and the number of changes. The
-    // type combines flags: 0x10 for keys, 0x100 for the selection, 0x800 for new keys, 0x2000 for values,
+    // keys are -1 if the extrapolation has changed.
+    //
+    // The type combines flags: 0x10 for keys, 0x100 for the selection, 0x800 for new keys, 0x2000 for values,
     // 0x4000 for times, and 0x8000 for interpolation, tangents and extrapolation.
+    //
     // `KeySetMarkedForManipulation` and `SetValue` send no event, and the new key sends two.
     EXPECT_THAT(listener.events,
                 ElementsAre(Event{0x2010, 1, 1, 1}, Event{0x4010, 2, 2, 1}, Event{0x8010, 0, 0, 1},
@@ -225,9 +230,11 @@ TEST(Curve, KeyModifyBeginAndKeyModifyEndCombineChangesInOneEvent)
     EXPECT_EQ(listener.events.size(), 1u);
 
     listener.events.clear();
+    // While callbacks are disabled, changes are also collected for a later event. `CallbackClear` discards
+    // this event.
     curve.CallbackEnable(false);
     curve.KeySetValue(1, 0.0f);
-    curve.CallbackClear();  // Discards the event of the change.
+    curve.CallbackClear();
     curve.CallbackEnable(true);
     EXPECT_TRUE(listener.events.empty());
 }
@@ -245,7 +252,8 @@ TEST(Curve, NewCallbacksReceiveOnlyLaterChanges)
         heard->KeySetValue(3, 7.0f);
         heard->CallbackUnregister(Listener::Hear, &listener);
     }
-    // One event for each curve: a changed value of key 3.
+    // The keys were added before the callback was registered. So each curve sends only one event: the changed
+    // value of key 3.
     EXPECT_THAT(listener.events, ElementsAre(Event{0x2010, 3, 3, 1}, Event{0x2010, 3, 3, 1}));
 }
 
@@ -258,6 +266,8 @@ TEST(Curve, DestroyCallsAllCallbacksEvenIfDisabled)
     curve->CallbackRegister(Listener::Hear, &listener);
     curve->CallbackEnable(false);
     curve->Destroy();
+    // The callback is registered twice, so it receives two events of the destruction. Events of the removed
+    // keys can precede them.
     ASSERT_GE(listener.events.size(), 2u);
     EXPECT_EQ(listener.events.back().type, KFCURVE_EVENT_DESTROY);
     EXPECT_EQ(listener.events[listener.events.size() - 2].type, KFCURVE_EVENT_DESTROY);
@@ -300,8 +310,8 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     // Both callbacks are called again for the change by `editor`.
     EXPECT_EQ(scene.left, 2);
     EXPECT_EQ(scene.edits, 2);
-    // `leaver` removes the registration of `other` before its turn. The new registration counts only for
-    // later events, so `other` doesn't receive the changed value.
+    // `leaver` unregisters the callback of `other` before it is called. The new registration counts only for
+    // later events, so `other` must not receive the changed value.
     EXPECT_THAT(scene.other.events, testing::Each(Event{0x4010, 2, 2, 1}));
 
     scene.curve.CallbackUnregister(leaver, &scene);
@@ -325,10 +335,10 @@ TEST(Curve, GetUpdateIdCountsValueAndSelectionChangesSeparately)
     EXPECT_EQ(curve.GetValuesUpdateId(), (id + 1) & 0xFFFF);
 }
 
-TEST(Curve, ChangeCounterIncreasesOnlyIfCurveValuesChange)
+TEST(Curve, ChangeCounterCountsOnlyChangesThatCanAffectCurveValues)
 {
     // Nodes cache their matrices until this counter increases. So it must count each change that can affect
-    // the value of the curve, but ignore other changes.
+    // the value of the curve. It should ignore other changes.
     KFCurveNode node("X", "", nullptr);
     KFCurve& curve = *KFCurveCreate();
     node.FCurveSet(&curve);
@@ -366,7 +376,8 @@ TEST(Curve, MovingTimesAndCalculatingDurationsDoesNotOverflow)
         {minusInfinite + KTime(3), KTime(-9), minusInfinite},
     };
     for (const auto& c : cases) EXPECT_EQ(KFCurveMoveTime(c.time, c.offset), c.result) << c.time.Get();
-    // This duration is too large for a KTime.
+    // The duration between the two infinite times is too large for a `KTime`. `KFCurveGetSeconds` must still
+    // return it.
     EXPECT_NEAR(KFCurveGetSeconds(minusInfinite, infinite) * KTime::kSecondTicks, 18446744073709551614.0,
                 1e5);
 }

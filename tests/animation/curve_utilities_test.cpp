@@ -83,7 +83,8 @@ TEST(CurveUtilities, MergeChangesBaseOnlyInTimeSpanOfInsertedCurve)
         KFCurve out;
         Utils::Merge(base, inserted, out);
         ASSERT_LT(GetLargestDifference(out, inserted, span.start, span.stop), kTolerance) << round;
-        // Outside the time span, the curve keeps its shape.
+        // Outside the time span, the curve keeps its shape. `GetChangeOutside` returns less than 1 if the
+        // difference is small enough.
         ASSERT_LT(GetChangeOutside(out, base, span), 1) << round;
 
         // The output can also be one of the two curves.
@@ -100,6 +101,7 @@ TEST(CurveUtilities, MergeConvertsTCBKeysOnlyIfShapeWouldChange)
     base.ResizeKeyBuffer(8);
     for (const float value : {2.f, 1.f, 0.f, 3.f, -2.f, 5.f, 1.f, 4.f})
         base.KeySetTCB(base.KeyGetCount(), Seconds(base.KeyGetCount()), value, 0.2f, -0.3f, 0.4f);
+    // Returns the tangent modes of all keys after merging.
     const auto getModes = [&](const KFCurve& inserted) {
         KFCurve out;
         Utils::Merge(base, inserted, out);
@@ -189,9 +191,10 @@ TEST(CurveUtilities, ConvertCurveToAutomaticTangentsDiscardsUserSlopes)
     EXPECT_TRUE(dest.IsKeyInterpolationPureCubicAuto(1));
 }
 
-TEST(CurveUtilities, ConvertCurveInterpolationRecursiveConvertsChildNodes)
+TEST(CurveUtilities, ConvertCurveInterpolationRecursiveConvertsCurvesOfChannels)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    // The curve belongs to "Z", a channel of the node.
     KFCurve& curve = *node->Get(2)->FCurveGet();
     AddKeys(curve, {{0, 1}, {1, 2}}, KFCURVE_INTERP_LINEAR, 0);
     Utils::ConvertCurveInterpolationRecursive(KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, *node);
@@ -201,6 +204,9 @@ TEST(CurveUtilities, ConvertCurveInterpolationRecursiveConvertsChildNodes)
 TEST(CurveUtilities, ResampleCreatesKeysAtFixedPeriodUnlessArgumentsAreInvalid)
 {
     // All times are in ticks. With `keyOnEnd`, the last key is always at `stop`.
+    //
+    // In the last three cases, the time span is empty, the period is 0, or there would be too many keys.
+    // `dest` then keeps its key at 77.
     const int64_t end = KTime::kInfiniteTicks;
     const struct {
         int64_t start, stop, period;
@@ -214,7 +220,7 @@ TEST(CurveUtilities, ResampleCreatesKeysAtFixedPeriodUnlessArgumentsAreInvalid)
     };
     for (const auto& c : cases) {
         KFCurve source, dest;
-        dest.KeyAdd(KTime(77));  // Kept if the arguments are invalid.
+        dest.KeyAdd(KTime(77));
         Utils::Resample(source, dest, KTime(c.start), KTime(c.stop), KTime(c.period), KFCURVE_INTERP_LINEAR,
                         0, c.keyOnEnd);
         EXPECT_EQ(GetKeyTicks(dest), c.ticks);
@@ -244,8 +250,9 @@ TEST(CurveUtilities, ResampledKeysGetInterpolationAndTangentModeOfSource)
     AddKeys(curve, {{4, 9}}, KFCURVE_INTERP_LINEAR, 0);
     Utils::Resample(curve, curve, Seconds(0), Seconds(5), Seconds(1), false);
 
-    // 0x102 means constant, 0xC08 cubic with user tangents, and 0x4 linear. Outside the old keys and at the
-    // TCB key, samples are cubic and automatic (0x108).
+    // 0x102 is a constant key, 0xC08 a cubic key with user tangents, and 0x4 a linear key. The others are
+    // cubic with automatic tangents (0x108): the samples before the first key, after the last key, and at the
+    // TCB key.
     std::vector<uint32_t> kinds;
     for (int i = 0; i < curve.KeyGetCount(); ++i)
         kinds.push_back(curve.KeyGetInterpolation(i) | curve.KeyGetTangeantMode(i));
@@ -255,7 +262,8 @@ TEST(CurveUtilities, ResampledKeysGetInterpolationAndTangentModeOfSource)
 
 TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
 {
-    // A frame lasts one second. The first key is halfway between two frames, at 2.5 seconds.
+    // A frame lasts one second, which is also the sampling period. The first key is halfway between two
+    // frames, at 2.5 seconds.
     for (const bool keysOnFrame : {false, true}) {
         KFCurve curve;
         AddKeys(curve, {{2.5, 0}, {5.5, 3}}, KFCURVE_INTERP_LINEAR, 0);
@@ -271,9 +279,11 @@ TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
     EXPECT_EQ(empty.KeyGetCount(), 0);
 }
 
-TEST(CurveUtilities, FindTimeOffsetAfterAndBeforeReturnOffsetToLastAndFirstKey)
+TEST(CurveUtilities, FindTimeOffsetReturnsOffsetToNearestKeyIfTimeIsOutsideCurve)
 {
-    // The offset is 0 if there are no keys, or if the time is between the first and the last key.
+    // `FindTimeOffsetAfter` returns the offset from a time after the last key to this key.
+    // `FindTimeOffsetBefore` does the same for times before the first key. For other times, and without keys,
+    // they return 0.
     KFCurve curve;
     EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(5)).Get(), 0);
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(-5)).Get(), 0);
@@ -289,7 +299,7 @@ TEST(CurveUtilities, GetGlobalInterpolationAndGetGlobalTangeantCombineFlagsOfAll
 {
     KFCurve curve;
     uint32_t bits = 0;
-    // Without keys, the function fails.
+    // Without keys, `GetGlobalInterpolation` fails.
     EXPECT_FALSE(Utils::GetGlobalInterpolation(bits, curve));
     EXPECT_EQ(Utils::GetLastErrorID(), Utils::eNoKey);
 
@@ -309,7 +319,7 @@ TEST(CurveUtilities, GetGlobalInterpolationAndGetGlobalTangeantCombineFlagsOfAll
     AddKeys(curve, {{4, 0}}, KFCURVE_INTERP_CUBIC, 0);
     std::vector<int> counts(Utils::eKindCount, 9);
     EXPECT_TRUE(Utils::GetInterpolationAndTangeantCount(curve, counts.data()));
-    // The counts are for constant, linear, automatic, broken automatic, user, broken user and TCB keys. The
-    // last key has no tangent mode, and doesn't count.
+    // `GetInterpolationAndTangeantCount` counts the constant, linear, automatic, broken automatic, user,
+    // broken user and TCB keys. The last key has no tangent mode, so it isn't counted.
     EXPECT_EQ(counts, (std::vector<int>{0, 1, 0, 1, 2, 0, 0}));
 }

@@ -111,7 +111,8 @@ TEST_F(FilterObjects, ObjectWithoutFilterDoesNothing)
     // Only derived classes have a filter.
     KZemKFCurveFilters* const object = KZemKFCurveFilters::Create(manager, "plain");
     KFCurve curve;
-    // Without a filter, there is no time span to set. Both getters return the same time, 0.
+    // Without a filter, there is no time span to set. Both getters then return a reference to the same time,
+    // 0.
     object->SetStartTime(Seconds(1));
     EXPECT_EQ(&object->GetStartTime(), &object->GetStopTime());
     EXPECT_EQ(object->GetStartTime(), KTime(0));

@@ -15,6 +15,7 @@ int Find(const char* name)
 
 TEST(FilterSets, ParameterNamesAreCaseSensitiveAndUnique)
 {
+    // `Find` returns the index of the parameter with this name, or -1 if there is none.
     EXPECT_EQ(Find("SyncMode"), 176);
     for (const char* name : {"syncmode", "", static_cast<const char*>(nullptr)}) EXPECT_EQ(Find(name), -1);
     for (int i = 0; i < KFilterSetInfo::kParamCount; ++i) EXPECT_EQ(Find(GetFilterSetInfo()[i].mName), i);
@@ -24,6 +25,7 @@ TEST(FilterSets, GetParamFactReturnsPercentagesAsFactors)
 {
     const KFilterSetBase set;
     const int roll = Find("LeftUpLegRoll");
+    // The default is 60 percent, calculated from a `float`.
     EXPECT_EQ(set[roll].mValue, 60.000003814697266);
     EXPECT_EQ(GetFilterSetInfo()[roll].mMaximum, 100.0f);
     EXPECT_NEAR(set.GetParamFact(roll), 0.6, 1e-6);
@@ -34,11 +36,13 @@ TEST(FilterSets, GetParamFactReturnsPercentagesAsFactors)
 
 TEST(FilterSets, AutomaticParamSetupCalculatesValuesFromParents)
 {
-    // Parameters form a tree. An automatic value is calculated from the value of the parent parameter.
+    // Parameters form a tree. An automatic value is calculated from the value of the parent parameter. The
+    // parameters in `cases` are automatic by default.
     KFilterSetBase edited;
     edited[Find("Damping")].mValue = 40;
     edited[Find("Stabilization")].mValue = 25;
     edited[Find("ScaleCompensation")].mValue = 7;
+    // The state 1 means that this value isn't automatic.
     edited[Find("HipsDisplacementDamping")] = {1, 3.0};
     KFilterSetBase set;
     set.Copy(&edited);
@@ -49,7 +53,7 @@ TEST(FilterSets, AutomaticParamSetupCalculatesValuesFromParents)
         {"WristDisplacementDamping", 40},  // A grandchild of "Damping".
         {"AnkleStabilizationTime", 0.75},  // 1 minus the factor of "Stabilization".
         {"ScaleCompensation", 100},        // The default, because there is no parent.
-        {"HipsDisplacementDamping", 3},    // Not automatic.
+        {"HipsDisplacementDamping", 3},    // Keeps its value.
     };
     for (const auto& [name, value] : cases) EXPECT_DOUBLE_EQ(set[Find(name)].mValue, value) << name;
 }
@@ -59,8 +63,11 @@ TEST(FilterSets, IsParamActiveReturnsFalseIfParamOrParentIsOff)
     KFilterSetBase set;
     EXPECT_TRUE(set.IsParamActive(-1));                     // Unknown parameters count as active.
     EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));  // Off by default.
+    // The parent of "FootBottomToAnkle" is "FloorContact", which is off. But plain parameters can't be
+    // switched off, so they are always active.
     EXPECT_TRUE(set.IsParamActive(Find("FootBottomToAnkle")));
     EXPECT_TRUE(set.IsParamActive(Find("DisplacementMemory")));
-    set[Find("Displacement")].mState = 0;  // The parent of "DisplacementMemory".
+    // Switches off the parent of "DisplacementMemory".
+    set[Find("Displacement")].mState = 0;
     EXPECT_FALSE(set.IsParamActive(Find("DisplacementMemory")));
 }

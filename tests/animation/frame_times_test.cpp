@@ -16,11 +16,12 @@ TEST(FrameTimes, SamplesDoNotDriftAwayFromFrames)
         for (int i = 0; i < 100'000; ++i) {
             frame.SetSecondDouble(i / rate);
             ASSERT_EQ(sample, frame) << rate << ", frame " << i;
+            // Halfway to the next frame, `KFCurveGetFrameAt` returns the start of the current frame.
             ASSERT_EQ(KFCurveGetFrameAt(frame + period / KTime(2), period), frame) << rate << ", frame " << i;
             sample = KFCurveGetNextFrame(sample, period);
         }
-        // Hosts can add up rounded frame durations. The result is slightly different, but still counts as the
-        // start of the frame.
+        // Hosts can add up rounded durations of frames. The result can differ slightly from the start of the
+        // frame, but must still count as its start.
         const KTime counted(period.Get() * 99'999);
         EXPECT_EQ(KFCurveGetFrameAt(counted, period), counted) << rate;
         EXPECT_EQ(KFCurveGetNextFrame(counted, period), sample) << rate;

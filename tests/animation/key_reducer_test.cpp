@@ -52,6 +52,7 @@ TEST(KeyReducer, FailsForSingleKeyOrEmptyTimeSpan)
 TEST(KeyReducer, ReducesSteepLineToTwoKeys)
 {
     KFCurve curve;
+    // A straight line that rises by 2000 per second needs only its first and its last key.
     for (int i = 0; i <= 20; ++i) AddKeys(curve, {{i, 2000.0f * float(i)}}, KFCURVE_INTERP_LINEAR);
     ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
     EXPECT_EQ(curve.KeyGetCount(), 2);
@@ -74,13 +75,14 @@ TEST(KeyReducer, KeepsSameKeysAsSimpleReferenceImplementation)
     for (int run = 0; run < 90; ++run) {
         KFCurve curve;
         if (run % 3 == 0) AddRandomKeys(maker, curve, 300);
-        // Steps between three values, so that a segment often differs equally from several keys.
+        // Steps between three values. The reduced curve often has the same distance to several keys, and both
+        // versions must then choose the same one.
         for (int i = 0; run % 3 == 1 && i < 300; ++i)
             AddKeys(curve, {{i, float(maker.GetOneOf({0, 5, 10}))}}, KFCURVE_INTERP_CONSTANT);
         // A smooth wave.
         for (int i = 0; run % 3 == 2 && i < 900; ++i)
             AddKeys(curve, {{i, float(50 * std::sin(i / (run + 1.0)))}});
-        // Moves the keys as close together as frames.
+        // Moves the keys closer together, so that there is about one per frame.
         for (int i = 0; i < curve.KeyGetCount(); ++i)
             curve.KeySetTime(i, Seconds(curve.KeyGetTime(i).GetSecondDouble() / 30));
 
@@ -120,7 +122,8 @@ TEST(KeyReducer, ChangesValuesByAtMostPrecisionWithinTimeSpan)
         EXPECT_LT(GetLargestDifference(curve, old, old.KeyGetTime(0), old.KeyGetTime(old.KeyGetCount() - 1)),
                   6)
             << run;
-        // Outside the time span, the curve keeps its shape.
+        // Outside the time span, the curve keeps its shape. `GetChangeOutside` returns less than 1 if the
+        // difference is small enough.
         const KTime first = old.KeyGetTime(reducer.GetStartKey(old));
         const KTime last = old.KeyGetTime(old.KeyFindPlace(stop).GetFirstKeyFrom());
         EXPECT_LT(GetChangeOutside(curve, old, {first, last}), 1) << run;
@@ -143,14 +146,15 @@ TEST(KeyReducer, ReducedCurveWithLongConstantPartStaysWithinPrecision)
 
 TEST(KeyReducer, ReducedQuaternionRotationStaysWithinPrecision)
 {
-    // The three angles of such a rotation are reduced together. The precision of 0.2 applies to the angle
-    // between the old and the new rotation, in degrees.
+    // If a node interpolates its rotation with quaternions, its three angles are reduced together. The
+    // precision of 0.2 applies to the angle between the old and the new rotation, in degrees.
     CurveMaker maker(6);
     for (int run = 0; run < 24; ++run) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
         const int order = kEulerOrders[run % 6];
         node->SetRotationOrder(order);
         node->SetUseQuaternion(true);
+        // In every fourth run, the keys are 20 frames apart. All 91 keys can then be necessary.
         const double framesApart = run % 4 ? 1 : 20;
         for (int i = 0; i < 3; ++i) {
             // In some runs, one of the three angles is constant.
@@ -178,6 +182,8 @@ TEST(KeyReducer, ReducedQuaternionRotationStaysWithinPrecision)
 
 TEST(KeyReducer, SetKeySyncSynchronizesKeyTimesOfCurves)
 {
+    // The curves have keys at different times. With `SetKeySync`, the filter adds keys after reducing the
+    // curves, so that all curves have keys at the same times.
     CurveMaker maker(5);
     for (const bool asNode : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);

@@ -20,6 +20,7 @@ TEST(KeySync, CreatesSameKeysAsKeyInsert)
         AddRandomKeys(maker, curves[0], 12);
         AddRandomKeys(maker, curves[1], 30);
         AddRandomKeys(maker, curves[2], round % 7);
+        // The numbers 1 to 4 are the extrapolation modes.
         for (KFCurve& curve : curves) {
             curve.SetValue(3);
             curve.SetPreExtrapolation(maker.GetOneOf({1, 2, 3, 4}));
@@ -50,7 +51,8 @@ TEST(KeySync, CreatesSameKeysAsKeyInsert)
             for (const KTime time : times) wanted.KeySetValue(wanted.KeyInsert(time), old[i].Evaluate(time));
             ASSERT_TRUE(HaveSameKeys(curves[i], wanted)) << round << ", curve " << i;
         }
-        // In these rounds, the filter has no time span, so all key times are the same now.
+        // In these rounds, the filter has no time span. So the curves now have all their keys at the same
+        // times.
         if (round % 2 == 0) {
             EXPECT_FALSE(filter.NeedApply(group, 3));
         }
@@ -90,6 +92,7 @@ TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
     x.CallbackUnregister(record, &events);
     EXPECT_EQ(GetKeyValues(x), (std::vector<float>{0, 2, 4}));
     EXPECT_EQ(GetKeyValues(z), (std::vector<float>{7, 7, 7}));
+    // The event reports an added key, but no removed ones.
     ASSERT_EQ(events.size(), 1u);
     EXPECT_EQ(events[0] & (KFCURVE_EVENT_KEY_ADD | KFCURVE_EVENT_KEY_REMOVE), KFCURVE_EVENT_KEY_ADD);
 
@@ -102,7 +105,7 @@ TEST(KeySync, SynchronizesChildCurvesOfNodeWithSingleEvent)
 
 TEST(KeySync, AcceptsOnlyTwoToTwentyCurves)
 {
-    // The number of curves, and the error id or -1 if the filter succeeds.
+    // The number of curves, and the id of the expected error. -1 means success.
     const std::pair<int, int> cases[] = {
         {0, Filter::eLeftUnchanged}, {1, Filter::eLeftUnchanged}, {20, -1}, {21, Filter::eTooManyCurves}};
     for (const auto& [count, error] : cases) {

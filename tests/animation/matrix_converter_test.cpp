@@ -113,7 +113,8 @@ TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
         }
         TransformNode now(old);
         if (maker.Get(0, 1) < 0.3) {
-            // The values of the curves without keys are converted too.
+            // The converter also converts the values that the curves would have without keys. `GetDefaults`
+            // returns these values.
             ASSERT_TRUE(converter.Apply(now.curves, 9));
             EXPECT_LT(GetDistance(dest.GetTotal(now.GetDefaults()), source.GetTotal(old.GetDefaults())),
                       1e-4);
@@ -123,6 +124,7 @@ TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
 
         const std::vector<int64_t> ticks = GetKeyTicks(*now.curves[0]);
         ASSERT_GT(ticks.size(), 5u);
+        // The times of the keys ascend.
         EXPECT_EQ(std::adjacent_find(ticks.begin(), ticks.end(), std::greater_equal<>()), ticks.end());
         // At each new key, the node has the same transform as before.
         for (const int64_t time : ticks)
@@ -132,15 +134,18 @@ TEST(MatrixConverter, KeepsAnimationWhenFixedMatricesAndRotationOrderChange)
 
 TEST(MatrixConverter, OptionsMoveFirstKeyToMultipleOfPeriodAndLastKeyToEnd)
 {
-    // All times are in tenths of a second. A tenth is also the sampling period. With `onMultiple`, the first
-    // key is moved back to a multiple of the period. Without `exactEnd`, the last key is after the end.
+    // All times are in tenths of a second, which is also the sampling period. Before the conversion, there
+    // are only two keys, at `first` and `last`.
+    //
+    // With `onMultiple`, the first sample is moved back to a multiple of the period. With `exactEnd`, the
+    // last sample is at `last`, otherwise after it.
     const struct {
         double first, last;
         bool onMultiple, exactEnd;
         std::vector<double> times;
     } cases[] = {
         {0, 2, true, true, {0, 1, 2}},
-        {0, 2.01, true, true, {0, 1, 2.01}},  // No key at 2, so close to the end.
+        {0, 2.01, true, true, {0, 1, 2.01}},  // No key at 2: too close to the end.
         {0, 2.5, true, true, {0, 1, 2, 2.5}},
         {0, 2, true, false, {0, 1, 2, 3}},
         {0, 1.99, true, false, {0, 1, 2, 3}},
@@ -178,8 +183,8 @@ TEST(MatrixConverter, KeepsShapeOfCurvesBetweenSamples)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        // The Y angle passes 90 degrees. Beyond this, a matrix is converted to other angles for the same
-        // rotation.
+        // Curve 0 is the X translation, and curve 4 the Y angle. Both change from 11 to 161. Beyond 90
+        // degrees, a matrix is converted to other angles for the same rotation.
         TransformNode old;
         for (const int channel : {0, 4}) {
             old.curves[channel]->ResizeKeyBuffer(2);
@@ -208,8 +213,8 @@ TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
         {1, 2, 3, 10, -90, 30, 1, 2, 3},
     };
     const Affine3d pivot(Eigen::Translation3d(1, -2, 3));
-    // Converts each pose without a change, to another rotation order, and to an additional rotation with a
-    // pivot.
+    // Converts each pose in three ways: without a change, to the rotation order 10, and to the rotation order
+    // 4 with an additional rotation (`eBeforeRotation`, 4) and a pivot (`eRotationPivot`, 11).
     const Side dests[] = {{}, {{}, 10}, {{{4, MakeTurn(40, 50, 60)}, {11, pivot}}, 4}};
     for (const Values& pose : poses) {
         for (const Side& dest : dests) {
@@ -236,10 +241,11 @@ TEST(MatrixConverter, KeepsRotationWhenScalingReachesZero)
 
 TEST(MatrixConverter, PivotsAndScalingOffsetEnableResampleTranslation)
 {
-    // With a pivot or a scaling offset, the conversion also changes the translation. So the converter samples
-    // the translation curves although `SetResampleTranslation` has turned this off. The ids are those of
-    // `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`. `eAfterRotation` (3) is
-    // neither a pivot nor a scaling offset.
+    // Pivots and scaling offsets also change the translation. So the converter samples the translation
+    // curves, even if `SetResampleTranslation` has turned this off.
+    //
+    // The ids are those of `eAfterRotation`, `eScalingOffset`, `eRotationPivot` and `eScalingPivot`. Only
+    // `eAfterRotation` (3) is neither a pivot nor a scaling offset.
     for (const int id : {3, 8, 11, 12}) {
         const Side side{{{id, Affine3d(Eigen::Translation3d(1, 0, 0))}}, 0};
         for (Converter converter : {MakeConverter(side, {}), MakeConverter({}, side)}) {
@@ -274,7 +280,8 @@ TEST(MatrixConverter, AppliesUnrollAndKeyReducerEvenWithoutConversion)
         EXPECT_EQ(converter.GetLastErrorID(), converts ? -1 : Converter::eLeftUnchanged);
         EXPECT_EQ(rotation.GetRotationOrder(), converts ? 10 : 2);
         EXPECT_EQ(t.curves[3]->KeyGetCount(), 31);
-        // The unroll filter has replaced -170 degrees with 190.
+        // The X angle rises by 20 degrees. If `converts` is false, its last key was at -170 degrees, which
+        // the unroll filter has replaced with 190.
         EXPECT_NEAR(t.At(Seconds(1))[3] - t.At(Seconds(0))[3], 20, 1e-3);
         // The key reducer has removed the keys of the constant translation.
         EXPECT_LE(t.curves[0]->KeyGetCount(), 1);

@@ -28,9 +28,9 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 
 TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
-    // Merges the layers `base` and `layer` from the time `start`. All times are in steps of 1/120 second. A
-    // key with `kHold` keeps its value until the next key, and one with `kNext` shows the value of the next
-    // key.
+    // Merges the layers `base` and `layer` from the time `start` to the time 200. All times are in steps of
+    // 1/120 second. A key with `kHold` keeps its value until the next key. A key with `kNext` already has the
+    // value of the next key.
     const struct {
         const char* name;
         Steps base, layer;
@@ -42,7 +42,8 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
         // A single key can't hold its value and show the next one, so a second key follows.
         {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
         {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
-        // The second key is halfway to the next key, which is only one step later.
+        // A second key usually follows after one step. Here, the next key is only one step away, so the
+        // second key is halfway to it.
         {"dense",
          {{0, kNext}, {2, kHold}},
          {{1, kHold}},

@@ -105,8 +105,9 @@ KArrayTemplate<int> MakeIds(const std::vector<int>& ids)
 
 TEST(Plot, KeepsValuesOfCombinedLayersAtEverySample)
 {
-    // Combines the layers 0, 2 and 5 in layer 0. At each sample, the node must have the same value as before.
-    // The rounds use different time spans, flags and options.
+    // `KFCurve_PlotInLayers` samples layers and writes the combined values to one layer. Here, it combines
+    // the layers 0, 2 and 5 in layer 0. At each sample, the node must have the same value as before. The
+    // rounds use different time spans, flags and options.
     KSmartPlotOptions everySample;
     everySample.mSmartPlot = everySample.mKeepEverySample = true;
     for (unsigned seed = 0; seed < 8; ++seed) {
@@ -126,8 +127,8 @@ TEST(Plot, KeepsValuesOfCombinedLayersAtEverySample)
 
 TEST(Plot, CombinedLayersHaveValuesOfDesiredNode)
 {
-    // The function calculates the values that the layer `target` needs, so that all layers together have the
-    // values of the desired node.
+    // `KFCurve_PlotInLayers` calculates the values that the layer `target` needs, so that all layers together
+    // have the values of the desired node.
     for (const int target : {0, 2, 3, 5}) {
         const auto nodes = MakeLayeredNodes(1), desired = MakeLayeredNodes(2);
         for (size_t i = 0; i < nodes.size(); ++i) {
@@ -174,8 +175,8 @@ TEST(Plot, LastSampleIsAfterStop)
     } cases[] = {
         // Keys at 0, 0.5, 1 and 1.5 seconds.
         {Seconds(0), Seconds(1), Seconds(0.5), 4},
-        {Seconds(0), Seconds(1), KTime(-5), 32},  // The default period of 1/30 second.
-        {Seconds(1), Seconds(0), Seconds(0.5), 0},
+        {Seconds(0), Seconds(1), KTime(-5), 32},      // The default period of 1/30 second.
+        {Seconds(1), Seconds(0), Seconds(0.5), 0},    // Starts after the stop.
         {end - Seconds(1.25), end, Seconds(0.5), 4},  // The last sample is at the infinite time.
         // Too many samples, so the node keeps its two keys.
         {Seconds(0), Seconds(1), KTime(1), 2},
@@ -203,8 +204,12 @@ TEST(Plot, FlagsSelectWhetherLayersAreZeroedRemovedOrReplaced)
 {
     constexpr unsigned kRemove = KFCURVE_PLOT_REMOVE_LAYERS, kZero = KFCURVE_PLOT_ZERO_LAYERS,
                        kMerge = KFCURVE_PLOT_MERGE_SPAN, kReplace = KFCURVE_PLOT_REPLACE_TARGET;
-    // Plots the layers `ids`, or all three if there are no ids, from 2 to 4 seconds. `result` is their sum at
-    // 3 seconds. With `kMerge` or `kReplace`, the layer `target` gets this sum.
+    // Combines the layers `ids`, or all three if there are no ids, from 2 to 4 seconds. `result` is their sum
+    // at 3 seconds. The flags specify what happens to the layers:
+    // - `kZero` sets the combined layers to 0 in this span.
+    // - `kRemove` deletes the combined layers, but layer 0 only loses its keys.
+    // - `kMerge` writes the sum to the layer `target` in this span.
+    // - `kReplace` replaces all keys of the layer `target` with the sum. The last key is at 5 seconds.
     const struct {
         std::vector<int> ids;
         int target;
@@ -257,9 +262,11 @@ TEST(Plot, AppliesTimeWarpIfRequestedAndKeepsColor)
 TEST(SmartPlot, SamplesAtAndAroundKeysOfLayers)
 {
     constexpr double kStep = 1.0 / 120;
-    // After the start, the layers have one key, at 0.3 seconds. With `keepEverySample`, the result has keys
-    // at this time, 1/120 second before and after it, and at every full second. By default, it has only the
-    // keys of the layers.
+    // A smart plot also samples the layers at their keys, and 1/120 second before and after them. After the
+    // start, the layers have one key, at 0.3 seconds.
+    //
+    // With `keepEverySample`, the result has a key for each sample, including those at every full second. By
+    // default, it has only the keys of the layers.
     const struct {
         bool keepEverySample;
         Numbers seconds;
@@ -315,6 +322,8 @@ TEST(SmartPlot, KeepsConstantInterpolationOfLayers)
 
 TEST(SmartPlot, MatchesLayersWithConstantInterpolationInWholeTimeSpan)
 {
+    // Combines two layers with random constant keys. From start to stop, the node must have the same values
+    // as before.
     KSmartPlotOptions options;
     options.mSmartPlot = true;
     CurveMaker maker(4);
@@ -340,14 +349,15 @@ TEST(SmartPlot, MatchesLayersWithConstantInterpolationInWholeTimeSpan)
 
 TEST(SmartPlot, AddsKeysForChangesBetweenKeysOfLayers)
 {
-    // The cause of the changes: later keys of the layers, a desired node with other values, or a time warp.
+    // The layers have keys only at 0 and 10 seconds, and are combined from 0 to 4 seconds. The result still
+    // changes in this span, for one of these reasons: the keys at 10 seconds, a desired node with other
+    // values, or a time warp.
     enum ESource { eLaterKeys, eDesiredNode, eTimeWarp };
     const struct {
         ESource source;
         Numbers values;  // At 0, 2 and 4 seconds.
     } cases[] = {{eLaterKeys, {0, 222, 444}}, {eDesiredNode, {0, 7, 0}}, {eTimeWarp, {0, 0, 1110}}};
     for (const auto& c : cases) {
-        // The layers have keys only at 0 and 10 seconds.
         const NodePtr node = MakeRamps(), desired = MakeNode(KDataTypeNumber::DataType),
                       result = MakeNode(KDataTypeNumber::DataType);
         for (int id = 0; id < 3 && c.source != eLaterKeys; ++id)

@@ -4,10 +4,11 @@ using namespace zemsdk_vq_infra;
 
 using PropertyCurves = AnimatedScene;
 
-TEST_F(PropertyCurves, GetCurveNodeFindsNodeByLayerAndIndex)
+TEST_F(PropertyCurves, GetCurveNodeFindsCurveNodeByLayerAndIndex)
 {
-    // `layer` and `upper` are animation layers. The second argument creates a missing node, and the third is
-    // an index, because a property can have several nodes in a layer.
+    // `layer` and `upper` are animation layers. A property can have several curve nodes in a layer. The
+    // second argument of `GetCurveNode` creates a missing node, and the third is the index of the node in its
+    // layer.
     KZemProperty property = MakeProperty("Color", DTColor3);
     EXPECT_EQ(property.GetCurveNode(layer), nullptr);
     KZemAnimCurveNode* above = property.CreateCurveNode(upper);
@@ -49,11 +50,12 @@ TEST_F(PropertyCurves, GetCurveCreatesOneCurvePerChannelAndLayer)
     EXPECT_TRUE(position.GetCurveNode(layer)->IsCompound());
 }
 
-TEST_F(PropertyCurves, CurvesAndNodesNeedLayerAndAnimatableProperty)
+TEST_F(PropertyCurves, CurvesNeedAnimationLayerAndAnimatableProperty)
 {
     KZemProperty property = MakeProperty("Weight", DTDouble);
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
     fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
+    // An invalid property.
     KZemProperty none;
     const struct {
         KZemProperty& property;
@@ -68,6 +70,7 @@ TEST_F(PropertyCurves, CurvesAndNodesNeedLayerAndAnimatableProperty)
 
 TEST_F(PropertyCurves, PropertiesOfScenesAndInvalidPropertiesHaveNoCurvesInTakes)
 {
+    // An invalid property.
     KZemProperty none;
     for (KZemProperty property : {KZemProperty::Create(scene, "Weight", DTDouble), none}) {
         EXPECT_EQ(property.GetKFCurveNode(true), nullptr);

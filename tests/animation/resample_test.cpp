@@ -19,8 +19,8 @@ TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
         {true, KTime(0), open, end, "Bad Period"},
         {true, KTime(1), open, end, "Bad Period"},                          // Too many samples.
         {true, Seconds(1), open + KTime(1), end - KTime(1), "Bad Period"},  // Too many samples.
-        {false, Seconds(1), open, end, "Bad Interval"},
-        {true, Seconds(1), Seconds(2), end, "Bad Interval"},  // Starts at the last key.
+        {false, Seconds(1), open, end, "Bad Interval"},                     // An infinite span without keys.
+        {true, Seconds(1), Seconds(2), end, "Bad Interval"},                // Starts at the last key.
     };
     for (const auto& c : cases) {
         KFCurve curve;
@@ -38,8 +38,8 @@ TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
 
 TEST(ResampleFilter, KeysOnFrameMovesStartToMultipleOfPeriod)
 {
-    // All times are in ticks, and the period is 10. A start time before the first multiple of the period
-    // isn't moved.
+    // All times are in ticks. The period is 10, and the last sample is always at the stop time, 42. Start
+    // times before 10, the first multiple of the period, aren't moved.
     const struct {
         int64_t start;
         std::vector<int64_t> ticks;
@@ -68,6 +68,7 @@ TEST(ResampleFilter, KeepsInterpolationOnlyInIntelligentMode)
         ASSERT_TRUE(filter.Apply(curve));
         ASSERT_EQ(curve.KeyGetCount(), 31);  // The default period is one frame, 1/30 second.
         EXPECT_EQ(curve.KeyGetInterpolation(7), intelligent ? KFCURVE_INTERP_LINEAR : KFCURVE_INTERP_CUBIC);
+        // The extrapolation is kept in both modes.
         EXPECT_EQ(curve.GetPostExtrapolation(), KFCURVE_EXTRAP_MIRROR);
     }
 }
@@ -76,7 +77,7 @@ TEST(ResampleFilter, KeepsValuesAtSamplesAndOutsideTimeSpan)
 {
     CurveMaker maker(1);
     for (int run = 0; run < 1200; ++run) {
-        // Very small curves test that slopes below 1e-5 aren't lost.
+        // Multiplies the values by `scale`. Very small values test that slopes below 1e-5 aren't lost.
         const float scale = run % 5 == 0 ? 1e-6f : run % 5 == 1 ? 1000.0f : 1.0f;
         KFCurve old = MakeRandomCurve(maker, 10, run % 3 ? eEveryKind : eMostlyTCB);
         KFCurveFilterScale scaler;
@@ -94,7 +95,8 @@ TEST(ResampleFilter, KeepsValuesAtSamplesAndOutsideTimeSpan)
         for (KTime time = start; time < stop; time += period)
             ASSERT_EQ(curve.Evaluate(time), old.Evaluate(time)) << run;
         EXPECT_EQ(curve.Evaluate(stop), old.Evaluate(stop)) << run;
-        // Outside the time span, the curve keeps its shape.
+        // Outside the time span, the curve keeps its shape. `GetChangeOutside` returns less than 1 if the
+        // difference is small enough.
         EXPECT_LT(GetChangeOutside(curve, old, {start, stop}, 20 * scale), 1) << run;
     }
 }

@@ -116,7 +116,8 @@ void CheckOnRandomCurves(KFCurveFilter& filter)
 TEST(Unroll, SelectsAnglesNearestToPreviousKey)
 {
     // `before` and `after` contain the X, Y and Z angles of keys that are one second apart. The filter is
-    // applied from `start` to `stop`, in seconds. The rotation order 0 is XYZ.
+    // applied from `start` to `stop`, in seconds. The first key of the curve gets the angles nearest to 0.
+    // The rotation order 0 is XYZ.
     const struct {
         int order;
         double start, stop;
@@ -141,7 +142,7 @@ TEST(Unroll, SelectsAnglesNearestToPreviousKey)
             const NodePtr node = MakeRotation(c.before, c.order);
             KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
             KFCurveFilterUnroll filter;
-            filter.SetRotationOrder(asNode ? 4 : c.order);  // A node has its own order.
+            filter.SetRotationOrder(asNode ? 4 : c.order);  // Ignored for a node: it has its own order.
             filter.SetStartTime(Seconds(c.start));
             filter.SetStopTime(Seconds(c.stop));
             EXPECT_TRUE(asNode ? filter.Apply(*node) : filter.Apply(curves, 3));
@@ -164,13 +165,16 @@ TEST(Unroll, ReplacingAnglesNegatesSlopesOfMiddleAngle)
 
 TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
 {
-    // The quality is 100 for equal angles, and about 1 if interpolated angles follow the shortest path.
+    // `InterpolationQualityFactor` returns about 1 if interpolated angles follow the shortest path between
+    // two keys, and less if they take a detour. It returns 100 if the angles are equal.
     EXPECT_EQ(KFCurveFilterUnroll::InterpolationQualityFactor({1, 2, 3}, {1, 2, 3}), 100);
     EXPECT_NEAR(KFCurveFilterUnroll::InterpolationQualityFactor({0, 0, 10}, {0, 0, 70}), 1, 1e-9);
     for (const bool test : {false, true}) {
         // Near gimbal lock, the X and the Z rotation almost cancel each other out. So interpolated angles
-        // between the first two keys take a detour, which means a low quality. With `SetTestForPath`, the
-        // third key gets the angles nearest to the first key instead of the second.
+        // between the first two keys take a detour, and the second key has a low quality.
+        //
+        // The third key usually gets the angles nearest to the second key. With `SetTestForPath`, it gets
+        // those nearest to the first key.
         const NodePtr node = MakeRotation({{0, 85, 0}, {80, 85, 80}, {130, 85, 130}});
         KFCurveFilterUnroll filter;
         filter.SetTestForPath(test);
@@ -202,6 +206,7 @@ TEST(GimbalKiller, AddsAutomaticKeysBetweenDistantAngles)
     const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1, KFCURVE_TAN_USER);
     KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
     KFCurve& z = *curves[2];
+    // The automatic tangents must not depend on this slope.
     z.KeySetLeftDerivative(1, 900);
     ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(curves, 3));
     ASSERT_EQ(z.KeyGetCount(), 16);
@@ -248,7 +253,8 @@ TEST(RotationFilter, NaNAndInfiniteAnglesDoNotAffectOtherKeys)
     KFCurveFilterGimbleKiller killer;
     for (KFCurveFilter* filter : std::initializer_list<KFCurveFilter*>{&unroll, &killer}) {
         for (const float bad : {NAN, INFINITY}) {
-            // The third key has an invalid X angle. In the Z angles, only 362 degrees are replaced, with 2.
+            // The third key has an invalid X angle. Only the Z angle of the second key changes, from 362 to 2
+            // degrees.
             const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 362}, {bad, 5, 0}, {0, 0, 40}, {0, 0, 41}});
             filter->SetStopTime(Seconds(std::isnan(bad) ? 2 : 9));
             ASSERT_TRUE(filter->Apply(*node));

@@ -31,7 +31,8 @@ TEST(ScaleFilter, MultipliesKeysFromStartKeyToStopKey)
             ASSERT_EQ(curve.KeyGetValue(i),
                       old.KeyGetValue(i) * (i >= first && i <= last ? float(scale) : 1));
 
-        // At the ends of a span, automatic slopes also depend on the keys outside, so leave out these parts.
+        // At the ends of a time span, automatic slopes also depend on keys that aren't multiplied. So the
+        // comparison leaves out the first and the last segment.
         const double from = curve.KeyGetTime(first + round % 2).GetSecondDouble();
         const double to = curve.KeyGetTime(last - round % 2).GetSecondDouble();
         for (double t = from; t < to; t += 0.07)

@@ -87,7 +87,7 @@ TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
     }
 }
 
-TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
+TEST(Transform, LimitsClampValuesToEnabledMinimumsAndMaximums)
 {
     KQDLimit limit;
     // The minimum of Y is above its maximum, which then takes precedence.
@@ -115,9 +115,9 @@ TEST(Transform, LimitsClampOnlyEnabledMinimumsAndMaximums)
 
 TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
 {
-    // Compares the local transform of a node with the product of all its parts. `lt` is the local
-    // translation, `lrm` the local rotation matrix and `lsm` the local scaling matrix. "DoF" in a name means
-    // the animated values.
+    // Compares the local transform of a node with the product of all its parts. In the names, R is rotation
+    // and S scaling: `SetRPivot` sets the rotation pivot. "DoF" means the animated values. `lt` is the local
+    // translation, `lrm` the local rotation matrix and `lsm` the local scaling matrix.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform transform;
@@ -130,6 +130,7 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
         const KgeRVector post = values.Below(3) ? values.Angles() : KgeRVector();
         transform.SetPreRM(pre);
         transform.SetPostRM(post);
+        // Otherwise, the rotation order, the pre-rotation and the post-rotation have no effect.
         transform.GetRotationLimit().SetActive(true);
         KQDRotationOrder& order = transform.GetRotationSpace().GetRotationOrder();
         order.SetOrder(kOrders[values.Below(6)]);
@@ -174,13 +175,14 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     transform.SetPostRM({40, 50, 60});
     transform.GetRotationSpace().GetRotationOrder().SetOrder(10);
     const KgeRVector angles(15, -25, 35);
-    // The rotation without and with the rotation space.
+    // The rotation space consists of rotation order, pre-rotation and post-rotation. `plain` is the rotation
+    // without it, and `full` the rotation with it.
     const Eigen::Matrix3d plain = XYZ(angles);
     const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
                                  XYZ(KgeRVector(40, 50, 60)).transpose();
 
-    // The rotation space consists of rotation order, pre-rotation and post-rotation. If `forLimitOnly` is
-    // true, it applies only to calculations for limits.
+    // The rotation is active if its limit is active. If `forLimitOnly` is true, the rotation space applies
+    // only to calculations for limits.
     const struct {
         bool active, forLimitOnly, forLimits;
         const Eigen::Matrix3d& expected;
@@ -215,9 +217,12 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
 
 TEST(Transform, InheritTypeSelectsHowNodeInheritsScaling)
 {
-    // `first` multiplies its scale factors by those of its parent, axis by axis. `second` multiplies its
-    // matrix by that of its parent. `third` does this too, but without the parent's own scaling. In the
-    // names, L is local, G global, R rotation, S scaling, M a matrix and X a whole transform.
+    // Each node inherits the scaling of its parent in another way: `first` multiplies its scale factors by
+    // those of its parent, axis by axis. `second` multiplies its matrix by that of its parent. `third` does
+    // the same as `second`, but ignores the parent's own scaling.
+    //
+    // In the names, L is local, G global, R rotation, S scaling, M a matrix and X a whole transform. For
+    // example, `mGSM` is the global scaling matrix.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform perAxis, asParent, asGrandparent;
@@ -267,9 +272,10 @@ TEST(Transform, InheritTypeSelectsHowNodeInheritsScaling)
     }
 }
 
-TEST(Transform, LocalScalingIsOneIfParentScalesAxisToZero)
+TEST(Transform, LocalScalingCalculatedFromGlobalIsOneIfParentScalesAxisToZero)
 {
-    // In the names, L is local, G global, S scaling, M a matrix and X a whole transform.
+    // In the names, L is local, G global, S scaling, M a matrix and X a whole transform. For example,
+    // `GSM2LSM` converts a global scaling matrix to a local one.
     Values values;
     for (int i = 0; i < 3000; ++i) {
         const auto scale = [&] {
@@ -368,7 +374,7 @@ TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)
     // From 170 to -170 degrees, the shortest rotation passes 180 degrees.
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_NEAR(std::abs(out.z), 180, 1e-9);
-    // If the rotation is active, adds half of both angles.
+    // The rotation is active if its limit is active. `BlendR` then adds half of both angles.
     transform.GetRotationLimit().SetActive(true);
     transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
     EXPECT_EQ(out.z, 0);
