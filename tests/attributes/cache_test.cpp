@@ -9,7 +9,7 @@ using Cache = ManagerFixture;
 
 TEST_F(Cache, RecordsErrorBecauseCacheFilesAreNotSupported)
 {
-    // Creating a cache already records the error. Creating a reference clone doesn't.
+    // Creating a cache already records the error. A reference clone starts without an error, so its id is -1.
     KZemCache* cache = KZemCache::Create(manager, "");
     EXPECT_STREQ(cache->GetLastErrorString(), "Point cache data is not supported on this architecture");
     EXPECT_EQ(cache->TypedClone(nullptr, KZemObject::eReferenceClone)->GetLastErrorID(), -1);
@@ -26,7 +26,7 @@ TEST_F(Cache, RecordsErrorBecauseCacheFilesAreNotSupported)
     EXPECT_EQ(cache->GetLastErrorID(), KZemCache::eUnsupportedArchitecture);
 }
 
-TEST_F(Cache, VertexCacheDeformerReplacesItsCachesAndSharesNewOneWithDeepClone)
+TEST_F(Cache, SetCacheReplacesAllCachesOfDeformerAndDeepCloneHasSameCache)
 {
     auto* deformer = KZemVertexCacheDeformer::Create(manager, "");
     EXPECT_TRUE(deformer->IsActive());

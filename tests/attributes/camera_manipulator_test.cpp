@@ -83,13 +83,12 @@ protected:
 
 TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStartOfDrag)
 {
-    // `dx` and `dy` are the distance of the mouse from the start of the drag, in pixels. `eye` is the
-    // expected position of the camera, and `interest` that of the point around which it orbits. At the start,
-    // these are (0, 0, 400) and the origin.
+    // An orbit rotates the camera by half a degree for each pixel. A dolly or a pan moves it by one unit for
+    // each pixel, since the interest is 400 units away.
     //
-    // An orbit over 20 pixels rotates the camera by 10 degrees. A dolly or a pan moves the camera by one unit
-    // for each pixel, since the interest is 400 units away. A dolly stops at the near plane.
-    // `TurnTable` adds a rotation around the interest. `Roll` rotates the horizontal part of a pan.
+    // `dx` and `dy` are the distance of the mouse from the start of the drag, in pixels. `eye` is the
+    // expected position of the camera, and `interest` that of the point around which it orbits. They start at
+    // (0, 0, 400) and (0, 0, 0).
     const double s = 400 * std::sin(M_PI / 18);
     const double c = 400 * std::cos(M_PI / 18);
     const struct {
@@ -100,10 +99,13 @@ TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStartOfDrag)
     } cases[] = {
         {Manipulator::eOrbit, 20, 0, 0, 0, {-s, 0, c}, {}},
         {Manipulator::eOrbit, 180, 20, 0, 0, {-c, s, 0}, {}},
+        // `TurnTable` adds a rotation by 90 degrees around the interest, about the tilted up axis.
         {Manipulator::eOrbit, 0, 20, 0, 90, {400, 0, 0}, {}},
         {Manipulator::eDolly, 40, 0, 0, 0, {0, 0, 360}, {}},
+        // The camera stops when the interest is at its near plane.
         {Manipulator::eDolly, 0, -900, 0, 0, {0, 0, camera->GetNearPlane()}, {}},
         {Manipulator::ePan, 10, 20, 0, 0, {-10, 20, 400}, {-10, 20, 0}},
+        // `Roll` rotates the horizontal part of the pan by 90 degrees.
         {Manipulator::ePan, 10, 20, 90, 0, {0, 30, 400}, {0, 30, 0}},
     };
     for (const auto& drag : cases) {
@@ -121,12 +123,12 @@ TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStartOfDrag)
     }
 }
 
-TEST_F(CameraManipulator, TransformsOfParentAndPivotsDoNotChangeResultOfDrags)
+TEST_F(CameraManipulator, ViewsAfterDragsDoNotDependOnTransformsOfCameraNodeAndItsParent)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
-    // The same drags must result in the same views, however the node of the camera and its parent are set up.
-    // Each function adds settings to those of the previous functions. The first one provides the expected
-    // views.
+    // However the node of the camera and its parent are transformed, the same drags must result in the same
+    // views. The first function changes no transforms, and provides the expected views. Each of the others
+    // adds its changes to the previous ones.
     const std::function<void()> rigs[] = {
         [] {},
         [&] {
@@ -158,7 +160,7 @@ TEST_F(CameraManipulator, TransformsOfParentAndPivotsDoNotChangeResultOfDrags)
         addToRig();
         camera->InterestPosition.Set({100, 50, 0});
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-        // Some rigs move the camera, so always start at (100, 250, 300).
+        // Some of the changes move the camera, so move it to (100, 250, 300) before the drags.
         const KZemVector4 eye = GetView().GetT(), way = KZemVector4(100, 250, 300) - eye;
         const KZemXMatrix inverse = parent->GetGlobalFromDefaultTake().Inverse();
         const KZemVector4 local = inverse.MultT(way) - inverse.GetT();
@@ -203,7 +205,7 @@ TEST_F(CameraManipulator, OrbitContinuesFromCurrentViewAfterAxisConversion)
     }
 }
 
-TEST_F(CameraManipulator, DragsResultInSameViewInLeftHandedScene)
+TEST_F(CameraManipulator, DragsResultInSameViewsInRightHandedAndLeftHandedScenes)
 {
     scene->GetRootNode()->AddChild(node);
     scene->GetRootNode()->AddChild(target);
@@ -358,16 +360,18 @@ TEST_F(CameraManipulator, DragContinuesFromNewViewAfterFrameAll)
     EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
 }
 
-TEST_F(CameraManipulator, InitializeRotatesCameraOrMovesInterestInFrontOfItInZUpScene)
+TEST_F(CameraManipulator, InitializeAlignsCameraAndInterestInZUpScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     node->mLclTranslation.Set({0, -50, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-    // The camera now looks along its X axis at the interest, which is 50 units away at the origin. Its Y axis
-    // points up. So (50, 1, 0) in the coordinates of the camera is one unit above the interest.
+    // The camera has been rotated toward the interest, which is 50 units away at the origin. It looks along
+    // its X axis, and its Y axis points up. So (50, 1, 0) in the coordinates of the camera is one unit above
+    // the interest.
     EXPECT_TRUE(GetTransform().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
 
-    // The camera looks along -X. The interest moves in front of it, at the same distance.
+    // Rotate the camera, so that it looks along -X. Then move the interest in front of the camera, at the
+    // same distance.
     node->mLclRotation.Set({0, 0, 180});
     manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
     ExpectView({0, -50, 0}, {-50, -50, 0});  // The positions of the camera and of the interest.
@@ -475,7 +479,7 @@ TEST_F(CameraManipulator, DeepCloneContinuesTheDragButReferenceCloneDoesNot)
     ExpectView({-10, 0, 400}, {-10, 0, 0});
 }
 
-TEST_F(CameraManipulator, DragFunctionsReturnFalseIfCameraCannotBeMoved)
+TEST_F(CameraManipulator, DragFunctionsReturnFalseIfActionIsNotPossible)
 {
     // The camera becomes orthogonal during an orbit. Orthogonal cameras can pan, but not orbit.
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);

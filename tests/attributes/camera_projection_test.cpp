@@ -46,9 +46,10 @@ TEST_F(CameraProjection, ComputeWorldToScreenProjectsPointsLikePinholeCamera)
     EXPECT_NEAR(camera->ComputePerspective(0, 480, false).Get(0, 0), 2 * focalLength / filmWidth, 1e-9);
 }
 
-TEST_F(CameraProjection, OrthoZoomScalesViewButNotItsShiftByTheFilmOffset)
+TEST_F(CameraProjection, OrthoZoomEnlargesViewButDoesNotChangeShiftByFilmOffset)
 {
-    // A quarter of the width and half the height of the film.
+    // The film offset is a quarter of the film's width, and half its height. It shifts the image by the same
+    // parts of the screen, whatever the zoom.
     camera->FilmOffset.Set({camera->FilmWidth.Get() / 4, -camera->FilmHeight.Get() / 2});
     camera->OrthoZoom.Set(2);
     for (int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal}) {
@@ -57,7 +58,7 @@ TEST_F(CameraProjection, OrthoZoomScalesViewButNotItsShiftByTheFilmOffset)
         // With `true`, the projection includes the film offset.
         const KZemVector4 shift = camera->ComputePerspective(640, 480, true).MultNormalize(point) -
                                   camera->ComputePerspective(640, 480, false).MultNormalize(point);
-        // The screen is 2 units wide and high, so a quarter of its width is 0.5, and half its height is 1.
+        // The screen is 2 units wide and 2 units high.
         EXPECT_TRUE(shift == KZemVector4(-0.5, 1, 0)) << type;
     }
     // With a zoom of 2, the view of an orthogonal camera is twice as large as the film.
@@ -105,11 +106,10 @@ TEST_F(CameraProjection, InvalidCameraSettingsOrViewportHeightResultInIdentityMa
     EXPECT_TRUE(camera->ComputePerspective(640, 0, false) == KZemMatrix());
 }
 
-TEST_F(CameraProjection, PointsOnEdgeOfScreenAreInViewButBoxesThatOnlyTouchItAreNot)
+TEST_F(CameraProjection, PointOnScreenEdgeIsInViewButBoxThatOnlyTouchesEdgeIsNot)
 {
-    // X is the depth of a point, and Z and Y are its screen coordinates, from -1 to 1.
-    // Each case checks the point `low`, and the box from `low` to `high`. A box that only touches the far
-    // plane is in view.
+    // Each case checks the point `low`, and the box from `low` to `high`. X is the depth, and Z and Y are the
+    // horizontal and vertical screen coordinates, from -1 to 1.
     KZemMatrix toScreen;
     toScreen.SetRow(0, {0, 0, 1, 0});
     toScreen.SetRow(2, {1, 0, 0, 0});
@@ -126,7 +126,7 @@ TEST_F(CameraProjection, PointsOnEdgeOfScreenAreInViewButBoxesThatOnlyTouchItAre
         {{0, 0, 0}, {n - 1, 1, 1}, false, false},      // Closer than the near plane.
         {{f + 1, 0, 0}, {f + 2, 1, 1}, false, false},  // Farther than the far plane.
         {{0, -9, -9}, {f + 1, 9, 9}, false, true},     // Contains the whole view.
-        {{f, 0, 0}, {f + 1, 1, 1}, true, true},        // Touches the far plane.
+        {{f, 0, 0}, {f + 1, 1, 1}, true, true},        // Touches the far plane, which is enough.
     };
     for (const auto& c : cases) {
         EXPECT_EQ(camera->IsPointInView(toScreen, {}, c.low), c.isLowInView) << &c - cases;

@@ -57,10 +57,10 @@ TEST_F(Camera, NewAndResetCamerasHaveTheSameDefaults)
     }
 }
 
-TEST_F(Camera, MembersFindTheirPropertiesAfterClassPropertyIsReplaced)
+TEST_F(Camera, OrthoZoomCanBeReadAfterItsClassPropertyIsDestroyedOrReplaced)
 {
-    // A member such as `OrthoZoom` accesses the property with this name. New cameras get its value from the
-    // property of the class. Without this property, they have the default value 1.
+    // New cameras get the value of `OrthoZoom` from the property of their class. If this property is missing,
+    // the value is 1.
     Cam::Create(manager, "second");
     KZemProperty defaults = camera->GetClassRootProperty();
     defaults.Find("OrthoZoom").Destroy();
@@ -70,7 +70,7 @@ TEST_F(Camera, MembersFindTheirPropertiesAfterClassPropertyIsReplaced)
     KZemTypedProperty<double>(KZemProperty::Create(defaults, "OrthoZoom", DTDouble)).Set(3);
     EXPECT_EQ(Cam::Create(manager, "finds the new one")->OrthoZoom.Get(), 3);
 
-    // The members also find the properties of a new SDK manager.
+    // With a new SDK manager, `OrthoZoom` still refers to the property of its own camera.
     manager->Destroy();
     manager = KZemSdkManager::Create();
     Cam::Create(manager, "first again");
@@ -100,8 +100,8 @@ TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
 
 TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 {
-    // `before` and `after` are the modes before and after `SetFormat`. In the mode `eFixedResolution`, the
-    // width and the height are in pixels. In the other modes of `after`, one of them is an aspect ratio.
+    // `before` and `after` are the modes before and after `SetFormat`. If `after` is `eFixedResolution`, the
+    // width and the height are in pixels. Otherwise, one of them is an aspect ratio.
     const struct {
         Cam::ECameraAspectRatioMode before;
         Cam::ECameraFormat format;
@@ -128,7 +128,7 @@ TEST_F(Camera, SetFormatSetsWidthAndHeightForEachAspectRatioMode)
 
 TEST_F(Camera, FormatBecomesCustomIfItHasNoPresetOrPixelRatioChanges)
 {
-    // None of these formats has a preset.
+    // None of these formats has a preset, so the camera keeps the width of the previous format.
     for (const int format : {0, 9, 11, -1}) {
         camera->SetFormat(Cam::eHD);
         camera->SetFormat(Cam::ECameraFormat(format));
@@ -149,8 +149,8 @@ TEST_F(Camera, SetAspectEnforcesMinimumSizesOfEachMode)
         int mode;
         double width, height;
     } cases[] = {
-        // The modes from `eWindowSize` to `eFixedHeight`, with the size after setting it to 0 × 0. The last
-        // mode is unknown, and doesn't change the size.
+        // The modes from `eWindowSize` to `eFixedHeight`, with the size after setting it to 0 × 0.
+        // `eWindowSize` has no minimum. The last mode is unknown, and doesn't change the size.
         {0, 0, 0}, {1, 0.001, 1}, {2, 1, 1}, {3, 1, 0.001}, {4, 0.001, 1}, {7, 640, 480},
     };
     for (const auto& c : cases) {
@@ -184,7 +184,7 @@ TEST_F(Camera, ChangingTheFilmBackMakesApertureFormatCustom)
     EXPECT_EQ(camera->GetApertureWidth(), 2.772);
 }
 
-TEST_F(Camera, ApertureModeSelectsFilmSideForFocalLengthAndFieldOfView)
+TEST_F(Camera, ApertureModeSelectsWidthOrHeightOfFilmForFieldOfView)
 {
     camera->SetSqueezeRatio(2);
     const struct {
@@ -312,6 +312,7 @@ TEST_F(Camera, GetForegroundTextureReturnsFirstConnectedTexture)
 TEST_F(CameraSwitcher, StoresCopiesOfCameraNames)
 {
     KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
+    // The switcher has to copy each name, because the next one overwrites it in `name`.
     char name[] = "A";
     for (const char letter : {'A', 'B', 'A'}) {
         name[0] = letter;

@@ -48,8 +48,8 @@ protected:
 
 TEST_F(CharacterPoseTest, GettersReturnFalseForUnusedSlotsAndAfterReset)
 {
-    // The getters return the offset and the position of the head. The slot of the neck has a template name
-    // and an offset, but no node, so it has no position. The slot of the hips isn't used.
+    // `ExpectPosed` checks the offset and the position of the head. The slot of the neck has an offset, but
+    // no node, so it has no position. The slot of the hips isn't used.
     ExpectPosed(*pose);
     KZemXMatrix matrix;
     EXPECT_TRUE(pose->GetOffset(eCharacterNeck, matrix));
@@ -83,7 +83,8 @@ TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
     pose->Destroy();
     ExpectPosed(*clone);
     character = clone->GetCharacter();
-    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));  // The slot had no node.
+    // Slots without a node aren't copied.
+    EXPECT_FALSE(character->GetCharacterLink(eCharacterNeck, nullptr));
     EXPECT_EQ(character->mHipsTOffset.Get()[2], 3);
     EXPECT_TRUE(character->mMirrorMode.Get());
 
@@ -93,7 +94,7 @@ TEST_F(CharacterPoseTest, DeepCloneKeepsPoseAfterOriginalIsDestroyed)
     character->GetControlSet().GetControlSetLink(eCharacterHips, &link);
     EXPECT_EQ(effector.EffectorNode, clone->GetRootNode()->FindChild("head"));
     EXPECT_TRUE(effector.TActive && !effector.Show);
-    // The original node isn't in the scene of the pose, so the clone only has the template name.
+    // The node "stranger" isn't in the scene of the pose. So the clone has the template name, but no node.
     EXPECT_EQ(link.LinkNode, nullptr);
     EXPECT_STREQ(link.TemplateName.Buffer(), "kept");
 }

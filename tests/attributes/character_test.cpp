@@ -48,7 +48,7 @@ protected:
     KZemNode* b = KZemNode::Create(scene->GetRootNode(), "b");
 };
 
-TEST(CharacterSlots, NameOfEachSlotLeadsToItsIdGroupAndIndex)
+TEST(CharacterSlots, LookupByNameReturnsIdGroupAndIndexOfSlot)
 {
     // The number of slots in each group.
     const int sizes[] = {15, 7, 9, 8, 1, 30, 30, 5, 12, 9, 30, 30, 4};
@@ -62,7 +62,7 @@ TEST(CharacterSlots, NameOfEachSlotLeadsToItsIdGroupAndIndex)
             ECharacterGroupId foundGroup = eCharacterGroup_Base;
             int index = -1;
             EXPECT_TRUE(KZemCharacter::GetCharacterNodeIdFromNodeName(name, named));
-            // With `true`, the function searches only the groups up to `foundGroup`.
+            // With `true`, the function searches only the groups up to `foundGroup`, here the first group.
             EXPECT_EQ(KZemCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index), g == 0);
             EXPECT_TRUE(KZemCharacter::FindCharacterGroupIndexByName(name, false, foundGroup, index));
             EXPECT_EQ(std::tuple(named, foundGroup, index), std::tuple(id, group, i));
@@ -172,7 +172,7 @@ TEST_F(CharacterTest, SlotsStayInSyncWithTheirLinkProperties)
     EXPECT_EQ(hips.GetSrcObject(), b);
     EXPECT_EQ(NodeOf(character, eCharacterHips), b);
 
-    // The slot still has its template name.
+    // After its node is destroyed, the slot is still in use, because it has a template name.
     b->Destroy();
     EXPECT_TRUE(character->GetCharacterLink(eCharacterHips, nullptr));
     EXPECT_EQ(NodeOf(character, eCharacterHips), nullptr);
@@ -219,7 +219,7 @@ TEST_F(CharacterTest, ConnectedControlSetPlugOrCharacterBecomesInput)
     EXPECT_EQ(character->GetInputObject(), plug);
     character->ConnectSrcObject(other);
     EXPECT_EQ(character->GetInputObject(), other);
-    EXPECT_EQ(character->mControlSet.GetSrcObject(), plug);
+    EXPECT_EQ(character->mControlSet.GetSrcObject(), plug);  // Still connected, but no longer the input.
     EXPECT_EQ(other->GetInputObject(), nullptr);
 }
 
@@ -314,6 +314,7 @@ TEST(CharacterManagers, ManagersWithLinkedObjectsCanBeDestroyedInAnyOrder)
         KZemCharacter* character = KZemCharacter::Create(managers[1], "hero");
         character->SetCharacterLink(eCharacterHips, LinkTo(node), true);
         character->GetControlSet().SetEffector(eHipsEffector, {node});
+        // Each manager also has a pose. The pose whose manager is destroyed first has a node and a clone.
         KZemCharacterPose* poses[2];
         for (int i = 0; i < 2; ++i) poses[i] = KZemCharacterPose::Create(managers[i], "pose");
         KZemNode* posed = KZemNode::Create(poses[first]->GetRootNode(), "hips");
@@ -416,6 +417,7 @@ TEST_F(CharacterTest, NodesAndCharactersStoreSameAssignmentsAfterRandomChanges)
         KZemNode* node = random() % 6 ? any(nodes) : nullptr;
         const ECharacterNodeId slot = any(slots);
         KZemProperty property = one->GetCharacterLinkPtr(slot)->LinkProperty;
+        // The first seven actions are more frequent than the others.
         const unsigned action = random() % 29;
         // clang-format off
         switch (action < 15 ? action : action % 7) {

@@ -60,6 +60,7 @@ protected:
 
 TEST_F(Cluster, SetControlPointIWCountResizesIndicesAndWeights)
 {
+    // `Points` contains the index and the weight of each control point.
     cluster->SetControlPointIWCount(0);
     EXPECT_EQ(cluster->GetControlPointIndices(), nullptr);
     cluster->AddControlPointIndex(5, 0.5);
@@ -87,14 +88,14 @@ TEST_F(Cluster, MatricesWithShearAreStoredExactly)
     for (int bone = 0; bone < 20; ++bone) {
         global *= KZemXMatrix(vector(-9, 9), vector(-180, 180), vector(0.5, 2));
         const auto& matrix = kMatrices[bone % 4];
-        // The setter ignores the fourth column, and the getter overwrites it.
+        // The getter always returns (0, 0, 0, 1) as the fourth column, whatever `given` and `result` contain.
         KZemXMatrix given = global;
         KZemXMatrix result;
         static_cast<double*>(given)[3] = static_cast<double*>(result)[15] = 7;
         (cluster->*matrix.set)(given);
         (cluster->*matrix.get)(result);
         EXPECT_EQ(std::memcmp(&result, &global, sizeof global), 0) << bone;
-        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);  // Bone 3 is the first to set it.
+        EXPECT_EQ(cluster->IsTransformParentSet(), bone >= 3);  // The parent matrix is first set for bone 3.
     }
 }
 

@@ -54,7 +54,8 @@ TYPED_TEST(WeightedConstraint, ReturnsSourcesInOrderWithTheirLatestWeights)
     constraint.AddConstraintSource(this->arm, 170);  // Replaces the weight of the arm.
     EXPECT_EQ(constraint.GetSourceWeight(this->arm), 170);
     EXPECT_EQ(constraint.GetSourceWeight(this->leg), -5);
-    EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);  // Not a source.
+    // Objects that have never been sources have the default weight.
+    EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);
     EXPECT_EQ(constraint.GetSourceWeight(nullptr), 100);
     // Each constraint has its own properties for the weights.
     EXPECT_TRUE(constraint.FindProperty("Arm.Weight").GetFlag(ZemPropertyFlags::eFlagAnimatable));
@@ -97,7 +98,7 @@ TYPED_TEST(WeightedConstraint, DeepCloneHasValuesButNoConnectedObjects)
     EXPECT_EQ(clone->GetSourceWeight(this->arm), 100);
 }
 
-TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
+TEST_F(Constraint, ConstraintTypesAreFoundByNameAndDeepClonesKeepTypeAndError)
 {
     // The names of the constraint types in files, in the order of `EConstraintType`, starting with 1.
     const char* const names[] = {"Position From Positions",
@@ -106,7 +107,7 @@ TEST_F(Constraint, FindZemFileClassFindsConstraintsByTypeName)
                                  "Parent-Child",
                                  "Single Chain IK",
                                  "Aim",
-                                 nullptr,  // `eCharacter`
+                                 nullptr,  // `eCharacter` has its own tests.
                                  "Custom"};
     int type = 0;
     for (const char* name : names) {
@@ -198,6 +199,7 @@ TEST_F(Constraint, ReconnectedSourceHasItsPreviousWeightAndCurve)
     position->AddConstraintSource(leg, 20);
     EXPECT_EQ(KZemGet<double>(getWeight()), 20);
     EXPECT_EQ(countKeys(), 0);
+    // Destroying a connected source also destroys its weight.
     leg->Destroy();
     EXPECT_FALSE(getWeight().IsValid());
 }
@@ -219,10 +221,10 @@ TEST_F(Constraint, ObjectAtAddressOfDestroyedSourceHasDefaultWeight)
     EXPECT_FALSE(position->FindProperty("former.Weight").IsValid());
 }
 
-TEST_F(Constraint, NamesOfDestroyedFormerSourcesAreRemoved)
+TEST_F(Constraint, NamesOfDisconnectedSourcesAreRemovedAfterTheirDestruction)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
-    // The constraint keeps the names and weights of disconnected sources until these are destroyed.
+    // The constraint keeps the name and the weight of a disconnected source, in case it is connected again.
     std::vector<KZemNode*> nodes;
     for (int i = 0; i < 200; ++i) {
         nodes.push_back(KZemNode::Create(scene, ("former " + std::to_string(i)).c_str()));
@@ -233,7 +235,8 @@ TEST_F(Constraint, NamesOfDestroyedFormerSourcesAreRemoved)
         EXPECT_EQ(position->GetSourceWeight(node), 40);
         node->Destroy();
     }
-    // Removing other sources also cleans up after the destroyed ones.
+    // The constraint doesn't notice the destruction. It removes the names of destroyed sources later, while
+    // other sources are being disconnected.
     for (int i = 0; i < 200; ++i) {
         position->AddConstraintSource(arm, 40);
         position->RemoveConstraintSource(arm);
@@ -310,7 +313,7 @@ TEST_F(Constraint, SourcesWhoseNamesDifferOnlyInCaseHaveSeparateWeightCurves)
         EXPECT_TRUE(position->FindProperty(name).IsValid()) << name;
 }
 
-TEST_F(Constraint, NameSourcesAnewAssignsWeightsWithNumberedNamesToTheirSources)
+TEST_F(Constraint, NameSourcesAnewFindsWeightsOfSourcesWhoseNamesDifferOnlyInCase)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     leg->SetName("arm");
@@ -396,7 +399,7 @@ TEST_F(Constraint, RenamedSourceKeepsWeightAndOffsets)
     }
 }
 
-TEST_F(Constraint, AddConstraintSourceResetsOffsetsAndOtherObjectsHaveNone)
+TEST_F(Constraint, OffsetsAreResetWhenSourceIsAddedAgainAndIgnoredForOtherNodes)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     parent->AddConstraintSource(arm, 50);
@@ -427,7 +430,7 @@ TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndCloneOfAimConstraintKeepsSettin
     EXPECT_EQ(KZemConstraintAim::Create(scene, "")->GetWorldUpType(), 0);
 }
 
-TEST_F(Constraint, SingleChainIKDistinguishesJointsPoleVectorObjectsAndEffector)
+TEST_F(Constraint, SingleChainIKStoresJointsPoleVectorObjectsAndEffectorSeparately)
 {
     auto* chain = KZemConstraintSingleChainIK::Create(scene, "");
     chain->SetFirstJointObject(leg);

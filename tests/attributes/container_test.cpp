@@ -44,9 +44,9 @@ TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFil
 {
     // A template that extends two others.
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
-    // `list` contains the names in `ExtendTemplates` after the file was read. Before, there is only "old",
-    // which remains if the file is invalid. If several "template" elements extend others, only the last one
-    // counts.
+    // `list` contains the names in `ExtendTemplates` after reading the file. "old" was there before, and
+    // remains if the file is invalid. If several "template" elements extend others, only the last of these
+    // elements counts.
     const struct {
         std::string text;
         const char* list;

@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 using GenericObjects = ManagerFixture;
 
-TEST_F(GenericObjects, OnlyEnvironmentsCopyCustomPropertiesToDeepClones)
+TEST_F(GenericObjects, DeepCloneHasCustomPropertyOfEnvironmentButNotOfExposureControlOrGenericNode)
 {
     const struct {
         KZemObject* object;
@@ -24,6 +24,7 @@ TEST_F(GenericObjects, OnlyEnvironmentsCopyCustomPropertiesToDeepClones)
         const KZemObject* deep = c.object->Clone(nullptr, KZemObject::eDeepClone);
         const KZemObject* reference = c.object->Clone(nullptr, KZemObject::eReferenceClone);
         EXPECT_EQ(KZemGet<bool>(deep->FindProperty("ProvidesLighting")), c.isCopied) << deep->GetName();
+        // Reference clones read the property from the original.
         EXPECT_TRUE(KZemGet<bool>(reference->FindProperty("ProvidesLighting"))) << deep->GetName();
         EXPECT_EQ(c.object->Clone(nullptr, KZemObject::eNoClone), nullptr);
     }

@@ -30,7 +30,7 @@ TEST_F(Light, DefaultColorIsWhiteAndAnimatable)
         EXPECT_EQ(each->Color, each->mColor);
         EXPECT_TRUE(each->mColor.GetFlag(ZemPropertyFlags::eFlagAnimatable));
     }
-    // Other node attributes are gray.
+    // A plain node attribute is gray.
     EXPECT_EQ(KZemNodeAttribute::Create(manager, "plain")->GetColor(), KZemColor(0.8, 0.8, 0.8, 1));
 }
 

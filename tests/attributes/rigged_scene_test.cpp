@@ -144,8 +144,8 @@ bool IsClosed(const std::set<const KZemObject*>& objects)
 
 TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
 {
-    // Each round creates and clones a rig, and destroys some of its parts in random order. Then the scene
-    // destroys the remaining parts.
+    // Each round creates a rig and a clone of it, and destroys some of their parts in random order. Then the
+    // scene destroys the remaining parts.
     const size_t before = GetLiving().size();
     std::mt19937 random(7);
     for (int round = 0; round < 60; ++round) {
@@ -155,7 +155,7 @@ TEST_F(RiggedScene, DestroyingPartsInAnyOrderLeavesNoDanglingReferences)
         const auto type = round % 2 ? KZemObject::eReferenceClone : KZemObject::eDeepClone;
         ASSERT_TRUE(KCloneZemObject(BuildRig(), scene, KZemCloneManager::eConnectToClones, 0, type,
                                     KZemCriteria(), 20));
-        ASSERT_EQ(CountLiving<KZemCluster>(), 6);
+        ASSERT_EQ(CountLiving<KZemCluster>(), 6);  // Three of the rig, and three of the clone.
 
         std::vector<KZemObject*> parts;
         for (int i = 0; i < scene->GetSrcObjectCount(); ++i) {

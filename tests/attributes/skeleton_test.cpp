@@ -66,10 +66,10 @@ TEST_F(Skeleton, LengthCanBeSetForLimbsAndColorForLimbsAndLimbNodes)
     }
 }
 
-TEST_F(Skeleton, ClonesCopyValuesAndWhetherTheyWereSet)
+TEST_F(Skeleton, ClonesKeepValuesAndRememberWhichWereSet)
 {
     skeleton->SetSkeletonType(KZemSkeleton::eLimb);
-    skeleton->LimbLength.Set(5);  // Only `SetLimbLength` makes `GetLimbLengthIsSet` return true.
+    skeleton->LimbLength.Set(5);  // `GetLimbLengthIsSet` still returns false.
     skeleton->SetLimbNodeColor(kBlue);
     SkeletonAccess::Assign(*skeleton, *skeleton);  // Changes nothing.
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {

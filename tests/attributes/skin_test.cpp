@@ -157,6 +157,7 @@ TEST_F(Skin, SkinClonedWithItsBonesIsLinkedOnlyToNewBones)
 TEST_F(Skin, ClonedSkinKeepsClusterOrderIfOnlyOneClusterIsInCloneSet)
 {
     const Rig rig(document);
+    // Put a deformer that can't be cloned before the skin.
     rig.geometry->DisconnectSrcObject(rig.skin);
     rig.geometry->AddDeformer(KZemDeformer::Create(manager, "can't be cloned"));
     rig.geometry->AddDeformer(rig.skin);

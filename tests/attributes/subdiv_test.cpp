@@ -33,7 +33,8 @@ TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
     EXPECT_EQ(subdiv->GetCurrentLevel(), 1);  // The last level that was set.
     EXPECT_EQ(subdiv->GetMesh(0), nullptr);   // Only `GetBaseMesh` returns the base mesh.
     EXPECT_EQ(subdiv->GetFinestMesh(), finest);
-    // `GetCurrentMesh` ignores the current level. It returns the base mesh until `SetFinestMesh` is called.
+    // `GetCurrentMesh` ignores the current level. It returns the base mesh, or the finest mesh after a call
+    // of `SetFinestMesh`.
     EXPECT_EQ(subdiv->GetCurrentMesh(), base);
     subdiv->SetFinestMesh(finest);
     EXPECT_EQ(subdiv->GetCurrentMesh(), finest);

@@ -201,7 +201,7 @@ TEST_F(Boundary, IsValidRequiresClosedLoopOfTwoDimensionalCurves)
     EXPECT_FALSE(spatial->IsValid(false));
 }
 
-TEST_F(TrimNurbsSurface, AddBoundaryAddsToCurrentRegion)
+TEST_F(TrimNurbsSurface, AddBoundaryAddsToLastRegion)
 {
     AddRegions({2, 3});  // Two regions, with 2 and 3 boundaries.
     EXPECT_FALSE(trim->AddBoundary(nullptr));
@@ -321,6 +321,7 @@ TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
 
 TEST_F(TrimNurbsSurface, ControlPointsAndShapesBelongToTheNurbsSurface)
 {
+    // Without a NURBS surface, there are no control points, and `AddShape` fails.
     KZemShape* shape = KZemShape::Create(manager, "");
     EXPECT_EQ(trim->GetControlPointsCount(), 0);
     EXPECT_EQ(trim->GetLastErrorID(), KZemGeometry::eNoError);

@@ -141,7 +141,7 @@ TEST(Array, FindFunctionsCompareItemsWithEqualityOperator)
     EXPECT_EQ(numbers.Find(-0.0), 1);
 }
 
-TEST(Array, RemovesFirstEqualItemsAndAppendsItemsOfOtherArrays)
+TEST(Array, SingleItemsAndWholeArraysCanBeAddedAndRemoved)
 {
     KArrayTemplate<int> array = Make({3, 1, 3, 3});
     EXPECT_TRUE(array.RemoveIt(3));  // Removes only the first equal item.
@@ -175,6 +175,7 @@ TEST(Array, OwnsCopiesOfAddedStrings)
     copy.AddArray(copy);
     EXPECT_EQ(copy.GetCount(), 6);
     EXPECT_STREQ(copy.RemoveAt(3), array[0]);
+    // `SetCount`, `Resize`, `Reserve` and `Empty` destroy the strings that they remove. New items are empty.
     copy.SetAt(0, "c");
     copy.SetCount(1);
     copy.Resize(4);
@@ -198,7 +199,7 @@ TEST(Array, KDeleteArrayElementsDeletesObjectsAndClearsArray)
     array.Add(nullptr);
     array.Add(new std::shared_ptr<int>(counter));
     KDeleteArrayElements(array);
-    EXPECT_EQ(counter.use_count(), 1);
+    EXPECT_EQ(counter.use_count(), 1);  // Only `counter` itself.
     EXPECT_EQ(array.GetArray(), nullptr);
 }
 
