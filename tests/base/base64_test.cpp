@@ -29,13 +29,16 @@ TEST(Base64, EncodesAndDecodesBytes)
 
 TEST(Base64, DecodeStopsAtPaddingAndRejectsInvalidStrings)
 {
-    // `size` is the number of decoded bytes, or -1 if `Decode` rejects the string. `Decode` ignores
-    // everything after the padding, which consists of `=` characters. The length of the string must be a
-    // multiple of 4. "Z===" is valid, but its 6 bits aren't enough for a byte.
+    // `size` is the number of decoded bytes, or -1 if `Decode` rejects the string.
     const struct {
         const char* text;
         int size;
-    } cases[] = {{"Zg==Zm9v", 1}, {"Zg", -1}, {"Zm9v\n", -1}, {"Zm 9", -1}, {"Zm9\xff", -1}, {"Z===", 0}};
+    } cases[] = {{"Zg==Zm9v", 1},  // Everything after the first `=` is ignored.
+                 {"Zg", -1},       // The length must be a multiple of 4.
+                 {"Zm9v\n", -1},   // 5 characters.
+                 {"Zm 9", -1},     // Spaces aren't allowed.
+                 {"Zm9\xff", -1},  // Not a character of Base64.
+                 {"Z===", 0}};     // One character has only 6 bits, which aren't enough for a byte.
     for (const auto& c : cases) {
         char bytes[8];
         EXPECT_EQ(KZemBase64Decoder::Decode(c.text, bytes, sizeof bytes), c.size) << c.text;
@@ -44,6 +47,7 @@ TEST(Base64, DecodeStopsAtPaddingAndRejectsInvalidStrings)
 
 TEST(Base64, WritesNothingIfBufferIsTooSmallOrDataIsNull)
 {
+    // The last argument is the size of the buffer. "f" needs 4 characters, and "Zm9v" needs 3 bytes.
     char buffer[4] = "old";
     EXPECT_EQ(KZemBase64Encoder::Encode("f", 1, buffer, 3), -1);
     EXPECT_EQ(KZemBase64Encoder::Encode(nullptr, 1, buffer, 4), -1);

@@ -90,8 +90,7 @@ TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
 
 TEST(BitSet, NearbyBitsShareASegmentAndDistantBitsDoNot)
 {
-    // A set stores only the parts of its range that contain bits. These parts are called segments. So the
-    // large gap before bit 5000 needs no memory.
+    // A set stores its bits in segments. The gaps between the segments need no memory.
     const struct {
         std::vector<int> bits;
         const char* statistics;
@@ -161,8 +160,8 @@ TEST(BitSet, PrintsBitsInGroupsOf32)
     int start = 30;
     int end = 40;
     Make({31, 33, 5000}).ForEachBit_PrintBit(&part, &start, &end, nullptr);
-    // `ForEachBit_PrintBit` should print bits 30 to 40. These are in two groups of 32, so it prints bits 0 to
-    // 63.
+    // Bits 30 to 40 are requested. They are in two groups of 32, so all bits of these groups are printed:
+    // bits 0 to 63.
     EXPECT_EQ(std::string(part.Buffer()), std::string(31, '0') + "101" + std::string(30, '0'));
 }
 
@@ -192,6 +191,7 @@ TEST(BitSet, StoresThousandsOfBitsAndIgnoresNegativeIndices)
         set.SetBit(-1);
         EXPECT_EQ(set.GetBitCount(), c.count);
         EXPECT_TRUE(set.GetBit((c.count - 1) * c.step));
+        // Neither case sets the bit 500.
         EXPECT_FALSE(set.GetBit(c.count * c.step) || set.GetBit(500) || set.GetBit(-1));
     }
 }

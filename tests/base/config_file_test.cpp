@@ -136,6 +136,7 @@ TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
         const char* key;
         std::string after;
     } cases[] = {
+        // The whole line of the key is replaced, including its comment "; note".
         {"in place", "; top\n[B]\nk = 1\n\n\n[A]\nj = 0\nk = 1 ; note\nl = 2 ; two\n[C]\nk = 1\n", "k",
          "; top\n\n[B]\nk = 1\n\n[A]\nj = 0\nk = new\nl = 2 ; two\n\n[C]\nk = 1\n"},
         {"added", "[A]\nj = 0\n\n[B]\nk = 1\n", "k", "[A]\nj = 0\nk = new\n\n[B]\nk = 1\n"},
@@ -147,6 +148,7 @@ TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
         {"new section", "[AB]\nk = 1\nno entry [at] all\n", "k",
          "[AB]\nk = 1\nno entry [at] all\n\n[A]\nk = new\n"},
         {"empty file", "", "k", "[A]\nk = new\n"},
+        // The byte order mark at the start is removed.
         {"byte order mark", "\xEF\xBB\xBF[A]\nk = 1\n", "k", "[A]\nk = new\n"},
         {"NUL", std::string("[A]\n\0x = 1\nk = 1\n", 17), "k", std::string("[A]\n\0x = 1\nk = new\n", 19)},
         {"long lines", "[A]\nl = " + std::string(9000, 'y') + "\nk = 1\n", "k",
@@ -167,7 +169,7 @@ TEST_F(ConfigFile, GetOrSetWritesValueOnlyIfKeyIsMissing)
 {
     KConfigFile file = Open();
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "Test", "a list\nor not"));
-    // The fourth argument is a comment. Only its first line is written.
+    // The fourth argument is a comment. Only its first line is written. A new file ends with an empty line.
     EXPECT_EQ(Content(), "[Serial Ports]\nAvailablePorts = Test ; a list\n\n");
     EXPECT_TRUE(file.GetOrSet("Serial Ports", "AvailablePorts", "1,3"));
     EXPECT_STREQ(file.Get("Serial Ports", "AvailablePorts"), "Test");
@@ -178,8 +180,7 @@ TEST_F(ConfigFile, GetOrSetWritesValueOnlyIfKeyIsMissing)
 
 TEST_F(ConfigFile, SetWritesOnlyFirstLineOfValueAndRejectsInvalidNames)
 {
-    // The other lines of a value could add sections and keys to the file. So could names with special
-    // characters.
+    // Line breaks in a value could add sections and keys to the file. So could special characters in names.
     KConfigFile file = Open();
     EXPECT_TRUE(file.Set("A", "k", "one\r\n[B]\nk = two"));
     EXPECT_EQ(Content(), "[A]\nk = one\n\n");
@@ -219,7 +220,7 @@ TEST_F(ConfigFile, SetFailsIfPathIsFolderOrParentFolderIsMissing)
     EXPECT_FALSE(KConfigFile("x.txt", (mFolder / "missing").c_str()).Set("A", "k", "1"));
 }
 
-TEST_F(ConfigFile, AtSignInFileNameIsReplacedByComputerName)
+TEST_F(ConfigFile, AtSignBeforeFileNameIsReplacedByComputerNameAndDot)
 {
     char computer[256];
     ASSERT_TRUE(KLib_GetComputerName(computer, sizeof computer));
@@ -229,8 +230,8 @@ TEST_F(ConfigFile, AtSignInFileNameIsReplacedByComputerName)
 
 TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
 {
-    // This constructor has no parameter for a folder. `XDG_CONFIG_HOME` sets the user's configuration folder,
-    // in which the library has its own folder.
+    // Without a folder, `KConfigFile` stores the file in the library's own folder, which is in the user's
+    // configuration folder. `XDG_CONFIG_HOME` contains the path of the latter.
     const auto setInNewHome = [this] {
         setenv("XDG_CONFIG_HOME", (mFolder / "home").c_str(), 1);
         const bool isSet = KConfigFile("own.txt", false).Set("A", "k", "1");
@@ -241,8 +242,8 @@ TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
 
 TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
 {
-    // If the second argument is true, `KConfigFile` reads the file into memory, and then works with this
-    // copy. The destructor writes the copy to the file.
+    // If the second argument is true, `KConfigFile` reads the file into memory, and all functions use this
+    // copy. If `Set` has changed the copy, the destructor writes it to the file.
     const std::string before = "x = 0\n[b]\nk = 1 ; note\nK = shadowed\n\n[A]\nz = 26\n[B]\na==1\nk = 3\n";
     SetContent(before);
     {
@@ -258,7 +259,7 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
         const char* value = file.Get("A", "z");
         EXPECT_TRUE(file.Set("C", "new", value));
         EXPECT_TRUE(file.Set("B", "K", "longer than before"));
-        EXPECT_TRUE(file.Set("B", "k", file.Get("B", "k")));
+        EXPECT_TRUE(file.Set("B", "k", file.Get("B", "k")));  // Sets the value to itself.
         EXPECT_FALSE(file.Set("B]", "k", "x"));
         EXPECT_STREQ(value, "26") << "valid until it is set itself";
         EXPECT_EQ(Content(), before);

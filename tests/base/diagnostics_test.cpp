@@ -29,23 +29,23 @@ TEST(TimerTrace, RecordsEventsAndLinksEachToTheEventThatMarksItsEnd)
     EXPECT_EQ(Record(-1), -1);  // Recording is stopped.
     KTimerTrace_Start();
     const std::string text(60, 'x');
-    // `Record` returns the index of the new event. Its first argument is the index of an earlier event whose
-    // end the new event marks, or -1. Indices that don't exist yet are ignored. If the third argument is
+    // `Record` adds an event and returns its index. The first argument is the index of an earlier event whose
+    // end the new event marks, or -1. An index that doesn't exist yet counts as -1. If the third argument is
     // false, the event points to `text` instead of containing a copy.
     EXPECT_EQ(Record(-1, text.c_str(), false), 0);
     EXPECT_EQ(Record(0, text.c_str()), 1);
     EXPECT_EQ(Record(2), 2);
     EXPECT_EQ(Record(1'000'000'000), 3);
-    // `KTimerPrintf` also formats the text of the event. Its fourth argument corresponds to the first one of
-    // `Record`.
+    // `KTimerPrintf` also adds an event, and formats its text. The fourth argument corresponds to the first
+    // one of `Record`.
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "%s %d", "frame", 12), 4);
     // When the recording has stopped, `KTimerPrintf` returns the index of the last event.
     KTimerTrace_Stop();
     EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "lost"), 4);
     EXPECT_EQ(KTimerTrace_GetEventCount(), 5);
 
-    // `mLink` is the index of the event that marks the end of this event, or -1. Event 1 marks the end of
-    // event 0, so its own link is -2. Other negative links are stored unchanged.
+    // `mLink` is the index of the event that marks the end of this event. It is -2 if this event itself marks
+    // the end of another one, and otherwise -1. Other negative arguments, such as -5, are stored unchanged.
     const int links[] = {1, -2, -1, -1, -5};
     for (int i = 0; i < 5; ++i) EXPECT_EQ(KTimerTrace_GetEvent(i)->mLink, links[i]) << i;
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mText, text.c_str());
@@ -56,8 +56,8 @@ TEST(TimerTrace, RecordsEventsAndLinksEachToTheEventThatMarksItsEnd)
 
 TEST(TimerTrace, RecordingStopsAfter163840Events)
 {
-    // `Record` returns the index of the new event, or -1 if recording is stopped. Its argument is the index
-    // of an earlier event whose end the new event marks, or -1.
+    // `Record` adds an event. Its argument is the index of an earlier event whose end the new event marks, or
+    // -1.
     constexpr int kRoom = 163840;
     KTimerTrace_Start();
     std::vector<std::thread> threads;
@@ -68,7 +68,8 @@ TEST(TimerTrace, RecordingStopsAfter163840Events)
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
-    // The next event isn't recorded, and stops the recording.
+    // There is no space for another event. The first attempt stops the recording and returns the number of
+    // events. After that, `Record` returns -1.
     EXPECT_EQ(Record(0), kRoom);
     EXPECT_EQ(Record(0), -1);
     EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
@@ -76,13 +77,14 @@ TEST(TimerTrace, RecordingStopsAfter163840Events)
     EXPECT_EQ(KTimerTrace_GetEvent(0)->mLink, -1);
 }
 
-TEST(TimerTrace, GetIdReturnsSameIdForSameNameAndCreatesAtMost100Ids)
+TEST(TimerTrace, GetIdReturnsIdOfNameUntilThereAre100Ids)
 {
     const std::string longName(60, 'n');
     const int first = KTimerTrace_GetId(longName.c_str());
     EXPECT_EQ(KTimerTrace_GetId(longName.c_str()), first);
     EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));  // Names have at most 51 characters.
-    // When there are 100 ids, other names get the last id.
+    // As soon as there are 100 ids, every name gets the last one. This includes "id 0", which has an id of
+    // its own.
     for (int i = 0; i < 150; ++i) {
         const std::string name = "id " + std::to_string(i);
         EXPECT_EQ(KTimerTrace_GetId(name.c_str()), std::min(first + 1 + i, 99));

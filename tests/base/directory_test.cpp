@@ -35,7 +35,7 @@ std::vector<std::string> List(KDir& dir)
     return names;
 }
 
-TEST_F(Directory, KDirListsFolderOrMatchingEntries)
+TEST_F(Directory, KDirListsAllEntriesOfFolderOrThoseThatMatchPattern)
 {
     mFolder.Write("b.tar.gz", "");
     mFolder.Write("A", "");
@@ -133,7 +133,7 @@ TEST_F(Directory, DeletingRejectsEmptyPathAndCurrentFolder)
     EXPECT_TRUE(mFolder.Has("here/file"));
 }
 
-TEST_F(Directory, CreateMakesOneFolderAndKEnsureDirectoryExistanceAllParents)
+TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFoldersButKDirCreateDoesNot)
 {
     KDir dir;
     EXPECT_TRUE(dir.Create(In("a").c_str()));
@@ -142,8 +142,8 @@ TEST_F(Directory, CreateMakesOneFolderAndKEnsureDirectoryExistanceAllParents)
 
     const std::string here = fs::current_path().string();
     // `KEnsureDirectoryExistance` expects the path of a file, and creates the folders in this path, but not
-    // the file. `made` is the last of these folders. Paths with a drive are rejected. "file/z" can't be
-    // created, because "file" isn't a folder.
+    // the file. `made` is the last of these folders, or empty if the function should fail. It fails for paths
+    // with a drive, and for "file/z", because "file" isn't a folder.
     const struct {
         std::string path, made;
         bool isGood;
@@ -292,7 +292,7 @@ TEST_F(Directory, KZemFileReadsAndWritesFiles)
     KZemFile file;
     // The third argument is false, so the file is opened in binary mode, and the CR LF is kept.
     ASSERT_TRUE(file.Open(name.c_str(), KZemFile::eWrite, false));
-    file.Format("%s %.1f\r\n", "100%d", 2.5);
+    file.Format("%s %.1f\r\n", "100%d", 2.5);  // The "%d" is part of the text, not of the format.
     EXPECT_TRUE(file.Close());
     EXPECT_FALSE(file.IsOpened());
     EXPECT_EQ(mFolder.Read("f"), "100%d 2.5\r\n");

@@ -107,8 +107,8 @@ TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
 
 TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
 {
-    // `expected` contains the data that the file should contain before encryption. It starts at the position
-    // `kBase` of the file. `place` is the current position in `expected`.
+    // `expected` is the content of the file after its first `kBase` bytes, before encryption. `place` is the
+    // current position in `expected`.
     constexpr int kBase = 7;
     std::mt19937 random(11);
     const TemporaryFile temporary;
@@ -137,6 +137,7 @@ TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
                 expected.replace(place, length, data);
             }
         }
+        // Truncate the file when it becomes large.
         if (expected.size() > 200000) {
             file.SetPosition(kBase);
             ASSERT_EQ(file.Truncate(kBase + 1600), 0);
@@ -185,8 +186,8 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 
 TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 {
-    // The device is always full. `bottom` buffers the 40 bytes, so writing them fails only in `SetPosition`.
-    // The second `SetPosition` must not clear the error.
+    // Writing to this device always fails, as on a full disk. 40 bytes are only buffered at first, so the
+    // error occurs in `SetPosition`. The second `SetPosition` must not clear it.
     for (const size_t size : {40, 100000}) {
         KChainedFile bottom;
         if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
@@ -204,8 +205,8 @@ TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 
 TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
 {
-    // The first 4 bytes of the file aren't encrypted, so they are written directly to `bottom`. The device is
-    // always full.
+    // The first 4 bytes of the file aren't encrypted, so they are written directly to `bottom`. Writing to
+    // this device always fails, as on a full disk.
     KChainedFile bottom;
     if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
     bottom.Write("head", 4);  // Only buffered. Writing to the device fails later.

@@ -41,7 +41,7 @@ TEST(Error, UnknownIdsHaveEmptyMessages)
     EXPECT_STREQ(error.GetLastErrorString(), "");
     EXPECT_STREQ(error.GetErrorString(-1), "");
 
-    // Without a table of messages, all ids are unknown.
+    // Without a table of messages, all ids are unknown. The id is then 0 by default, not -1.
     KError bare;
     EXPECT_EQ(bare.GetLastErrorID(), 0);
     bare.SetLastErrorID(5);

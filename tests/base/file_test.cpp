@@ -66,7 +66,7 @@ TEST(File, ReadStringEndsLinesAtLfCrOrCrLf)
 
 TEST(File, ReadStringReadsMixedLineEndingsInLargeFiles)
 {
-    // Some line endings are split, because the stream loads only a part of the file at a time.
+    // The file is loaded in parts, and some line endings are at the boundary between two parts.
     std::mt19937 random(7);
     std::string content;
     while (content.size() < 300000) {

@@ -60,7 +60,7 @@ TEST(MemoryPool, AllocateReturnsBlockThatWasFreedLast)
         // After `Clear`, the pool is empty until `Init` is called.
         pool.Clear();
         EXPECT_EQ(pool.Allocate(), nullptr);
-        pool.Init(64, 0, 0, true);
+        pool.Init(64, 0, 0, true);  // This pool starts without blocks, but can grow.
         void* block = pool.Allocate();
         std::memset(block, 0, 64);
         pool.Free(block);
@@ -158,8 +158,8 @@ TEST(ReusePool, FreeReleasesMemoryIfPoolExceedsItsLimit)
 
 TEST(ReusePool, MallocSucceedsIfMaximumSizeOfKeptBlocksIsHuge)
 {
-    // The first argument is the size up to which the pool keeps freed blocks. Its table for so many sizes
-    // would be too large, so there is no table.
+    // The pool keeps freed blocks up to the size in the first argument, and needs a table with an entry for
+    // each size. There is no memory for such a large table, but `Malloc` must still succeed.
     KMemoryReusePool pool(size_t(1) << 63, 2, 0, 0);
     void* block = pool.Malloc(8);
     EXPECT_NE(block, nullptr);

@@ -75,7 +75,7 @@ TEST_F(MemoryHooks, AllocationFunctionsCallInstalledHooks)
                                                 "malloc 4", "free"}));
 }
 
-TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsHookForNull)
+TEST_F(MemoryHooks, OnlyZemSdkFreeDebugCallsFreeHookForNull)
 {
     // The hooks of this test add each call to `gCalls`.
     ZemSdkFree(nullptr);

@@ -80,9 +80,9 @@ TEST(Name, GetNameSpaceArrayThrowsIfMemoryRunsOut)
 
 TEST(NumberRenamingStrategy, AppendsNumbersOnlyToRepeatedNames)
 {
-    // The strategy remembers the names in the order of this table, but not the new names. So the first "a1"
-    // isn't changed, although the second "a" has also become "a1". `Rename` returns whether the name has
-    // changed.
+    // The names are passed to `Rename` in this order. It compares each name only with the original names of
+    // the earlier rows. So the first "a1" isn't changed, although the second "a" has become "a1". `Rename`
+    // returns whether it has changed the name.
     KNumberRenamingStrategy strategy;
     const struct {
         const char *name, *renamed;

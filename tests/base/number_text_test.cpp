@@ -9,7 +9,8 @@ using namespace zemsdk_vq_infra;
 
 TEST(NumberText, FormatFixedAndFormatGeneralMatchPrintf)
 {
-    // `fixed` is the expected result of `FormatFixed`. If it is null, the result of `snprintf` is expected.
+    // `fixed` is the expected result of `FormatFixed`. It is null for 1e300, whose 301 digits come from
+    // `snprintf`.
     const struct {
         double value;
         int decimals;
@@ -54,10 +55,10 @@ TEST(NumberText, FormatFixedRoundsLikePrintf)
     }
 }
 
-TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
+TEST(NumberText, FormatDigitsAddsDecimalsIfSignificantDigitsAreMissing)
 {
-    // The result has at least 6 decimals. If it has fewer than `digits` significant digits, more decimals are
-    // added, but no zeros at the end.
+    // The result has 6 decimals. If it then has fewer than `digits` significant digits, more decimals are
+    // added, up to 18, but no zeros at the end.
     const struct {
         double value;
         int digits;
@@ -78,7 +79,7 @@ TEST(NumberText, FormatDigitsAddsDecimalsToSmallNumbers)
     for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
 }
 
-TEST(NumberText, ParseDoubleSetsEndOfNumberAndParseInt64LimitsLargeNumbers)
+TEST(NumberText, ParseDoubleFindsEndOfNumberAndParseInt64ClampsLargeNumbers)
 {
     // `end` receives the address of the first character after the number. If there is no number, this is the
     // start of the text.

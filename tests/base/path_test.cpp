@@ -166,7 +166,7 @@ TEST(Path, ExtractFunctionsReturnPartsOfPath)
         {"\\\\srv\\share\\dir\\f", "\\\\srv\\share\\dir", "f", "f", "", "\\\\SRV\\SHARE", false},
         {"\\\\srv\\share", "\\\\srv", "share", "share", "", "\\\\SRV\\SHARE", false},
         {"\\\\srv", "\\", "srv", "srv", "", "", false},
-        {"\\x", "", "x", "x", "", "", true},
+        {"\\x", "", "x", "x", "", "", true},  // A path with a single `\` at its start counts as relative.
         {"/d/e\\f.a", "/d/e", "f.a", "f", "a", "", false},
         {"/x", "/", "x", "x", "", "", false},
         {"/a 12:30/x", "/a 12:30", "x", "x", "", "", false},
@@ -258,7 +258,7 @@ TEST(Path, KTranslateSubPathReturnsNewPathOfFileMovedWithReferenceFile)
     } cases[] = {
         {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
         {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
-        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // The new path has no file name.
+        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // `after` has no file name, so `out` is `path`.
         {"a/c.txt", "", "x/y", "before", false},         // An empty path leaves `out` unchanged.
     };
     for (const auto& c : cases) {

@@ -84,7 +84,7 @@ TEST(Map, EmptyMapFindsAndRemovesNothing)
 
 TEST(Map, InsertKeepsExistingValueOfKey)
 {
-    // `Insert` returns the record of the key in `mFirst`, and whether this record is new in `mSecond`.
+    // `Insert` returns a pair: the record of the key, and whether this record is new.
     KMap<KString, KString, KZemMapKStringCompare> map;
     EXPECT_TRUE(map.Insert("b", "first").mSecond);
     const auto again = map.Insert("b", "second");
@@ -125,7 +125,7 @@ TEST(Set2, EqualityIgnoresOrderOfInsertion)
     EXPECT_TRUE(a != b);
 }
 
-TEST(RedBlackTree, FailedAssignmentEmptiesMapAndFailedInsertionKeepsIt)
+TEST(RedBlackTree, AssignmentEmptiesTargetAndInsertKeepsMapIfMemoryRunsOut)
 {
     static int left;
     KMap<int, KString> map;

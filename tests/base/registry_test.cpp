@@ -56,6 +56,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     EXPECT_TRUE(mRegistry.ReadKeyNames(names));
     ASSERT_EQ(names.GetCount(), 1);
     EXPECT_STREQ(names.GetStringAt(0), "Window");
+    // `ReadValueNames` adds no names, but returns true because the list isn't empty.
     EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list holds something already";
 }
 

@@ -63,9 +63,9 @@ TEST_F(SchedulerTest, DueTimesOfRepeatedTaskDoNotDrift)
 
 TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
 {
-    // The task runs `occurrences` times in each period of `seconds`. If `count` isn't 0, the task stops after
-    // `count` runs. Without a valid period, the task runs only once. `runs` is the number of runs in 10
-    // seconds.
+    // The task runs `occurrences` times in each period of `seconds`. It ends after `count` runs, unless
+    // `count` is 0. If `occurrences` or `seconds` is invalid, the task runs only once. `runs` is the number
+    // of runs in 10 seconds.
     const struct {
         int64_t occurrences;
         int64_t seconds;
@@ -94,8 +94,8 @@ TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
 
 TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
 {
-    // The tasks are added in a different order. `Tick` sets the clock, and `TakeAll` returns the tasks that
-    // are due.
+    // The tasks are due at 0 to 199 microseconds, but are added in a different order. `Tick` sets the clock,
+    // and `TakeAll` returns the tasks that are due.
     constexpr int kTasks = 200;
     mExecutor.workerCount = 1;
     std::vector<KMpTask> tasks(kTasks);
@@ -138,8 +138,8 @@ TEST_F(SchedulerTest, TaskIsNotQueuedAgainUntilItsRunHasEnded)
 
 TEST_F(SchedulerTest, RemoveAlsoRemovesTasksThatAreNotYetDue)
 {
-    // `remove` waits for the next call of the scheduler. So each call needs its own thread, and `Tick` calls
-    // the scheduler.
+    // `remove` waits until the scheduler is called. So each `remove` runs in its own thread, while `Tick`
+    // calls the scheduler.
     constexpr int kTasks = 20;
     std::vector<KMpTask> tasks(kTasks);
     for (int i = 0; i < kTasks; ++i) mScheduler.add(&tasks[i], static_cast<uint64_t>(1000 + i), 1, 1, 0);

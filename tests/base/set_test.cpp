@@ -26,8 +26,8 @@ std::vector<std::pair<size_t, size_t>> Entries(const KSet& set)
 
 TEST(Set, MatchesStdMultimapForRandomOperations)
 {
-    // A key can have several entries. `Get` returns the reference of one of them, and `Remove` must remove
-    // the same entry.
+    // A `KSet` maps keys to references, which are numbers. A key can have several entries. `Get` returns the
+    // reference of one of them, and `Remove` must remove the same entry.
     std::mt19937 random(7);
     KSet set(3);
     std::multimap<size_t, size_t> expected;
@@ -155,8 +155,8 @@ TEST(CharPtrSet, StoresSortedCopiesOfKeys)
     key[0] = '?';
     int index = 0;
     EXPECT_EQ(set.Get("m", &index), size_t('m'));
-    EXPECT_EQ(index, 4);  // After "a", "b", "c" and "g".
-    set[index] = 0;
+    EXPECT_EQ(index, 4);            // After "a", "b", "c" and "g".
+    set[index] = 0;                 // Changes the reference of "m".
     EXPECT_FALSE(set.Remove("m"));  // `Remove` ignores entries with the reference 0.
     set.RemoveFromIndex(index);
     EXPECT_TRUE(set.Remove("x"));

@@ -34,7 +34,7 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     EXPECT_EQ(folder.Read(file),
               "[Serial Ports]\nAvailablePorts = Test ; Available option \"Test\" or list (ex: 1,3,4)\n\n");
     folder.Write(file, "[Serial Ports]\nAvailablePorts = 14, 3,,x,1\n");
-    // -1 is the result for an invalid index, and 0 that for the invalid entry "x".
+    // The ports are sorted. The invalid entry "x" counts as port 0. -1 is the result for an invalid index.
     EXPECT_EXIT(readPorts({-1, 0, 1, 3, 14, -1}), testing::ExitedWithCode(0), "");
     KLib_SetConfigDirectory(nullptr);
 }
@@ -75,8 +75,8 @@ TEST(Application, GettersReturnPathsAndFlagsThatHostHasSet)
     KLib_SetProjectFilePath(("/a/../" + longPath).c_str());
     EXPECT_STREQ(KLib_GetProjectFilePath(), longPath.c_str());
 
-    // `KLib_GetApplicationClearModel` returns whether the host is about to discard its scene. It does so if
-    // it creates a new one.
+    // `KLib_GetApplicationClearModel` returns whether the host is about to discard its scene. This is the
+    // case if the host creates a new scene.
     KLib_SetApplicationNew(true);
     EXPECT_TRUE(KLib_GetApplicationClearModel());
     KLib_SetApplicationNew(false);
@@ -87,8 +87,9 @@ TEST(Application, GettersReturnPathsAndFlagsThatHostHasSet)
 
 TEST(Application, ConfigDirectoryIsAvailableInExitHandlers)
 {
-    // Start a new process, in which the exit handler is registered before the folder is first used. Such a
-    // handler runs after the destructors of static objects that were created on first use.
+    // The exit handler is registered before the folder is first used. So static objects that are created on
+    // first use are destroyed before the handler runs. The folder must still be available then. The test runs
+    // in a new process, in which nothing has used the folder yet.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto askAtExit = [] {
         // The handler ends the process with 0 if it still gets the folder.

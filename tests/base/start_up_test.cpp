@@ -59,10 +59,10 @@ protected:
 
 TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
 {
-    // `cached` is the timer rate that the registry contains, in counts per second. It is used if it differs
-    // by at most 5% from `megahertz`, the clock rate of the processor. Otherwise, `setting` determines the
-    // rate. This is the value of the variable `K_SPEED_OVERRIDE`. By default, the timer counts nanoseconds.
-    // `multiplier` / `divisor` converts the counts of the timer to microseconds.
+    // The timer rate is the number of counts per second. `cached` is the rate that the registry contains. It
+    // is used if it differs by at most 5% from `megahertz`, the clock rate of the processor. Otherwise, the
+    // environment variable `K_SPEED_OVERRIDE` determines the rate, and `setting` is its value. By default,
+    // the timer counts nanoseconds. `multiplier` / `divisor` converts counts to microseconds.
     const struct {
         uint64_t cached;
         uint32_t megahertz;
@@ -109,8 +109,8 @@ TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
 
 TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 {
-    // The timer counts nanoseconds. The clock multiplies them by `clockMultiplier`, and divides the product
-    // by `clockDivisor`. The result is in microseconds, but the product exceeds 64 bits.
+    // The timer counts nanoseconds. To convert them to microseconds, the clock multiplies them by
+    // `clockMultiplier`, and divides the product by `clockDivisor`. This product exceeds 64 bits.
     kMpInfo.clockMultiplier = 1'000'000'000'000'000;
     kMpInfo.clockDivisor = 1'000'000'000'000'000'000;
     const int64_t before = platform::ReadCounter() / 1000;

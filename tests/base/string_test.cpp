@@ -68,7 +68,7 @@ TEST(String, ConstructorWithLengthKeepsNulBytes)
     EXPECT_EQ(Bytes(counted.GetToken(0, "a")), "bc");
 
     KString nul("abc");
-    nul = '\0';
+    nul = '\0';  // The string now contains a NUL byte, so it isn't empty.
     EXPECT_EQ(nul.GetLen(), 1u);
     EXPECT_FALSE(nul == "");
 }

@@ -89,6 +89,7 @@ TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
     EXPECT_EQ(values[0], -INFINITY);
 
     mText.NextLine();
+    // "x" isn't a number, so `GetVector` fails. The next call can read the line again.
     EXPECT_FALSE(mText.GetVector(values));
     EXPECT_STREQ(mText, "1 2 x") << "a failed read leaves the cursor";
 
@@ -109,7 +110,8 @@ TEST_F(TextFile, GetStringStopsAtStringDelimiters)
     char ch = 0;
     EXPECT_TRUE(mText.GetChar(&ch));
     EXPECT_EQ(ch, ',');
-    // The cursor is now at the space before "three", so the first string is empty.
+    // The cursor is now at the space before "three", so the first string is empty. `GetString` then skips the
+    // space.
     mText.SetStringDel(" ");
     char buffer[4];
     EXPECT_TRUE(mText.GetString(buffer, 3));
@@ -119,7 +121,7 @@ TEST_F(TextFile, GetStringStopsAtStringDelimiters)
     EXPECT_STREQ(mText, "ee");
 }
 
-TEST_F(TextFile, HandleFindsAndCountsKeywords)
+TEST_F(TextFile, CheckFindsKeywordsAndHandleAlsoCountsThem)
 {
     // Each keyword has a counter, which starts with a wrong value here.
     KToken tokens[] = {{"begin", 5}, {"end", 5}, {"", 0}};
