@@ -7,9 +7,9 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
+TEST(ThreadObject, IsReturnedByMpSelfInItsThreadAndDetachedFromItByKill)
 {
-    // In a thread that a `KMpThread` has started, `kMpSelf` always returns this `KMpThread`.
+    // The new thread calls `kMpSelf` twice. Both calls must return `thread`, the object that started it.
     KMpThread* found[2] = {};
     KMpThread thread(
         [](void* argument) {
@@ -25,15 +25,15 @@ TEST(ThreadObject, IsReturnedByMpSelfAndDetachedByKill)
     // The thread has already ended, so `kill` only detaches the object from it.
     EXPECT_TRUE(thread.kill());
     EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
-    // A detached object has no thread to end or to resume.
+    // Without a thread, there is nothing to end or to resume.
     EXPECT_FALSE(thread.kill());
     EXPECT_FALSE(thread.resume());
 }
 
 TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
 {
-    // `KMpThread()` creates an object for the calling thread. Here, another thread deletes this object, and
-    // the running thread then creates a new one.
+    // `KMpThread()` creates an object for the calling thread. The test deletes this object while the thread
+    // is waiting. The thread then creates a second object, and `kMpSelf` must return that one.
     std::promise<KMpThread*> made;
     std::promise<void> deleted;
     std::thread thread([&] {
@@ -61,7 +61,7 @@ TEST(ThreadObject, CanBeDeletedWhileItsThreadIsRunning)
             auto& own = *static_cast<Work*>(argument);
             own.release.get_future().wait();
             KMpThread next;
-            // Null means that `kMpSelf` returns the new object, not the deleted one.
+            // Send null if `kMpSelf` returns the new object, as it should.
             own.self.set_value(kMpSelf() == &next ? nullptr : kMpSelf());
         },
         &work, false);
@@ -99,7 +99,7 @@ TEST(ThreadObject, IsAttachedToThreadBeforeRoutineStarts)
 TEST(ThreadObject, MpSelfCreatesObjectThatOutlivesItsThread)
 {
     // No `KMpThread` has started this thread, so `kMpSelf` creates an object for it. This object is never
-    // deleted.
+    // deleted, so it can still be used after the thread has ended.
     KMpThread* object = nullptr;
     std::thread([&] { object = kMpSelf(); }).join();
     EXPECT_TRUE(object->join());

@@ -29,9 +29,9 @@ constexpr int64_t kFrame30 = 1539538600;
 
 TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 {
-    // `SetTime` calculates a time from the parts of a time code, and `GetTime` returns these parts again.
-    // `rates` contains the frames per second of each `KTime::ETimeMode`. Modes start at 1. Mode 14 has a
-    // custom rate, here 24 fps.
+    // `SetTime` calculates a time from the parts of a time code. `Split` calls `GetTime`, which must return
+    // the same parts. `rates[mode]` is the number of frames in a second of the time code. Modes start at 1.
+    // Mode 14 has a custom rate, here 24 fps.
     const int rates[] = {0, 120, 100, 60, 50, 48, 30, 30, 30, 30, 25, 24, 1000, 24, 24};
     for (int mode = 1; mode <= 14; ++mode) {
         const bool isDrop = mode == KTime::eRate30Drop || mode == KTime::eRateNtscDrop;
@@ -54,7 +54,9 @@ TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 
 TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
 {
-    // The parts are hour, minute, second, frame, field and hundredths of a frame.
+    // Drop-frame time code has no frames 0 and 1 at the start of a minute, except in the minutes 0, 10, 20
+    // and so on. `frame * 1800` is the time of frame 1800. `Split` returns the hour, minute, second, frame,
+    // field and hundredths of a frame.
     for (const int mode : {KTime::eRate30Drop, KTime::eRateNtscDrop}) {
         KTime frame;
         frame.SetTime(0, 0, 0, 1, 0, mode);
@@ -64,7 +66,7 @@ TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
         EXPECT_EQ(Split(frame * 17982, mode), (Parts{0, 10, 0, 0, 0, 0}));
         EXPECT_EQ(Split(frame * 107892, mode), (Parts{1, 0, 0, 0, 0, 0}));
 
-        // Frame 0 of minute 1 is skipped, and so means the same time as frame 2.
+        // Minute 1 has no frame 0. `SetTime` then uses frame 2, the first frame of the minute.
         KTime missing, next;
         missing.SetTime(0, 1, 0, 0, 0, mode);
         next.SetTime(0, 1, 0, 2, 0, mode);
@@ -74,20 +76,22 @@ TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
 
 TEST(TimeCode, GetTimeAndSetTimeConvertFractionsOfFramesAndNegativeTimes)
 {
-    // The parts are hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps. The time
-    // is one second and half a frame. The second half of a frame is field 1.
+    // `Split` returns the hour, minute, second, frame, field and hundredths of a frame. Mode 6 has 30 fps.
+    // The time is one second and half a frame. A frame has two fields, so field 1 starts in the middle of the
+    // frame.
     const KTime time(KTime::kSecondTicks + kFrame30 / 2);
     EXPECT_EQ(Split(time, 6), (Parts{0, 0, 1, 0, 1, 50}));
-    // In a negative time, only the hour is negative.
+    // In a negative time, only the hour is negative: -1 second is hour -1, minute 59 and second 59.
     EXPECT_EQ(Split(KTime(-KTime::kSecondTicks), 6), (Parts{-1, 59, 59, 0, 0, 0}));
-    // `Split` passes six variables with the value -99 to `GetTime`.
+    // There is no mode 15, so `GetTime` doesn't change its arguments. `Split` has set them to -99.
     EXPECT_EQ(Split(time, 15), Parts(6, -99)) << "an unknown mode writes nothing";
 
-    // At 23.976 fps, a frame has 1926347917.5 ticks. So 23 frames have 11.5 ticks more than 23 * 1926347917,
-    // rounded up to 12. A second of the time code has 24 frames.
+    // At 23.976 fps, a frame has 1926347917.5 ticks. So frame 23 starts 11.5 ticks after 23 * 1926347917.
+    // This is rounded up to 12.
     KTime slow;
     slow.SetTime(0, 0, 0, 23, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 23 * 1926347917LL + 12);
+    // A second of the time code has 24 frames, and so is slightly longer than a real second.
     slow.SetTime(0, 0, 1, 0, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 46232350020);
 
@@ -102,8 +106,8 @@ TEST(TimeCode, GetFramedTimeReturnsStartOfCurrentOrNearestFrame)
     // the start of the nearest frame.
     const int64_t far = int64_t(1) << 32;  // More frames than an `int` can hold.
     for (const int64_t frames : {int64_t(10), far}) {
-        // The time is `percent` of a frame after the start of a frame. If `rounded` is 1, the next frame is
-        // the nearest.
+        // The time is `percent` of a frame after the start of a frame. If `rounded` is 1, the start of the
+        // next frame is at least as near.
         for (const auto& [percent, rounded] : {std::pair(40, 0), std::pair(50, 1), std::pair(60, 1)}) {
             const KTime time(frames * kFrame30 + kFrame30 * percent / 100);
             EXPECT_EQ(time.GetFramedTime(false).Get(), frames * kFrame30);
@@ -118,9 +122,9 @@ TEST(TimeCode, GetTimeStringWritesTimeCodeDownToSelectedPart)
 {
     const KTime half(KTime::kSecondTicks + kFrame30 / 2);  // One second and half a frame.
     const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
-    // `info` selects how much is written: 1 is only the hours, and 4 everything down to the frames. 5 adds
-    // "*" to times between two frames, and 6 adds the hundredths of a frame. 0 and 7 are invalid, and write
-    // only the sign of a negative time.
+    // `info` selects how much is written: 1 only the hours, 3 everything down to the seconds, and 4
+    // everything down to the frames. 5 adds "*" to times between two frames, and 6 adds the hundredths of a
+    // frame. 0 and 7 are invalid, and write only the sign of a negative time.
     const struct {
         KTime time;
         int info;
@@ -132,7 +136,7 @@ TEST(TimeCode, GetTimeStringWritesTimeCodeDownToSelectedPart)
         {half, 5, "000:00:01.00*"},
         {half, 6, "000:00:01.00 (50)"},
         {KTime(KTime::kSecondTicks), 5, "000:00:01.00"},
-        {KTime(-KTime::kSecondTicks), 4, "-01:59:59.00"},  // Only the hour is negative.
+        {KTime(-KTime::kSecondTicks), 4, "-01:59:59.00"},  // Hour -1, minute 59, second 59.
         {KTime(-KTime::kSecondTicks), 7, "-"},
         {infinite, 5, "---:--:--.--"},
         {minusInfinite, 6, "- ---:--:--.-- (--)"},
@@ -168,7 +172,7 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
         {KTime(kFrame30 * 5 / 2), 5, "2*"},
         {KTime(-kFrame30 * 5 / 2), 5, "- 2*"},
         {KTime(kFrame30 * 5 / 2), 6, "2 (50)"},
-        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},  // -2.25 frames are -3 + 0.75 frames.
+        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},  // Frame -2.25 is 75 hundredths after frame -3.
         {infinite, 4, "---"},
         {infinite, 5, "  ---"},
         {minusInfinite, 6, "- --- (--)"},
@@ -179,8 +183,8 @@ TEST(TimeCode, GetTimeStringFormatsFrameCounts)
 
 TEST(TimeCode, SetTimeStringParsesTimeCodes)
 {
-    // A time code consists of hours, minutes, seconds and frames. The last numbers can be a fraction of a
-    // frame, such as ".5" or "(50)". Missing parts are 0.
+    // A time code contains hours, minutes, seconds and frames. A fraction of a frame can follow, such as ".5"
+    // or "(50)". Missing parts are 0. Hours and minutes can be omitted, so "5" means 5 seconds.
     const struct {
         const char* text;
         int hour, minute, second, frame, residual;  // `residual` is in hundredths of a frame.
@@ -193,7 +197,7 @@ TEST(TimeCode, SetTimeStringParsesTimeCodes)
         {".10", 0, 0, 0, 10, 0},
         {"1:02:03.04.5", 1, 2, 3, 4, 50},
         {"001:02:03.04 (50)", 1, 2, 3, 4, 50},
-        {"x", 0, 0, 0, 0, 0},
+        {"x", 0, 0, 0, 0, 0},  // Letters count as 0.
     };
     for (const auto& c : cases) {
         KTime expected;
@@ -207,8 +211,9 @@ TEST(TimeCode, SetTimeStringParsesTimeCodes)
 
 TEST(TimeCode, SetTimeStringParsesFrameCounts)
 {
-    // Hundredths in parentheses count forward from the previous frame, even in negative times: "- 60 (75)"
-    // means -61 + 0.75 frames. The same is true for decimals after "-0".
+    // Even in negative times, hundredths in parentheses count forward from the previous frame. So "- 60 (75)"
+    // means frame -60.25, which is 75 hundredths after frame -61. Decimals after "-0" are read in the same
+    // way: "-0.25" means frame -0.75.
     const struct {
         const char* text;
         double frames;
@@ -225,8 +230,8 @@ TEST(TimeCode, SetTimeStringParsesFrameCounts)
 
 TEST(TimeCode, SetTimeStringReadsTimeThatGetTimeStringHasWritten)
 {
-    // The times are multiples of a quarter of a frame. Each string contains the hundredths of a frame,
-    // because `info` is 6.
+    // The times are multiples of a quarter of a frame. With 6, `GetTimeString` also writes the hundredths of
+    // a frame. So the time that is read differs by one tick at most.
     for (const int protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
         for (const int64_t quarters : {0, 1, 2, 4, 30, 119, 7201, 432003}) {
             for (const int sign : {-1, 1}) {

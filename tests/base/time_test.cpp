@@ -20,12 +20,13 @@ protected:
     }
 };
 
-TEST_F(Time, FramesFieldsAndMillisecondsAreRoundedTowardZero)
+TEST_F(Time, GetFrameGetFieldAndGetMilliSecondsRoundTowardZero)
 {
-    // If the first argument is true, `GetFrame` and `GetField` return the number of frames or fields since
-    // time 0. A frame has two fields.
+    // With `true`, `GetFrame` and `GetField` return how many frames or fields have passed since time 0. A
+    // frame has two fields.
     const int64_t second = KTime::kSecondTicks;
-    // Modes 0 and 6 have 30 fps, 8 has 29.97, 12 has 1000, 13 has 23.976, and 14 has the given `rate`.
+    // Mode 6 has 30 fps, 8 has 29.97, 12 has 1000, 13 has 23.976, and 14 has the given `rate`. Mode 0 means
+    // the global mode, which also has 30 fps here.
     const struct {
         int64_t ticks;
         int mode;
@@ -41,7 +42,7 @@ TEST_F(Time, FramesFieldsAndMillisecondsAreRoundedTowardZero)
         EXPECT_EQ(KTime(c.ticks).GetFrame(true, KTime::ETimeMode(c.mode), c.rate), c.frames) << c.mode;
         EXPECT_EQ(KTime(c.ticks).GetField(true, KTime::ETimeMode(c.mode), c.rate), c.fields) << c.mode;
     }
-    // Another overload has a `bool` as its first parameter. A mode must not be converted to this `bool`.
+    // These calls must use the overload that starts with the mode, and not convert the mode to a `bool`.
     EXPECT_EQ(KTime(2 * second).GetFrame(KTime::eRate24), 48);
     EXPECT_EQ(KTime(2 * second).GetField(KTime::eRateCustom, 12.5), 50);
     // `GetMilliSeconds` rounds toward zero too. A millisecond has 46186158 ticks.
@@ -55,7 +56,7 @@ TEST_F(Time, CustomModeWithoutValidFrameRateUsesGlobalMode)
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom), 30);
     KTime::SetGlobalTimeMode(KTime::eRate100);
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom), 100);
-    // At this rate, a frame would have less than one tick.
+    // This rate is invalid, because a frame would have less than one tick.
     EXPECT_EQ(KTime(KTime::kSecondTicks).GetFrame(true, KTime::eRateCustom, 1e300), 100);
 }
 
@@ -100,7 +101,8 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
         {KTime(-7) / 10.5, -1},                   // -0.67, rounded.
         {infinite * 1.5, KTime::kInfiniteTicks},  // Clamped.
         {second * double(NAN), 0},
-        // Whole numbers use integer arithmetic, which wraps around on overflow.
+        // Whole numbers and infinity use integer arithmetic. Products then wrap around on overflow, and
+        // division by 0 results in 0.
         {infinite * 2.0, -2},
         {infinite / 1.0, KTime::kInfiniteTicks},
         {second / 0.0, 0},
@@ -111,8 +113,9 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
 
 TEST_F(Time, DividingByFrameLengthReturnsFrameIndex)
 {
-    // `time / kLength` returns the index of the frame at this time, both at the start of the frame and after
-    // 70% of it. At this frame rate, the length of a frame isn't a whole number of ticks.
+    // `time / kLength` must return the index of the frame that contains the time. `start` and `step * frame`
+    // are the start of the frame, and `later` is 70% of a frame later. At this frame rate, the length of a
+    // frame isn't a whole number of ticks.
     constexpr double kRate = 29.97, kLength = KTime::kSecondTicks / kRate;
     KTime step;
     step.SetSecondDouble(1 / kRate);
@@ -147,7 +150,7 @@ TEST_F(Time, SetSecondDoubleSetsExactStartOfFrame)
     EXPECT_EQ(time.Get(), 90000 * KTime::kSecondTicks);
 }
 
-TEST_F(Time, TimeModeIsFoundByNameFrameRateOrVersion5Value)
+TEST_F(Time, TimeModeIsFoundByNameByFrameRateOrByValueInVersion5Files)
 {
     // An unknown string results in the custom mode, 14.
     const struct {
@@ -163,7 +166,7 @@ TEST_F(Time, TimeModeIsFoundByNameFrameRateOrVersion5Value)
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(7.0, 0.01), 0);  // No mode has this rate.
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97), 8);
 
-    // Old values represent modes in native files of version 5. 30 fps and 48 fps share the value 3, which is
+    // Native files of version 5 store a mode as an "old value". 30 fps and 48 fps share the value 3, which is
     // read as 30 fps. Unknown values such as 99 are also read as 30 fps.
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 frames have the same old number, but don't own it";
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(10), 7);
@@ -171,34 +174,35 @@ TEST_F(Time, TimeModeIsFoundByNameFrameRateOrVersion5Value)
     EXPECT_EQ(KTime_GetOldTimeModeCorrespondance(KTime::eRate48), 3);
 }
 
-TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
+TEST_F(Time, CustomFrameRateCanBeChangedIfFrameHasWholeNumberOfTicks)
 {
-    // The custom mode is 4 positions after PAL in the library's table of modes.
+    // `customTicks` returns the length of a frame in the custom mode. This mode is 4 positions after PAL in
+    // the library's table of modes.
     KTimeModeObject* const pal = (KTime::SetGlobalTimeMode(KTime::eRate25), KTime_GetGlobalTimeModeObject());
     const auto customTicks = [pal] { return (pal + 4)->mFrameTicks; };
 
-    // There is no mode with 15 fps, so this becomes the rate of the custom mode. A second has 46,186,158,000
-    // ticks, so each frame has a whole number of ticks.
+    // There is no mode with 15 fps, so this becomes the rate of the custom mode. The rate is valid because
+    // 46186158000, the number of ticks in a second, is divisible by 15.
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("15"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
     const char* const customRate = KTime_GetGlobalFrameRateString(KTime::eRateCustom);
     EXPECT_STREQ(customRate, "15");
-    // At 7 fps, a frame wouldn't have a whole number of ticks. So this rate is rejected, and the custom mode
-    // keeps 15 fps.
+    // 46186158000 isn't divisible by 7, so 7 fps is rejected. The custom mode keeps 15 fps.
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("7"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
 
-    // Switching to the custom mode also sets its rate.
+    // `SetGlobalTimeMode` can set the rate when it switches to the custom mode.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 12.5);
     EXPECT_EQ(customTicks(), 3694892640);
     EXPECT_STREQ(customRate, "12.5") << "hosts may keep the pointer";
-    // If the custom mode is already the global mode, only `KTime_SetGlobalTimeMode` changes its rate.
+    // The custom mode is already the global mode now. `KTime::SetGlobalTimeMode` then does nothing, but
+    // `KTime_SetGlobalTimeMode` still changes the rate.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 3694892640) << "the mode was the current one already";
     KTime_SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 1924423250);
 
-    // An unknown mode resets all modes to their initial frame rates. That of the custom mode is 12.5.
+    // An unknown mode resets all modes to their initial frame rates. The custom mode starts with 12.5 fps.
     KTime::SetGlobalTimeMode(KTime::ETimeMode(99));
     EXPECT_EQ(KTime::GetGlobalTimeMode(), KTime::eRate30);
     EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "a mode without a row starts the table anew";
@@ -245,8 +249,8 @@ TEST_F(Time, GetFrameRateStringListIndexReturnsIndexInControlStringList)
 
 TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
 {
-    // `a & b` is the time range that both spans contain, or (0, 0) if there is none. A span runs backward if
-    // it stops before it starts.
+    // `a & b` is the time range that both spans have in common. It is (0, 0) if they don't overlap, or if
+    // only one of them runs backward. A span runs backward if it stops before it starts.
     const struct {
         KTimeSpan a, b, both;
     } cases[] = {
@@ -257,7 +261,8 @@ TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
         EXPECT_TRUE((c.a & c.b) == c.both);
         EXPECT_TRUE((c.b & c.a) == c.both);
     }
-    // Only the signed duration of a span depends on its direction.
+    // `GetDuration` ignores the direction of a span. `GetSignedDuration` is negative if the span runs
+    // backward.
     const KTimeSpan backward(10, 0);
     EXPECT_EQ(backward.GetDuration().Get(), 10);
     EXPECT_EQ(backward.GetSignedDuration().Get(), -10);

@@ -8,10 +8,10 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
+TEST(UniqueNames, AddObjectAddsOrIncreasesNumberInDuplicateNames)
 {
     // `AddObject` returns the unique name that the object gets. `last` is the result for the last of the
-    // names. If this name ends in a number, the number is increased until the name is unique.
+    // names. If a duplicate name already ends in a number, this number is increased.
     const struct {
         std::vector<const char*> names;
         const char* last;
@@ -19,8 +19,8 @@ TEST(UniqueNames, AddObjectAddsNumberToDuplicateNames)
         {{"  Box  "}, "Box"},  // Spaces at both ends are removed.
         {{"   "}, "Default"},  // A name of spaces is replaced.
         {{"Box", "Box", "Box"}, "Box 2"},
-        {{"Box", "BOX"}, "BOX"},                 // Names in different hash buckets are never duplicates.
-        {{"Ab", "aB"}, "aB 1"},                  // These names are in the same bucket, where case is ignored.
+        {{"Box", "BOX"}, "BOX"},                 // Usually, names that differ in case are unique.
+        {{"Ab", "aB"}, "aB 1"},                  // Case is ignored if the names have the same hash.
         {{"Shot2", "Shot3", "Shot2"}, "Shot4"},  // "Shot3" is already in use.
         {{"Box007", "Box007"}, "Box8"},
         {{"12", "12"}, "13"},
@@ -74,7 +74,8 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
     list.AddObject("b", &objects[1]);
     list.AddObject("c", &objects[2]);
 
-    // `RemoveObject` searches only by name, and ignores its second argument. Index 1 belonged to "b".
+    // `RemoveObject` finds the object by its name, and ignores the second argument. Removing "b" leaves a gap
+    // at index 1.
     list.RemoveObject("missing", nullptr);
     list.RemoveObject("b", nullptr);
     EXPECT_STREQ(list.GetObjectNameByIndex(1), "Empty Space");
@@ -99,7 +100,7 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
 TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
 {
     // Add objects with random names from "node0" to "node511", so that there are many duplicates. After every
-    // third addition, remove a random object.
+    // third addition, remove a random object. The list has only 16 hash buckets, so many names share one.
     KUniqueNameObjectList list(4, 3);
     std::vector<int> objects(1000);
     std::vector<std::string> names(objects.size());

@@ -48,16 +48,17 @@ TEST(XmlWriter, SaveWritesUtf8AndEscapesSpecialCharacters)
     // The new value replaces "x".
     EXPECT_TRUE(writer.AddAttr("xml:lang", "<\"1\" & \xC3\xA9\n>"));
     EXPECT_TRUE(writer.WriteElement("b", "1 < 2 & &lt; \xC3\xA9 \xF0\x9F\x98\x80"));
-    // Latin-1 is converted to UTF-8. Write two elements, because the first must not affect the second.
+    // This text is Latin-1, and is converted to UTF-8. Write it twice, because the first element must not
+    // affect the second.
     EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
     EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
     EXPECT_TRUE(writer.StartElement("c"));
     EXPECT_TRUE(writer.WriteContent("<text>"));
     EXPECT_TRUE(writer.EndElement());
     EXPECT_TRUE(writer.EndElement());
-    // No element is open, so this becomes a child of the root.
+    // All elements are closed now, so this becomes a child of the root.
     EXPECT_TRUE(writer.WriteElement("late", nullptr));
-    // "%41" in a file name isn't decoded.
+    // "%41" is a part of the file name. It must not be decoded to "A".
     ASSERT_TRUE(writer.Save((folder.Path() + "\\%41 x.xml").c_str()));
     EXPECT_EQ(folder.Read("%41 x.xml"), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
                                         "<a xml:lang=\"&lt;&quot;1&quot; &amp; \xC3\xA9&#10;&gt;\">\n"
@@ -80,8 +81,9 @@ TEST(XmlWriter, InvalidInputMakesAllFurtherCallsFail)
     // no file.
     const TemporaryFolder folder;
     using Step = bool (*)(EasyXmlWriter&);
-    // The strings with "\x" are control characters or invalid UTF-8. For example, "\xE2\x82" is a character
-    // whose last byte is missing, and "\xC1\x81" is an "A" with an unnecessary second byte.
+    // The strings with "\x" are invalid UTF-8, or contain characters that XML doesn't allow. For example,
+    // "\xE2\x82" is a character whose last byte is missing, and "\xC1\x81" is an "A" with an unnecessary
+    // second byte.
     const struct {
         const char* name;
         Step step;
@@ -123,6 +125,7 @@ TEST(XmlWriter, SaveKeepsOldFileIfDiskIsFull)
         const rlimit limit{4096, 4096};  // Files can't grow beyond 4096 bytes.
         setrlimit(RLIMIT_FSIZE, &limit);
         EasyXmlWriter writer;
+        // The document has more than 10000 bytes. The process exits with 0 if `Save` fails, as it should.
         std::_Exit(
             writer.WriteElement("a", std::string(10000, 'x').c_str()) && !writer.Save(name.c_str()) ? 0 : 1);
     };
@@ -177,12 +180,13 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
         gzclose(file);
         return folder.Read(name);
     };
-    // A document can load the entity `e` from a DTD. "plain.dtd" also refers to a pipe.
+    // A DTD is a file that defines entities, here `e`. "plain.dtd" also refers to a named pipe. "packed.dtd"
+    // is compressed.
     const std::string entity = "<!ENTITY e 'known'>";
     folder.Write("plain.dtd", entity + "<!ENTITY % more SYSTEM 'pipe'>%more;");
     pack("packed.dtd", entity);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    // A short document that expands to 100 MB.
+    // A document of about 100 KB that expands to 100 MB.
     std::string large = "<!DOCTYPE a [<!ENTITY e '" + std::string(100000, 'x') + "'>]><a v='";
     for (int i = 0; i < 1000; ++i) large += "&e;";
     const struct {
@@ -231,7 +235,7 @@ TEST(XmlHelper, NeverAccessesNetwork)
     close(server);
 }
 
-TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
+TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsDirectChildren)
 {
     const Parsed root("<Root><!--Item-->Item<item n='1'><deep/></item><ITEM n='2'/></Root>");
     // The comment and the text "Item" are skipped, and case is ignored.
@@ -251,7 +255,9 @@ TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsChildren)
 
 TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
 {
-    // A Boolean value is a word such as "yes" or "off". A number can be followed by other characters.
+    // A Boolean value is a word such as "yes" or "off". A number can be followed by other characters. If the
+    // value can't be converted, the getters return the default, except for `getDoubleProp`, which returns 0.
+    // It can't convert "1e", because the exponent is missing.
     const struct {
         const char* text;
         bool boolean;   // The default is true.
@@ -287,7 +293,7 @@ TEST(XmlHelper, RecurseReadVisitsParentsFirstAndSkipsChildrenIfCallbackReturnsFa
     // children of this element are skipped.
     const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
     XmlHelper::recurseRead(root, NoteName, &names);
-    EXPECT_EQ(names, "a b c closed text e ");
+    EXPECT_EQ(names, "a b c closed text e ");  // The "x" is a node with the name "text".
 }
 
 TEST(XmlHelper, RecurseReadSkipsContentOfEntityReferences)

@@ -65,17 +65,17 @@ KZemPropertyPage* GetDefaultsOfTrees()
 
 }  // namespace
 
-TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjects)
+TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjectOfSameClass)
 {
-    // The first object of a class creates the default values of this class. If two threads create their first
-    // trees at the same time, they don't wait for each other. The class uses the defaults that are complete
-    // first.
+    // The first object of a class creates the default values of this class. Here, two threads create their
+    // first tree at the same time. They must not wait for each other, because this would be a deadlock. The
+    // class gets the defaults that are complete first.
     KZemSdkManager* otherManager = nullptr;
     Tree* other = nullptr;
     bool isFinished = false;
     std::thread thread;
-    // `sOnFirst` is called while the properties of the first tree are constructed. It waits for another
-    // thread that creates a tree too.
+    // `sOnFirst` is called while the properties of the first tree are constructed. It waits until another
+    // thread has created a tree too.
     Tree::sOnFirst = [&](Tree&) {
         std::promise<void> promise;
         const std::future<void> future = promise.get_future();

@@ -177,7 +177,8 @@ TEST_F(ClassRegistry, StaticClassIdsAreValidUntilLastManagerIsDestroyed)
 TEST(ClassTable, CreatingManagerFailsIfClassBindingHasNoRowOrIsDuplicate)
 {
     // A `KZemClassBinding` connects a C++ class with the row of the class table that has the same name. If
-    // this is impossible, a notice names the class.
+    // this is impossible, no manager can be created, and a message for the user contains the name.
+    // `ReplaceNotice` intercepts this message.
     static std::string notice;
     const auto old = platform::ReplaceNotice([](const char*, const char* text) { notice = text; });
     // The class table has no row "KZemRock", and "KZemObject" already has a binding.

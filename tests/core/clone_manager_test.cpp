@@ -47,23 +47,24 @@ protected:
 
 }  // namespace
 
-TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
+TEST_F(CloneManager, SourcePolicySelectsWhetherCloneHasOriginalOrClonedSources)
 {
-    // b and c are sources of a, and also of one of its properties. Only a and b are cloned.
+    // `b` and `c` are sources of `a`, and also of one of its properties. Only `a` and `b` are cloned.
     KZemProperty child = KZemProperty::Create(AddProperty(a, "Group"), "Reference", DTReferenceObject);
     for (KZemObject* source : {b, c}) {
         a->ConnectSrcObject(source);
         child.ConnectSrcObject(source);
     }
-    // `policy` defines whether the clone of a is connected to the original sources or to their clones.
+    // `policy` defines whether the clone of `a` is connected to the original sources or to their clones. With
+    // both flags, it is connected to `c` itself, because `c` has no clone.
     const struct {
         int policy;
         const char* sources;  // Names of clones end in "'".
     } cases[] = {{0, ""}, {kOriginals, "bc"}, {kClones, "b'"}, {kOriginals | kClones, "b'c"}};
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         for (const auto& [policy, sources] : cases) {
-            // Each `Element` contains the policy for sources, the policy for destinations, and the type of
-            // the clone.
+            // An `Element` contains the settings for one object: the policy for sources, the policy for
+            // destinations, and the type of the clone.
             KZemCloneManager::CloneSet set;
             set.Insert(a, Element(policy, 0, type));
             set.Insert(b, Element(0, 0, type));
@@ -79,7 +80,7 @@ TEST_F(CloneManager, SourcePolicyConnectsCloneToOriginalOrClonedSources)
 
 TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
 {
-    // The property "In" of a has three sources: one property of b, one of c, and one of a itself.
+    // The property "In" of `a` has three sources: one property of `b`, one of `c`, and one of `a` itself.
     AddProperty(a, "In").ConnectSrcProperty(AddProperty(b, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(c, "Out"));
     a->FindProperty("In").ConnectSrcProperty(AddProperty(a, "Own"));
@@ -87,28 +88,29 @@ TEST_F(CloneManager, ClonedPropertyIsConnectedToClonedSourcesIfTheyExist)
         const KZemProperty in = aClone->FindProperty("In");
         ASSERT_EQ(in.GetSrcPropertyCount(), 3);
         EXPECT_EQ(in.GetSrcProperty(0), bClone->FindProperty("Out"));
-        EXPECT_EQ(in.GetSrcProperty(1), c->FindProperty("Out"));  // c isn't cloned.
+        EXPECT_EQ(in.GetSrcProperty(1), c->FindProperty("Out"));  // `c` has no clone.
         EXPECT_EQ(in.GetSrcProperty(2), aClone->FindProperty("Own"));
     };
 
-    // Clone a and b, but not c.
+    // Clone `a` and `b`, but not `c`.
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
     set.Insert(b, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
     EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
     check(Clone(set, a), Clone(set, b));
 
-    // `KCloneZemObject` clones b too, because b itself is now a source of a.
+    // `KCloneZemObject` clones `a` and its source objects. `b` is now such a source, but `c` isn't: only a
+    // property of `c` is connected.
     a->ConnectSrcObject(b);
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     check(clone, clone->GetSrcObject());
 }
 
-TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
+TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginalUnlessTheyAreCloned)
 {
-    // The destinations of an object are the objects that use it. Here, the document uses a, and both a and
-    // the property "In" of c use b.
+    // The destinations of an object are the objects that use it. `a` is used by the document. `b` is used by
+    // `a`, and by the property "In" of `c`.
     KZemDocument* document = KZemDocument::Create(manager, "D");
     document->ConnectSrcObject(a);
     a->ConnectSrcObject(b);
@@ -116,18 +118,21 @@ TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginal)
     in.ConnectSrcProperty(AddProperty(b, "Out"));
 
     KZemCloneManager::CloneSet set;
+    // The second argument of `Element` connects the clones to the destinations of their originals.
     set.Insert(a, Element(kClones, kOriginals, KZemObject::eDeepClone));
     set.Insert(b, Element(kClones, kOriginals, KZemObject::eDeepClone));
-    // The document is the container and also a destination of a, but contains each clone only once.
+    // The document is the container of the clones, and also a destination of `a`. Still, it must contain the
+    // clone of `a` only once.
     EXPECT_TRUE(KZemCloneManager().Clone(set, document));
-    // The document now contains a, b and their clones.
+    // The document now contains `a`, `b` and their clones.
     EXPECT_EQ(document->GetSrcObjectCount(), 4);
     EXPECT_EQ(in.GetSrcPropertyCount(), 2);
-    // a is cloned too. So the clone of b becomes a source of the clone of a, and not of a itself.
+    // `a` is a destination that was cloned too. So the clone of `b` becomes a source of the clone of `a`, not
+    // of `a` itself.
     EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
 
-    // `KCloneZemObject` clones a and b again, and connects these clones to the same destinations.
+    // `KCloneZemObject` clones `a` and `b` again, and connects these clones to the same destinations.
     KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(document->GetSrcObjectCount(), 6);
     EXPECT_EQ(in.GetSrcPropertyCount(), 3);
@@ -144,7 +149,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     for (KZemObject* object : {static_cast<KZemObject*>(a), static_cast<KZemObject*>(b), plain}) {
         set.Insert(object, Element(kClones, 0, KZemObject::eDeepClone));
     }
-    // `Clone` returns false, but still clones a and b.
+    // `Clone` returns false, but still clones `a` and `b`.
     EXPECT_FALSE(KZemCloneManager().Clone(set, nullptr));
     EXPECT_EQ(Clone(set, plain), nullptr);
     EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
@@ -162,8 +167,8 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
 
 TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
 {
-    // b is a source of a, c of b, d of c, and a of d. c is also a direct source of a. But the search finds c
-    // through b first, and so reaches d only at a depth of 3.
+    // `b` is a source of `a`, `c` of `b`, `d` of `c`, and `a` of `d`. A property of `c` is also connected to
+    // a property of `a`, so `a` depends on `c` directly too.
     Node* d = Node::Create(manager, "d");
     a->ConnectSrcObject(b);
     b->ConnectSrcObject(c);
@@ -174,7 +179,9 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
     KZemQuery* query = KZemQueryClassId::Create(Attribute::ClassId);
     const KZemCriteria attributes(query);
     query->Unref();
-    // At depth 1, only the direct sources of a are found. Depths below 1 and above 255 are invalid.
+    // At depth 1, only the direct sources of `a` are found. A deeper search reaches `c` through `b` first,
+    // and doesn't search `c` again as a direct source. So it finds `d` only at depth 3. Depths below 1 and
+    // above 255 are invalid.
     const struct {
         KZemCriteria criteria;
         int depth;
@@ -182,7 +189,7 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
     } cases[] = {
         {KZemCriteria(), -1, {}},    {KZemCriteria(), 0, {}},        {KZemCriteria(), 1, {b, c}},
         {KZemCriteria(), 2, {b, c}}, {KZemCriteria(), 3, {b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
-        {KZemCriteria(), 256, {}},   {attributes, 255, {b, c}},  // d is a node.
+        {KZemCriteria(), 256, {}},   {attributes, 255, {b, c}},  // Stops at `d`, which is a node.
     };
     for (const auto& [criteria, depth, dependents] : cases) {
         KSet2<KZemObject*> found;
@@ -190,7 +197,7 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
         for (KZemObject* dependent : dependents) EXPECT_TRUE(found.Find(dependent)) << depth;
     }
 
-    // b is already in the set, so it keeps its settings. c is added with new settings.
+    // `b` is already in the set, so it keeps its settings. `c` is added with new settings.
     KZemCloneManager::CloneSet set;
     set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
     KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), attributes, 255);
@@ -201,7 +208,8 @@ TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
 
 TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
 {
-    // a, b and c form a cycle, and a and b share c. "too far" is deeper than the clones below.
+    // `b` and `c` are sources of `a`, and `c` is also a source of `b`. `a` is a source of `c`, so the objects
+    // form a cycle. "far" is a source of `c`, and "too far" is a source of "far".
     a->ConnectSrcObject(b);
     a->ConnectSrcObject(c);
     KZemProperty::Create(a, "Reference", DTReferenceObject).ConnectSrcObject(c);
@@ -210,14 +218,14 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
     Attribute::Create(Attribute::Create(c, "far"), "too far");
     const int before = Attribute::living;
 
-    // At depth 2, a, b and c are cloned. Clones at the maximum depth have no sources, even if these sources
-    // were cloned too.
+    // At depth 2, `a`, `b` and `c` are cloned. Clones at the maximum depth have no sources, even if these
+    // sources were cloned too.
     const KZemObject* shallow =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
     EXPECT_EQ(Attribute::living, before + 3);
     for (const int i : {0, 1}) EXPECT_EQ(shallow->GetSrcObject(i)->GetSrcObjectCount(), 0);
 
-    // At depth 4, a, b, c and "far" are cloned.
+    // At depth 4, "far" is cloned too, but "too far" isn't. `shared` is the clone of `c`.
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 4);
     EXPECT_EQ(Attribute::living, before + 7);
@@ -229,7 +237,7 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
     EXPECT_EQ(shared->GetSrcObject(1)->GetSrcObjectCount(), 0);
     EXPECT_EQ(shared->GetSrcObject(), clone);
 
-    // With both flags, the sources of the clone are c and a clone of c.
+    // With both flags, the sources of the clone are `c` and a clone of `c`.
     const KZemObject* both =
         KCloneZemObject(b, nullptr, kOriginals | kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(both->GetSrcObjectCount(), 2);
@@ -238,7 +246,7 @@ TEST_F(CloneManager, SharedAndCyclicSourcesAreClonedOnce)
 
 TEST_F(CloneManager, CloneKeepsDuplicateConnections)
 {
-    // b is connected to a twice.
+    // `a` has the source `b` twice.
     for (KZemObject* source : {b, b, c}) a->ConnectSrcObject(source);
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kOriginals, 0, KZemObject::eDeepClone));
@@ -247,20 +255,21 @@ TEST_F(CloneManager, CloneKeepsDuplicateConnections)
 
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
-    // These are clones of b and c with the same names.
+    // The sources are clones here. `Sources` doesn't mark them with "'", because they aren't in `set`.
     EXPECT_EQ(Sources(clone->GetRootProperty(), set), "bbc");
 }
 
 TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)
 {
-    // The property "Reference" is a child of "Group". It stays connected to b when only "Group" is destroyed.
+    // The property "Reference" is a child of "Group". It stays connected to `b` when only "Group" is
+    // destroyed.
     KZemProperty group = KZemProperty::Create(a, "Group", DTCompound);
     KZemProperty::Create(group, "Reference", DTReferenceObject).ConnectSrcObject(b);
     group.Destroy();
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kOriginals, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
     ASSERT_NE(clone, nullptr);
-    EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);  // Only "Reference" of the original.
+    EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);  // "Reference" of `a`, but not of the clone.
 }
 
 TEST_F(CloneManager, ClonesOfAllClassesKeepAddedProperties)
@@ -286,7 +295,7 @@ TEST_F(CloneManager, DocumentIsClonedWithItsMembers)
     KZemDocument* document = KZemDocument::Create(manager, "D");
     document->AddRootMember(a);
     document->AddMember(c);
-    // b joins the document, because it is a source of a member.
+    // `b` joins the document, because it is now a source of a member.
     a->ConnectSrcObject(b);
     const auto* clone = static_cast<const KZemDocument*>(
         KCloneZemObject(document, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 255));

@@ -100,7 +100,7 @@ TEST_F(DocumentInfo, BelongsToOnlyOneDocument)
     document->Destroy();
     EXPECT_EQ(other->GetDocumentInfo()->mTitle, "title");
 
-    // If the information is destroyed, directly or by `Clear`, the document has none.
+    // If the information is destroyed, directly or by `KZemDocument::Clear`, the document has none.
     info->Destroy();
     EXPECT_EQ(other->GetDocumentInfo(), nullptr);
     other->SetDocumentInfo(KZemDocumentInfo::Create(manager, "new"));

@@ -55,7 +55,7 @@ TEST_F(DocumentReferences, PathToRootDocumentStartsAtRoot)
 TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
 {
     // "Leaf" is nested in "Top". `AddReference` adds a reference clone of an object in "Source" to another
-    // document.
+    // document, and names it. "a1" and "a2" are clones of `a`, and "b1" is a clone of `b`.
     Node* a = Node::Create(source, "a");
     Node* b = Node::Create(source, "b");
     AddReference(top, a, "a1");
@@ -78,7 +78,7 @@ TEST_F(DocumentReferences, AreFoundInNestedDocumentsWithoutDuplicates)
     EXPECT_EQ(source->GetReferencingObjects(top, objects), 3);
     EXPECT_EQ(Names(objects), "a2 b1 a1");
 
-    // Without a document to search, the array is cleared.
+    // If the first argument is null, the array is cleared.
     objects.Add(a);
     EXPECT_EQ(top->GetReferencedObjects(nullptr, objects), 0);
     EXPECT_EQ(objects.GetCount(), 0);
@@ -108,5 +108,5 @@ TEST_F(DocumentReferences, AreFoundInDeeplyNestedDocuments)
     EXPECT_EQ(bottom->GetPathToRootDocument().GetLen(), strlen("Top::Mid::Leaf") + kLevels * strlen("::d"));
     EXPECT_EQ(bottom->GetRootDocument(), top);
     top->Destroy();
-    EXPECT_EQ(Node::living, 1);  // The original.
+    EXPECT_EQ(Node::living, 1);  // The original in "Source".
 }

@@ -50,7 +50,8 @@ TEST_F(Document, ContainsEachMemberOnlyOnce)
     document->AddRootMember(document);  // Refused: a document can't contain itself.
     EXPECT_EQ(document->GetRootMemberCount(), 1);
 
-    // The node leaves the old document completely. In the new document, it isn't a root member.
+    // Adding the node to another document removes it from the old one. In the new document, it isn't a root
+    // member.
     other->AddMember(node);
     EXPECT_EQ(document->GetMemberCount() + document->GetRootMemberCount(), 0);
     EXPECT_TRUE(other->IsMember(node));
@@ -65,7 +66,7 @@ TEST_F(Document, ContainsEachMemberOnlyOnce)
 TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
 {
     Node* inner = Node::Create(other, "inner");
-    // `other` is the first member of `document`. Its connection has a special type.
+    // `other` is the first member of `document`, and is connected with a special type.
     document->ConnectSrcObject(other, eZemConnectionFirst1);
     Node::Create(document, "later");
     other->SetDocument(document);  // Changes nothing, since `document` already contains `other`.
@@ -87,8 +88,8 @@ TEST_F(Document, SetDocumentKeepsIndexAndMembersOfNestedDocument)
 
 TEST_F(Document, NestedDocumentDoesNotMoveIfItsMemberRefersToIt)
 {
-    // If a member of a document gets a new source, this source usually moves to the same document. But here,
-    // the source is the document itself, which must stay in its outer document.
+    // `other` is nested in `document`. A new source of a member usually moves to the document of this member.
+    // Here, the source is `other` itself. It can't move into itself, and must stay in `document`.
     document->AddMember(other);
     Node* node = Node::Create(manager, "node");
     KZemProperty::Create(node, "Reference", DTReferenceObject).ConnectSrcObject(other);

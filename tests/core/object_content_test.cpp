@@ -167,6 +167,7 @@ TEST_F(ObjectContent, StaysInMemoryIfDiskIsFull)
         for (Bulk* bulk : {big, small}) {
             EXPECT_EQ(bulk->ContentUnload(), 0);
             EXPECT_TRUE(bulk->ContentIsLoaded());
+            // The old content that `small` has stored before must not be loaded either.
             EXPECT_FALSE(file.ReloadContent(bulk));
         }
         // Content that was stored before can still be loaded.
@@ -220,8 +221,9 @@ TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
 {
     const TemporaryFolder folder;
     const TemporaryFilesIn place(folder.Path());
-    // Counts the open temporary files, and checks that only the current user has access to them. They have no
-    // name, so the folder must look empty.
+    // Counts the open temporary files, and checks that only the current user has access to them. Each file is
+    // deleted as soon as it is open, so the folder must look empty. But the system still lists open files
+    // with their old names, which start with "tolp".
     const auto countFiles = [&] {
         int count = 0;
         for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
@@ -276,7 +278,8 @@ TEST_F(ObjectContent, CanBeLoadedAndUnloadedInBothProcessesAfterFork)
     const pid_t child = fork();
     bool isWhole = true;
     for (unsigned round = 0; round < 5; ++round) {
-        // After the first round, each process stores different content.
+        // `seed` belongs to the content that was stored last, and `next` to the new content. The new content
+        // is different in each process.
         const unsigned seed = round == 0 ? 0 : round * kCount * (child == 0 ? 100 : 1);
         const unsigned next = (round + 1) * kCount * (child == 0 ? 100 : 1);
         for (unsigned i = 0; i < kCount; ++i) {

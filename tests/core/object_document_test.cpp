@@ -42,14 +42,15 @@ protected:
 
 TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 {
-    // a has the sources "b" and "e". b has the source "c", and its property "Reference" has the source "d".
+    // `a` has the sources "b" and "e". "b" has the source "c", and its property "Reference" has the source
+    // "d".
     Node* b = Node::Create(a, "b");
     Attribute* c = Attribute::Create(b, "c");
     Node* last = Node::Create(a, "e");
     KZemProperty reference = KZemProperty::Create(b, "Reference", DTReferenceObject);
     Node* referenced = Node::Create(manager, "d");
     reference.ConnectSrcObject(referenced);
-    // `ConnectDstObject` doesn't add the sources of a.
+    // `ConnectDstObject` is an exception: it adds only `a`, but not its sources.
     a->ConnectDstObject(other);
     EXPECT_EQ(b->GetDocument(), nullptr);
 
@@ -62,7 +63,7 @@ TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 
     last->SetDocument(nullptr);
     EXPECT_EQ(Members(document), "abcd");
-    // A source of a member joins the document.
+    // An object joins the document when it becomes a source of a member.
     c->ConnectSrcObject(last);
     EXPECT_EQ(Members(document), "abcde");
 }
@@ -70,11 +71,11 @@ TEST_F(ObjectDocument, AddingObjectToDocumentAlsoAddsItsSources)
 TEST_F(ObjectDocument, SetDocumentMovesObjectWithItsSources)
 {
     Node* b = Node::Create(a, "b");
-    // b is a source of a, so it moves with a.
+    // `b` is a source of `a`, so it moves with `a`.
     for (KZemDocument* target : {document, other, document, document}) {
         a->SetDocument(target);
         EXPECT_EQ(Members(target), "ab");
-        EXPECT_EQ(b->GetDstObjectCount(), 2);  // a and the document.
+        EXPECT_EQ(b->GetDstObjectCount(), 2);  // `a` and the document.
     }
     EXPECT_EQ(Members(other), "");
     other->ConnectSrcObject(a);
@@ -84,7 +85,7 @@ TEST_F(ObjectDocument, SetDocumentMovesObjectWithItsSources)
 
 TEST_F(ObjectDocument, GetDocumentReturnsInnermostDocument)
 {
-    // `document` contains `other`, whose name is "O". `other` contains a.
+    // `document` contains `other`, whose name is "O". `other` contains `a`.
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
     EXPECT_EQ(Members(document), "O");
@@ -110,18 +111,19 @@ TEST_F(ObjectDocument, DocumentCannotBeNestedInItself)
 
 TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
 {
-    // `shared` is a source of a, and `behind` is a source of `loose`. Both belong to another document.
+    // `shared` and `behind` belong to the document `other`, and `loose` to none. `shared` and `loose` are
+    // sources of `a`, and `behind` is a source of `loose`.
     Node* shared = Node::Create(other, "s");
     Node* loose = Node::Create(a, "l");
     Node* behind = Node::Create(other, "b");
     a->ConnectSrcObject(shared);
     loose->ConnectSrcObject(behind);
     document->ConnectSrcObject(a);
-    // `shared` and `behind` stay in `other`. `loose` is a source of a without a document, so it moves with a.
+    // Only `loose` moves with `a`.
     EXPECT_EQ(Members(document), "al");
     EXPECT_EQ(Members(other), "sb");
 
-    // The result is the same if a was first removed from its document.
+    // The result is the same if `a` was first removed from its document.
     for (bool isTakenOut : {false, true}) {
         KZemDocument* next = KZemDocument::Create(manager, "N");
         if (isTakenOut) a->GetDocument()->DisconnectSrcObject(a);
@@ -133,8 +135,8 @@ TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
 
 TEST_F(ObjectDocument, SetDocumentDoesNotMoveConnectedObjectsThatRefuseToMove)
 {
-    // Two objects are sources of each other. They are either in the document `other` or in no document, and
-    // refuse to move to a new one.
+    // Two objects are sources of each other, and refuse to move to another document. They are first in the
+    // document `other`, and then in no document.
     for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
         // If `isRefusing` is true, these objects refuse all changes of their connections.
         Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
@@ -151,8 +153,8 @@ TEST_F(ObjectDocument, SetDocumentDoesNotMoveConnectedObjectsThatRefuseToMove)
 
 TEST_F(ObjectDocument, GetDocumentReturnsDocumentOnlyWhileObjectIsInIt)
 {
-    // a becomes a child of the first of these nodes. The others are refused, because a node has only one
-    // parent.
+    // `a` becomes a child of the first of these nodes. The other connections are refused, because a node has
+    // only one parent.
     for (int i = 0; i < 40; ++i) Node::Create(manager, "user")->ConnectSrcObject(a);
     EXPECT_EQ(a->GetDocument(), nullptr);
     document->ConnectSrcObject(a);
@@ -163,7 +165,7 @@ TEST_F(ObjectDocument, GetDocumentReturnsDocumentOnlyWhileObjectIsInIt)
 
 TEST_F(ObjectDocument, GetDocumentReturnsNullForNullObject)
 {
-    const KZemObject* none = a->GetSrcObject();  // Null, because a has no sources.
+    const KZemObject* none = a->GetSrcObject();  // Null, because `a` has no sources.
     EXPECT_EQ(none->GetDocument(), nullptr);
     EXPECT_EQ(none->GetRootDocument(), nullptr);
     EXPECT_EQ(none->GetScene(), nullptr);
@@ -172,11 +174,12 @@ TEST_F(ObjectDocument, GetDocumentReturnsNullForNullObject)
 
 TEST_F(ObjectDocument, DocumentWithConnectedPropertiesDestroysAllMembers)
 {
-    // Besides its members, the document has two properties of a as sources.
+    // The document has two properties of `a` as sources, and then its members.
     for (const char* name : {"p", "q"}) {
         document->ConnectSrcProperty(KZemProperty::Create(a, name, DTDouble));
     }
-    // Destroying a also removes its properties, which come first in the list of sources.
+    // Destroying `a` also removes its properties from the start of this list. The document must not skip a
+    // member because of this.
     document->AddMember(a);
     for (const char* name : {"b", "c", "d"}) Node::Create(document, name);
     document->Destroy();
@@ -206,7 +209,7 @@ TEST_F(ObjectDocument, ReferenceClonesKeepValuesAfterDocumentIsDestroyed)
     // These clones aren't in the document. The second is a clone of a clone.
     KZemObject* survivors[] = {original->Clone(nullptr, KZemObject::eReferenceClone),
                                between->Clone(nullptr, KZemObject::eReferenceClone)};
-    // a isn't in the document, but its first clone is. `ofA` is a clone of this clone.
+    // `ofA` is a clone of a clone of `a`. Only the clone in between is in the document.
     KZemObject* ofA =
         a->Clone(document, KZemObject::eReferenceClone)->Clone(nullptr, KZemObject::eReferenceClone);
 
@@ -217,7 +220,8 @@ TEST_F(ObjectDocument, ReferenceClonesKeepValuesAfterDocumentIsDestroyed)
         EXPECT_STREQ(survivor->FindProperty("Own").GetLabel().Buffer(), "Label");
         survivor->FindProperty("Own").SetLabel("Its own");
     }
-    // `ofA` keeps the default value 1.5, since the clone between a and `ofA` was destroyed.
+    // `ofA` keeps the default value 1.5. It no longer reads the value of `a`, since the clone in between was
+    // destroyed.
     EXPECT_EQ(a->GetReferencedByCount(), 0);
     a->SetNumber(7);
     EXPECT_EQ(KZemGet<double>(ofA->FindProperty("Number")), 1.5);

@@ -33,8 +33,8 @@ TEST_F(ObjectNames, GetNameOnlyRemovesLeadingNamespaceAndSeparator)
         {"Geometry", "Geo", "Geometry"},
         {"Geo", "Geo", "Geo"},
         {"Geo:", "Geo", ""},
-        {"My:Geo:Arm", "Geo", "My:Geo:Arm"},
-        {"Geo\xC3\xA9", "Geo", "Geo\xC3\xA9"},
+        {"My:Geo:Arm", "Geo", "My:Geo:Arm"},    // The name doesn't start with "Geo".
+        {"Geo\xC3\xA9", "Geo", "Geo\xC3\xA9"},  // A letter isn't a separator.
     };
     for (const auto& c : cases) {
         node->SetName(c.name);

@@ -75,7 +75,8 @@ TEST_F(ObjectNotify, NotificationBatchNotifiesAllListenersDespiteException)
 
 TEST_F(ObjectNotify, ConnectAndDisconnectChangeUpdateIdOfBothObjects)
 {
-    // The first object of a class stores the defaults, which changes its update id. Other ids start at -1.
+    // The update id of an object starts at -1. The first object of a class is an exception, because it also
+    // stores the defaults of the class. So create this object first.
     Attribute::Create(manager, "first");
     Attribute* a = Attribute::Create(manager, "a");
     Attribute* b = Attribute::Create(manager, "b");
@@ -86,7 +87,7 @@ TEST_F(ObjectNotify, ConnectAndDisconnectChangeUpdateIdOfBothObjects)
     EXPECT_EQ(a->GetUpdateId(), 1);
     EXPECT_EQ(b->GetUpdateId(), 1);
     a->ConnectSrcObject(a);
-    EXPECT_EQ(a->GetUpdateId(), 3);  // Both ends of the connection are a.
+    EXPECT_EQ(a->GetUpdateId(), 3);  // `a` is at both ends, so its id changes twice.
 }
 
 TEST_F(ObjectNotify, SetUrlFailsWithoutUrlProperty)

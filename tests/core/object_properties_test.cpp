@@ -25,8 +25,8 @@ private:
         return notice != refused;
     }
 
-    /// Writes "b:0S" if b receives event 0, `eZemConnectRequest`, from a function for sources, such as
-    /// `ConnectSrcObject`. Functions for destinations result in "b:0D".
+    /// Writes "dst:0S" if the object "dst" receives event 0, `eZemConnectRequest`, from a function for
+    /// sources, such as `ConnectSrcObject`. Functions for destinations result in "dst:0D".
     bool ConnecNotify(const KZemConnectEvent& event) override
     {
         KZemObject::ConnecNotify(event);
@@ -78,8 +78,9 @@ TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
     KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
     TakeLog();
 
-    // "src:0S" means that src received event 0 from a function for sources, such as `ConnectSrcObject`.
-    // Functions for destinations write "D". Connecting sends the events 0 to 2, and disconnecting 3 to 5.
+    // "src:0S" means that `src` received event 0 from a function for sources, such as `ConnectSrcObject`.
+    // Functions for destinations write "D". Connecting sends a request (0) and events before (1) and after
+    // (2) the change. Disconnecting sends the same as 3, 4 and 5.
     const struct {
         std::function<bool()> change;
         const char* log;
@@ -102,9 +103,9 @@ TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
     Witness* src = MakeWitness("src");
     Witness* dst = MakeWitness("dst");
-    // The objects refuse the event `refused`. "src:0S" asks src whether it can be connected, and "src:3S"
-    // whether it can be disconnected. The other events only notify the objects. `done` is true if the
-    // connection changes anyway.
+    // Each row connects the objects, or disconnects them if they are connected. An object refuses the event
+    // `refused`. "src:0S" asks `src` whether it can be connected, and "src:3S" whether it can be
+    // disconnected. The other events can't be refused. `done` is true if the connection changes.
     const struct {
         const char* refused;
         bool done;
@@ -133,7 +134,8 @@ TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
     TakeLog();
     Witness::refused = "dst2:3D";  // `dst2` refuses to be disconnected.
     EXPECT_FALSE(src->DisconnectAllDstObject());
-    // Event 3 is a request to disconnect. The events 4 and 5 follow only if both objects agree.
+    // The last destination is disconnected first. Event 3 is a request to disconnect. The events 4 and 5
+    // follow only if both objects agree.
     EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
                          "dst1:4D src:5D dst1:5D ");
     EXPECT_EQ(src->GetDstObjectCount(), 1);
@@ -150,8 +152,8 @@ TEST_F(ObjectProperties, DisconnectAllRemovesOnlyConnectionsOfSelectedType)
         query->Unref();
         return criteria;
     };
-    // Two connections of different types lead from src to dst. Remove the first, either through src or
-    // through dst.
+    // Two connections of different types lead from `src` to `dst`. Remove the first, either through `src` or
+    // through `dst`.
     for (const bool fromSrc : {true, false}) {
         dst->ConnectSrcObject(src, eZemConnectionFirst1);
         dst->ConnectSrcObject(src, eZemConnectionFirst2);
@@ -222,7 +224,7 @@ TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
     from.Set(2);
     TakeLog();
     EXPECT_TRUE(to.CopyValue(from));
-    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads from a, then sets the value of b.
+    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads the value of "a", then sets that of "b".
     EXPECT_TRUE(to.CompareValue(from));
     // The order in which the values are read doesn't matter.
     EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
@@ -257,6 +259,7 @@ TEST_F(ObjectProperties, SourcesAreCountedFoundAndDisconnectedByClass)
     for (const char* className : {"KZemNodeAttribute", "KZemCamera", "KZemMesh", "KZemNode", "KZemMesh"}) {
         owner->ConnectSrcObject(Make(className, className));
     }
+    // A property can be a source too, but doesn't count as an object.
     owner->ConnectSrcProperty(KZemProperty::Create(Make("KZemMesh"), "n", DTDouble));
 
     // Returns criteria that select objects of exactly this class.
@@ -290,8 +293,8 @@ TEST_F(ObjectProperties, SourcesAreCountedFoundAndDisconnectedByClass)
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
 
-    // If there are many sources, queries are cached. So a new runtime class has no effect before
-    // `ClearConnectCache`.
+    // If there are many sources, the results of queries are cached. So a new runtime class has no effect
+    // until `ClearConnectCache` is called.
     for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
@@ -333,7 +336,7 @@ TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
 
 using ClonedProperties = ObjectFixture;
 
-TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrAnOriginalHasAnotherValue)
+TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrOneOfItsOriginalsHasAnotherValue)
 {
     // `second` is a clone of `clone`, which is a clone of `original`. A reference clone reads its value from
     // its original until it gets a value of its own.

@@ -50,7 +50,8 @@ TEST_F(PropertyTable, ConstructDistinguishesTablesWithSameFirstRow)
     const KZemPropertyTable other = {{nullptr, "Intensity", DTDouble},
                                      {nullptr, "DecayStart", DTDouble, {}, {}, {0, 5}}};
     KZemLight* light = KZemLight::Create(manager, "");
-    // The second call must not use the properties that the first call has found and cached.
+    // `Construct` caches the properties that it finds for a table. The second call must search for
+    // "DecayStart", and not use the cached property "Fog".
     one.Construct(*light, false);
     other.Construct(*light, false);
     EXPECT_EQ(light->FindProperty("DecayStart").GetMaxLimit(), 5);

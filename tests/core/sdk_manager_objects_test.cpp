@@ -147,6 +147,8 @@ TEST_F(ManagerObjects, ScenesAreDestroyedFirstWhenManagerIsDestroyed)
 
 TEST_F(ManagerObjects, ClearKeepsOnlyGivenClassesAndManagersOwnObjects)
 {
+    // `OpenManager` gives the test access to the protected function `Clear`. `documents` is the number of the
+    // manager's own documents, such as its libraries.
     manager->Destroy();
     OpenManager* open = new OpenManager;
     manager = open;

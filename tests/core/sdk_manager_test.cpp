@@ -122,6 +122,7 @@ TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
         }
         ending->Destroy();
 
+        // Data types such as `DTBool` and the import settings exist until the last manager is destroyed.
         EXPECT_TRUE(DTBool.Valid());
         EXPECT_NE(KZemObject::Create(late, ""), nullptr);
         EXPECT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
@@ -147,7 +148,7 @@ TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
     kzemevents::KZemEmitter first;
     kzemevents::KZemEmitter second;
     auto& loaded = KZemSdkManagerPrivate::Of(*manager).mPluginEmitters;
-    // Plug-in a was loaded first, and then b. They are created in a different order.
+    // Plug-in `a` was loaded before `b`, but `b` is created first here.
     loaded = {&first, &second};
     std::string told;
     Plugin b(second, [&] { told += 'b'; });
@@ -177,7 +178,8 @@ TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)
 
 TEST(SdkManagerNames, PrefixNameReplacesOldPrefix)
 {
-    // The old prefix ends at the first "::". If nothing follows it, the result is empty.
+    // The old prefix ends at the first "::". If the name without this prefix is empty, the new prefix isn't
+    // added.
     const struct {
         const char* prefix;
         const char* name;
