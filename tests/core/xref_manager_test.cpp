@@ -78,10 +78,10 @@ TEST_F(XRefManager, ProjectsCanBeAddedChangedAndRemoved)
     EXPECT_EQ(xrefs.GetXRefProjectUrl("two"), nullptr);
 }
 
-TEST_F(XRefManager, HookForFileEngineReturnsFolderOfProject)
+TEST_F(XRefManager, EngineHookReturnsFolderOfProject)
 {
-    // The code that reads and writes native files can't include the header of the manager. It uses this hook
-    // instead.
+    // The engine that reads and writes native files can't include the header of the manager. It gets the
+    // folders of projects from this hook.
     xrefs.AddXRefProject(KZemXRefManager::sEmbeddedFileProject, "/media");
     EXPECT_STREQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "EmbeddedFileProject"), "/media");
     EXPECT_EQ(gZemEngineHooks.GetXRefProjectUrl(xrefs, "TemporaryFileProject"), nullptr);  // Not added.
@@ -107,6 +107,7 @@ TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
         {"deep.png", "-"},                // Only in a subfolder of a project.
         {"", "-"},
         {"gone/", "-"},
+        // An absolute path that exists isn't changed.
         {folder / "q/flat.png", "/q/flat.png"},
         // Absolute paths that don't exist: only the file name is searched for.
         {"/nowhere/flat.png", "/p/flat.png"},
@@ -115,12 +116,12 @@ TEST_F(XRefManager, GetResolvedUrlSearchesProjectsForPathThenForFileName)
     };
     for (const auto& [url, found] : cases) {
         EXPECT_EQ(Resolve(url), found) << url;
-        // The document can be null.
+        // The overload with a document also accepts null.
         EXPECT_EQ(Resolve(url, nullptr), found) << url;
     }
 }
 
-TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
+TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjectsForRelativePath)
 {
     // The document was saved as "before/scene.zem", and then moved to "now/moved.zem". Its embedded media are
     // in "embedded".
@@ -130,7 +131,8 @@ TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("tex/a.png", document), "-");
     // Create the file in each folder, from the last one that is searched to the first. The new file is always
-    // found before the existing ones. "scene.zmf" and "moved.zmf" are the media folders next to the document.
+    // found before the existing ones. "scene.zmf" is the media folder of the document at its old path, and
+    // "moved.zmf" at its new path.
     for (const std::string place : {"/project/tex/a.png", "/before/scene.zmf/tex/a.png", "/before/tex/a.png",
                                     "/now/moved.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
         folder.Write(place.substr(1));
@@ -138,7 +140,7 @@ TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjects)
     }
 }
 
-TEST_F(XRefManager, SymbolicLinksToAndInMediaFoldersAreNotFollowed)
+TEST_F(XRefManager, MediaFoldersAreNotSearchedThroughSymbolicLinks)
 {
     // Such links could have come with a scene, and lead to any file of the user.
     // The media folders of "a.zem" and "b.zem" are "a.zmf" and "b.zmf".
@@ -197,7 +199,7 @@ TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
     folder.Write("project/tex/stone.png");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("/old/tex/stone.png", document), "/project/tex/stone.png");
-    // Projects are searched before the folder of the document.
+    // For moved files, projects are searched before the folder of the document.
     folder.Write("project/tex/wood.png");
     EXPECT_EQ(Resolve("/old/tex/wood.png", document), "/project/tex/wood.png");
 }
@@ -208,8 +210,8 @@ TEST_F(XRefManager, GetResolvedUrlKeepsDotDotAfterSymbolicLink)
     folder.Write("real/a.png");
     std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
     Set(info.mDocumentUrl, folder / "link/scene.zem");
-    // "link" leads to "real/scenes", so "/link/../a.png" is the file "/real/a.png". If "link/.." was removed
-    // from the path, it would be "/a.png", which doesn't exist.
+    // "link" leads to "real/scenes", so "/link/../a.png" is the file "/real/a.png". Without "link/..", the
+    // path would be "/a.png", which doesn't exist.
     EXPECT_EQ(Resolve("..\\a.png", document), "/link/../a.png");
 }
 
@@ -236,8 +238,8 @@ TEST_F(XRefManager, UrlPropertyCanContainSeveralPaths)
 
 TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
 {
-    // The files in a folder are searched in alphabetical order, so "brick_bump" is found before
-    // "brick_diffuse.png".
+    // Upper and lower case are equal. The files in a folder are searched in alphabetical order, so
+    // "brick_bump" is found before "brick_diffuse.png".
     folder.Write("now/tex/brick_diffuse.png");
     folder.Write("now/tex/brick_bump");
     folder.Write("now/tex/brick.png/folder");  // "brick.png" is a folder, so it never matches.
@@ -251,7 +253,7 @@ TEST_F(XRefManager, GetFirstMatchingUrlFindsFileByPrefixAndExtension)
     } cases[] = {
         {"tex/Brick", ".PNG", "/now/tex/brick_diffuse.png"},
         {"tex/brick", nullptr, "/now/tex/brick_bump"},
-        {"tex/brick_d", "", "-"},
+        {"tex/brick_d", "", "-"},  // "brick_diffuse.png" has an extension.
         {"tex/brick", "", "/now/tex/brick_bump"},
         {"brick", "tif", "/project/Brick.tif"},
         {folder / "project/b", nullptr, "/project/Brick.tif"},
@@ -273,7 +275,7 @@ TEST_F(XRefManager, AddXRefProjectAddsMediaFolderOfDocument)
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     // The project has the name of the document, "D".
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/library/wood.zmf");
-    // The document has another media folder than the one next to its file.
+    // `mDocumentEmbeddedUrl` replaces the media folder next to the file.
     Set(info.mDocumentEmbeddedUrl, "/media");
     EXPECT_TRUE(xrefs.AddXRefProject(document));
     EXPECT_STREQ(xrefs.GetXRefProjectUrl("D"), "/media");

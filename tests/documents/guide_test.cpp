@@ -103,8 +103,8 @@ TEST_F(Guide, ReadTrianglesAppliesMirroringAndScalingOfParent)
 
     const std::vector<Vertex> vertices = ReadTriangles(*node);
     ASSERT_EQ(vertices.size(), 6u);
-    // The node rotates the square by 45 degrees around the Y axis. The parent then mirrors it along X, and
-    // doubles its size along Z.
+    // The node rotates the square by 45 degrees around the Y axis. With `eInheritRSrs`, the parent then
+    // mirrors the rotated square along X, and doubles its size along Z.
     for (const Vertex& vertex : vertices) {
         const double side = 10 * vertex.mUV.x * std::sqrt(0.5);
         EXPECT_THAT(vertex.mPosition, IsNear(-100 - side, 10 * vertex.mUV.y, -2 * side));
@@ -180,7 +180,8 @@ TEST_F(Guide, AddCameraAndLightPointsBothAtSquare)
         for (const double coordinate : {point.x, point.y, point.z}) EXPECT_LE(std::abs(coordinate), 1);
         EXPECT_GT(vertex.mNormal.DotProduct(toLamp), 0.5);
     }
-    // The upper edge of the view is 30 degrees above its center.
+    // The field of view is 60 degrees, so the upper edge is 30 degrees above the center. Cameras look along
+    // their X axis.
     const KZemXMatrix world = camera->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     const KZemVector4 edge = view.MultNormalize(world.MultT({1, std::tan(30 * std::acos(-1) / 180), 0}));
     EXPECT_THAT(edge, IsNear(0, 1, edge.z));
@@ -188,7 +189,7 @@ TEST_F(Guide, AddCameraAndLightPointsBothAtSquare)
 
 TEST_F(Guide, PrintMotionAndSetPoseUseAnimationOfParent)
 {
-    // `PrintTakes` lists the takes that the host has created.
+    // `PrintTakes` lists all takes except "Default".
     for (const char* take : {"Run", "Walk"}) {
         scene->CreateTake(take);
         scene->SetCurrentTake(take);
@@ -261,7 +262,7 @@ TEST_F(Guide, GetBoneMatricesAndGetInfluencesGiveSamePositionsAsReadTriangles)
     }
     SetPose(scene, Seconds(1));
 
-    // The functions also work after a conversion to other axes.
+    // The positions must also be equal after a conversion to other axes.
     const std::function<void()> conversions[] = {[] {}, [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
     for (const auto& convert : conversions) {
         SCOPED_TRACE(&convert - conversions);

@@ -99,8 +99,8 @@ TEST(ArrayCodec, StartCompressBufferFailsUntilPreviousCompressionEnds)
 
 TEST(ArrayCodec, CompressionAndDecompressionFailIfOutputDoesntFit)
 {
-    // The consumers accept only `capacity` bytes. Random data can't be compressed, so both outputs are
-    // larger.
+    // The consumers accept only `capacity` bytes. The data are larger, even after compression, because they
+    // are random.
     const std::string data = MakeNoise(300000);
     for (const size_t capacity : {0, 1, 100000, 290000}) {
         KZemFieldZlib codec;
@@ -129,7 +129,7 @@ TEST(ArrayCodec, DecompressionFailsIfStreamIsDamagedOrOutputDoesntFit)
         bool fills;  // Whether `DecompressBlock` succeeds, which needs a block of the exact size.
     } cases[] = {
         {stream, int(data.size()), true, true},
-        {stream, int(data.size()) + 1, true, false},
+        {stream, int(data.size()) + 1, true, false},                            // The block is too large.
         {stream, int(data.size()) - 1, false, false},                           // The data don't fit.
         {stream + "x", int(data.size()), false, false},                         // Another byte after the end.
         {stream.substr(0, stream.size() - 1), int(data.size()), false, false},  // Truncated.

@@ -79,10 +79,11 @@ TEST(ArrayWriter, WritesEmptyArrayFromNullPointer)
     EXPECT_EQ(WriteArray(eAscii, write), "*0 {\na: \n} ");
 }
 
-TEST(ArrayWriter, StrideSkipsNumbersInEachByteOrderWithAndWithoutCompression)
+TEST(ArrayWriter, GapsBetweenElementsAreNotWritten)
 {
-    // Without a stride, an element has four numbers, and all are written. With a stride of 16 bytes, an
-    // element has only three numbers of 4 bytes, so every fourth number is skipped.
+    // The stride is the distance in bytes from one element to the next. With a stride of 16, and three
+    // numbers of 4 bytes in each element, every fourth number is a gap. A stride of 0 means that there are no
+    // gaps.
     std::vector<int> data(4 * 5000);
     std::iota(data.begin(), data.end(), 0);
     std::vector<int> picked;
@@ -98,7 +99,8 @@ TEST(ArrayWriter, StrideSkipsNumbersInEachByteOrderWithAndWithoutCompression)
                     file.CompressArrays(compress);
                     file.FieldWriteArrayI(5000, data.data(), strided ? 3 : 4, strided ? 16 : 0);
                 });
-                // The header: number of values, encoding (1 if compressed), and size in bytes.
+                // The header: number of values, encoding (1 if compressed), and size in bytes. The encoding
+                // is little endian in all files.
                 const uLong size = expected.size() * sizeof(int);
                 ASSERT_EQ(ReadNumber(value, 1, swap), expected.size());
                 ASSERT_EQ(ReadNumber(value, 5, false), compress ? 1u : 0u);
@@ -151,8 +153,8 @@ TEST(ArrayWriter, LongAsciiArrayIsWrappedOnlyBetweenElements)
     const std::string value =
         WriteArray(eAscii, [&](KZem& file) { file.FieldWriteArrayI(1000, data.data(), 3); });
     // An element has three numbers, which need 15 characters with their commas. A line ends after the element
-    // that exceeds 2048 characters. This is the 137th element of a line, but the 136th of the first line,
-    // which also contains the number of values.
+    // that exceeds 2048 characters: the 137th element of the line. The first line ends after 136 elements,
+    // because the characters before the numbers count too.
     std::string expected = "*3000 {\na: ";
     for (int i = 1; i <= 1000; ++i) {
         expected += i == 1000 ? "1234,1234,1234" : "1234,1234,1234,";

@@ -55,7 +55,7 @@ TEST(AsciiFieldList, ParsesRecordsAndValues)
         // Records without a name.
         {"A: 1\n: 2\nB: 3\n", ":2 A:1 B:3"},
         {"1, 2 { A: 3 }\nB: 4", ":1,2{A:3} B:4"},
-        // A record can have only one block, so the first one is ignored.
+        // If a record has two blocks, the first one is ignored.
         {"A: 1 { B: 2 } 3 { C: 4 }", "A:1,3{C:4}"},
     };
     for (const auto& c : cases) EXPECT_EQ(Parse(c.text), c.records) << c.text;
@@ -78,7 +78,8 @@ TEST(AsciiFieldList, ReportsTruncatedTextAndUnbalancedBraces)
         {"A: 1\nB: \n", "A:1 B"},
         {"A: 1,2,", "A:1,2 damaged"},
         {"A: *3", "A:*3 damaged"},
-        {"A: {\n}\nConnec", "A:Connec{} damaged"},  // "Connec" looks like the start of a name.
+        // "Connec" is read as a value of "A", but is probably the start of a truncated name.
+        {"A: {\n}\nConnec", "A:Connec{} damaged"},
         // These records are complete.
         {"A: 1,\n Y", "A:1,Y"},
         {"A: 1\n ,Y", "A:1,Y"},
@@ -307,7 +308,7 @@ TEST(AsciiFieldList, GetValueArrayReadsArraysAndReportsDamage)
     ExpectArray<signed char>("A: *2 {\na: 255,99999999999\n}", {-1, -1});
     ExpectArray<bool>("A: *3 {\na: 0,7,1\n}", {false, true, true});
     ExpectArray<uint64_t>("A: *2 {\na: 18446744073709551615,1\n}", {UINT64_MAX, 1});
-    // The library never writes an array with comments, quotes or blanks, but can read such arrays.
+    // An array can also contain comments and quotes, and blanks instead of commas.
     ExpectArray<int>("A: *3 {\n; numbers\n\"a b\": 1,\"2\" 3\n}", {1, 2, 3});
 
     // Empty arrays, and values that are no arrays.

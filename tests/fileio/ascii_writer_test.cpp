@@ -128,7 +128,7 @@ TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
     }
 }
 
-TEST(AsciiWriter, WriteCommentsIgnoresBinaryFilesAndFailsIfNoFileIsOpen)
+TEST(AsciiWriter, WriteCommentsDoesNothingInBinaryFilesAndFailsIfNoFileIsOpen)
 {
     RecordSink sink;  // Writes a binary file.
     sink->WriteComments("nothing");

@@ -105,7 +105,7 @@ TEST(FieldList, NullRecordAtEndIsOptionalInBlocksButNotInSections)
     // A null record consists of 13 zeros, and marks the end of the records in a block or a section.
     Records block;
     block.Record("A", {}, [&] { block.Record("B"); }).Null();
-    // Remove the null record of the block, and correct the end position of its record.
+    // Remove the null record of the block, and update the end position of the record "A".
     block.mBytes.erase(block.mBytes.size() - 26, 13);
     block.Put(0, uint32_t(block.mBytes.size() - 13));
     EXPECT_EQ(Parse(block), "A{B}");

@@ -42,7 +42,7 @@ std::vector<T> Take(const KZemFieldArray<T>& array)
 TEST(FieldValue, GetValuesReturnsSameNumbersAsSingleReads)
 {
     // The record has values of several types. 1e-310 is too small for a normal `double`, and 1e-42 for a
-    // normal `float`.
+    // normal `float`. Such numbers are read as 0.
     for (const bool swap : {false, true}) {
         OneRecord record(
             [](Records& r) {
@@ -138,13 +138,13 @@ TEST(FieldValue, ConvertsBetweenFloatAndDouble)
             EXPECT_EQ(record->GetValueF(0, swap), c.asFloat);
         }
     }
-    // The sign of 0 and NaN are kept.
+    // -0 keeps its sign, and NaN is still NaN.
     OneRecord record([](Records& r) { r.Value('D', -0.0).Value('D', std::nan("")); });
     EXPECT_TRUE(std::signbit(record->GetValueD(0, false)));
     EXPECT_TRUE(std::isnan(record->GetValueD(1, false)));
 }
 
-TEST(FieldValue, GetValueCReturnsClassBeforeNameOfObject)
+TEST(FieldValue, GetValueCJoinsClassAndNameOfObject)
 {
     // Binary files contain the name of an object, the bytes 0 and 1, and then its class. Any other zero byte
     // ends the string.

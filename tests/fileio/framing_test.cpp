@@ -92,8 +92,11 @@ TEST(Framing, OpensFileWithNullRecordAfterHeaderExtension)
 TEST(Framing, ReadsVersionFromAsciiHeader)
 {
     // Version 6.1.0 becomes the number 6100. The number consists of the major version, the last digit of the
-    // minor version, and the last two digits of the revision. Some old versions called "Trobane" are
-    // exceptions, such as 4.5. The UTF-8 byte order mark `\xEF\xBB\xBF` can precede the header.
+    // minor version, and the last two digits of the revision.
+    //
+    // Some old versions have other numbers: "Trobane 4.5" is 4050, and "Trobane 2.7" is 2001.
+    //
+    // The UTF-8 byte order mark `\xEF\xBB\xBF` can precede the header.
     const struct {
         const char* line;
         int version;  // -1 if the file can't be opened.
@@ -167,7 +170,7 @@ TEST(Framing, FindsExtensionSectionsFromLastFooter)
 
 TEST(Framing, SectionsAddedToBigEndianFileAreBigEndian)
 {
-    // The last 16 bytes are the same in all binary files of this library.
+    // The last 16 bytes are the same in all binary files of this library, unless they are encrypted.
     const std::string trailer = WriteSections().substr(WriteSections().size() - 16);
     // A big endian file with an empty main section and its footer, which starts at a multiple of 16 bytes.
     std::string scene = Bytes("'Morvena ZEM Binary  ' 00 1A 01 >6100") + kNullRecord;

@@ -67,10 +67,10 @@ TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
     }
 }
 
-TEST(Guard, RejectsSceneWithChangedOrMissingIdOrCreationTime)
+TEST(Guard, RejectsSceneIfIdOrStampDoesntMatchCreationTime)
 {
-    // A scene contains its creation time, and two values that are calculated from this time: an id, and a
-    // stamp after the records. If they don't match, the scene is damaged.
+    // A scene contains its creation time, and two values that are calculated from this time: an id, and 16
+    // bytes after the last record, the stamp. If a value is missing or doesn't match, the scene is damaged.
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
     // Zeros follow the stamp, and then the footer, which starts at `numbers`.
@@ -78,8 +78,9 @@ TEST(Guard, RejectsSceneWithChangedOrMissingIdOrCreationTime)
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
 
-    // `id` and `time` are the positions of the values. The byte 6 positions earlier is the last character of
-    // the record's name: if this character is changed, the library doesn't find the record.
+    // Changes the bytes at these positions. `id`, `time` and `stamp` are the positions of the values. 6 bytes
+    // before `id` or `time` is the last character of the record's name. If it is changed, the library doesn't
+    // find the record.
     const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
         for (const size_t position : positions) scene[position] ^= 1;
         return scene;
@@ -96,12 +97,13 @@ TEST(Guard, RejectsSceneWithChangedOrMissingIdOrCreationTime)
         {"no id", changed(whole, {id - 6}), false},
         {"no time", changed(whole, {time - 6}), false},
         {"neither", changed(whole, {id - 6, time - 6}), false},
-        {"damaged id", changed(whole, {id - 4}), false},
+        {"damaged id", changed(whole, {id - 4}), false},  // Changes the length of the id.
         // The last byte is changed, so the footer seems to be from another program. The value of the stamp is
-        // then ignored, because that program can calculate it differently.
+        // then ignored, because other programs can calculate it differently.
         {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
         {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
         {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
+        // The scene ends inside the stamp.
         {"other, cut", changed(whole, {id + 3}).substr(0, stamp + 10), false},
     };
     for (const auto& c : cases) {
@@ -147,8 +149,8 @@ TEST(Guard, OpensSceneWithAdditionalPaddingBeforeFooter)
 
 TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
 {
-    // The header specifies whether the scene is encrypted. Change each of its bits, up to its last record,
-    // "OtherFlags".
+    // The header specifies whether the scene is encrypted. Change one bit of the header at a time, up to its
+    // last record, "OtherFlags".
     const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     const size_t header = whole.find("OtherFlags");
     ASSERT_NE(header, std::string::npos);

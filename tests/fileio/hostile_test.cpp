@@ -91,6 +91,7 @@ constexpr size_t kFewBytes = 4 * 1024 * 1024;
 TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 {
     // Replaces the four bytes at each position with several wrong numbers, and reads all values of the scene.
+    // Meanwhile, the library must not request a memory block of 4 MB (`kFewBytes`) or more.
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
         const std::string scene = MakeScene(form, form != eAsciiScene);
         ASSERT_EQ(ReadAll(scene).GetError(), KZem::eNoError);
@@ -106,7 +107,8 @@ TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 TEST(HostileFiles, DamagedCharactersCauseNoCrashOrLargeAllocation)
 {
     // Replaces each character of an ASCII scene with several others, such as braces and quotes, and reads all
-    // values of the scene.
+    // values of the scene. Meanwhile, the library must not request a memory block of 4 MB (`kFewBytes`) or
+    // more.
     const MemoryWatch watch;
     ForEachWrongCharacter(MakeScene(eAsciiScene, false), [](const std::string& damaged) {
         const ReadAll read(damaged);

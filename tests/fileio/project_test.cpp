@@ -66,8 +66,8 @@ public:
 
 TEST(Project, FileHeaderInfoIsWrittenAndReadBack)
 {
-    // This hook reports that the writer belongs to a plug-in, so `mFlagIOPlugin` must be true in the file. It
-    // ignores its argument, so `file` can replace the writer below.
+    // This hook reports that the writer belongs to a plug-in, so `mFlagIOPlugin` must be true in the file.
+    // The hook doesn't use the writer, so the test passes `file` instead of a real one.
     gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
     KZemFileHeaderInfo written;
     written.mFileVersion = 7000;
@@ -150,7 +150,8 @@ TEST(Project, ProjectOpenIgnoresCreatorBeforeHeaderVersion1002)
         // `Information` reads the record "ZEMVersion", which this file doesn't contain.
         EXPECT_EQ(info.mMore, 0);
 
-        // A host can reject the file.
+        // A host can reject the file: `mAnswer` is the result of its function
+        // `ReadExtendedHeaderInformation`.
         info.mAnswer = false;
         EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, false, true, &info));
     }
@@ -194,7 +195,8 @@ TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
     EXPECT_EQ(ReadNumber(folder / "scene.zem"), 1);
 
     // Old versions of the library stored a scene in a folder, as "Project.txt" or "Project.bin". If there is
-    // also a file, the scene that was saved later is opened.
+    // also a file, the scene that was saved later is opened. If the folder contains both scenes,
+    // "Project.txt" is used.
     folder.Write("scene.zem", MakeText(1, 2020));
     std::filesystem::create_directory(folder / "scene.zmd");
     WriteNumber(folder / "Project", 2);
@@ -222,7 +224,7 @@ TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
 }
 
-TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
+TEST(Project, ProjectOpenDirectReadsFilesWithoutHeaderButProjectOpenDoesnt)
 {
     // The oldest ASCII files, those of version 1, have no header.
     const TemporaryFolder folder;
@@ -249,7 +251,7 @@ TEST(Project, OnlyProjectOpenDirectReadsFilesWithoutHeader)
     EXPECT_TRUE(file.ProjectClose());
 }
 
-TEST(Project, ReadsProjectFromStream)
+TEST(Project, ProjectOpenReadsSceneFromStream)
 {
     const TemporaryFolder folder;
     WriteNumber(folder / "scene.zem", 5);
@@ -321,7 +323,7 @@ TEST(Project, ReadingValueFromTruncatedFileReportsError)
     }
 }
 
-TEST(Project, AsciiStreamThatEndsBeforeItsSizeIsReportedAsCorrupted)
+TEST(Project, AsciiFileIsReportedAsCorruptedIfStreamEndsTooEarly)
 {
     /// Returns no data after the first 400000 bytes.
     class Stream : public KFile {
@@ -474,7 +476,8 @@ TEST(Project, LibraryFreesMemoryOfSceneThatCallerDoesntRequest)
     SetFreeHandler([](void* block) { blocks -= block != nullptr, std::free(block); });
     {
         KZem file;
-        // With a null address, the library allocates the memory.
+        // With a null address, the library allocates the memory. Without arguments, `ProjectClose` frees it
+        // instead of returning it to the caller.
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         EXPECT_TRUE(file.ProjectClose());
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, true));
@@ -644,11 +647,12 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     EXPECT_EQ(folder.Read("scene.tmp"), "new");
     EXPECT_EQ(ReadNumber(path), 3);
 
-    // At first, the temporary file is missing. Then there is no old file to replace.
+    // The temporary file is missing.
     const std::string other = folder / "other.zem";
     EXPECT_FALSE(KZem::SwapFromTmpProject(other.c_str(), &text));
     EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " +
                                  other + "   Current saved file will be named " + (folder / "other.tmp"));
+    // Now the temporary file exists, but there is no old file. The temporary file is only renamed.
     std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
     folder.Write("other.zmd/notes");
     EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
