@@ -63,19 +63,21 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 }  // namespace
 
-TEST_P(RecordReader, EachReadByNameReturnsNextRecordWithThatName)
+TEST_P(RecordReader, EachReadOfSameNameContinuesWithNextRecord)
 {
-    // The file has three records called "Connect", with the values "a", "b" and "c". The second argument of
-    // the read functions is the default value, which they return if there is no further record.
+    // Several records can have the same name. Here, three records are called "Connect", with the values "a",
+    // "b" and "c".
     const auto file = Open();
     // Names of records aren't case-sensitive.
     EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
+    // After the last of these records, `FieldReadC` returns the default value, which is its second argument.
     for (const char* expected : {"a", "b", "c", "none", "none"}) {
         EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
     }
     // After a reset, the first record is read again.
     (*file)->FieldReadResetPosition();
     EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
+    // The record "Large" contains the largest 64-bit number.
     EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
     // The record "Empty" exists, but has no values. So the result is 0 instead of the default value 5.
     EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
@@ -86,7 +88,8 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordWhoseValuesAreReadInOrder)
     // The record "Count" has the values 1, 2 and 3. Each read function without a name returns the next value.
     const auto file = Open();
     for (int round = 0; round < 2; ++round) {
-        // Without a call of `FieldReadEnd`, the same record is opened again.
+        // In the second round, the same record is opened again, because `FieldReadEnd` wasn't called. Reading
+        // starts again at its first value.
         ASSERT_TRUE((*file)->FieldReadBegin("Count"));
         EXPECT_EQ((*file)->FieldReadGetCount(), 3);
         EXPECT_EQ((*file)->FieldReadI(), 1);
@@ -97,7 +100,7 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordWhoseValuesAreReadInOrder)
         // After the last value, the result is 0.
         EXPECT_EQ((*file)->FieldReadI(), 0);
     }
-    // If there is no record with the name, the open record stays open.
+    // If there is no record with the requested name, the current record stays open.
     ASSERT_TRUE((*file)->FieldReadBegin("Count"));
     EXPECT_FALSE((*file)->FieldReadBegin("Absent"));
     EXPECT_EQ((*file)->FieldReadI("Absent", 100), 100);
@@ -130,7 +133,7 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordWithGivenNameAndIndex)
     EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
 }
 
-TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecordsAndBlockEndReturnsToParent)
+TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecordsUntilFieldReadBlockEnd)
 {
     // There are three records called "Connect", with the values "a", "b" and "c". The block of each one
     // contains a nested record "Inner", with the value "in a", "in b" or "in c".
@@ -156,7 +159,7 @@ TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecordsAndBlockEndReturnsToPa
     EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
 }
 
-TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaultsIfRecordIsMissing)
+TEST_P(RecordReader, ReadsSeveralNumbersAtOnceAndUsesDefaultsIfRecordIsMissing)
 {
     const auto file = Open();
     double values[4] = {9, 9, 9, 9};
@@ -179,10 +182,14 @@ TEST_P(RecordReader, FieldRead3DReadsThreeValuesOrUsesDefaultsIfRecordIsMissing)
 
 TEST(RecordReading, FieldReadTSReadsTimesStoredInTicksOrSeconds)
 {
-    // A record with a time span contains its start and its stop. Each of them is a number of seconds or of
-    // ticks. In binary files, the type of each value determines its unit: `D` is a double with seconds, and
-    // `L` is an integer with ticks. In ASCII files, the version determines it: from 2001 on, times are in
+    // A time span is stored as two times, its start and its stop. Each time is a number of seconds or of
     // ticks.
+    //
+    // In binary files, the type code of the value shows the unit: `D` is a `double` with seconds, and `L` is
+    // an integer with ticks. ASCII files have no type codes, so the unit depends on their version: ticks
+    // since version 2001, and seconds before.
+    //
+    // The variable `second` is a time of 1.5 seconds.
     KTime second;
     second.SetSecondDouble(1.5);
     Records r;
@@ -209,15 +216,17 @@ TEST(RecordReading, FieldReadTSReadsTimesStoredInTicksOrSeconds)
     }
 }
 
-TEST(RecordReading, FieldReadArraySetsCountToZeroIfTypeIsWrongOrArrayIsDamaged)
+TEST(RecordReading, FieldReadArrayReturnsNoItemsIfTypeDiffersOrArrayIsDamaged)
 {
-    // If there is no array to read, `count` is 0, but the returned pointer still isn't null.
-    // `swap` selects the byte order of the file: little-endian or big-endian.
+    // If there is no array to read, the functions set `count` to 0. Even then, the returned pointer isn't
+    // null.
+    //
+    // `swap` is whether the file is big-endian.
     for (const bool swap : {false, true}) {
         Records r(swap);
         // Each record contains an array of floats, followed by the integer 5.
         r.Record("Numbers", [&] { r.Array('f', std::vector<float>{1, 2}).Value('I', 5); });
-        // This array is damaged: 3 floats need more than 4 bytes.
+        // This array is damaged. It should contain 3 floats, but has only the 4 bytes "1234".
         r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
         RecordSource file(r.Null().mBytes, true, swap);
         int count = -1;
@@ -244,7 +253,7 @@ TEST(RecordReading, FieldReadArraySetsCountToZeroIfTypeIsWrongOrArrayIsDamaged)
     }
 }
 
-TEST(RecordReading, FieldReadBlockBeginReportsDamagedBlockAndOtherRecordsCanBeRead)
+TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanStillBeRead)
 {
     // The block of the record "Bad" is damaged: the value of "Inner" has the unknown type code `?`.
     Records r;

@@ -74,10 +74,12 @@ TEST(RecordWriter, WritesRecordHeadersInLittleEndianAndBigEndianFiles)
     // Writes the records "Empty", "Quoted" and "Last". "Quoted" has the values 7 and -1. Its block contains a
     // record without a name, and a record "B" with an empty block.
     WriteTree(*little);
-    // Each header contains the end position of the record in the file, the number of values, their size in
-    // bytes, and the length of the name. A header of zeros ends each list of records.
-    // `#` marks little-endian numbers with 32 bits, and `>` big-endian ones. The other numbers are
-    // hexadecimal bytes. 5a is the type code of a byte, so the value 7 is stored as 5a07.
+    // Each record starts with a header: the position of its end in the file, the number of values, their size
+    // in bytes, and the length of the name. A header of zeros ends a list of records.
+    //
+    // `Bytes` converts this notation to bytes. `#34` is a little-endian number with 32 bits, and `>35` is a
+    // big-endian one. Numbers without such a sign are hexadecimal bytes. `5a` is the type code of a byte, so
+    // `5a07` is the value 7.
     EXPECT_EQ(little.Finish(), Bytes("#34 #0 #0 05 'Empty'"
                                      "#112 #2 #4 06 'Quoted' 5a07 5aff"
                                      "#72 #1 #2 00 5a01"
@@ -94,11 +96,14 @@ TEST(RecordWriter, WritesRecordHeadersInLittleEndianAndBigEndianFiles)
 TEST(RecordWriter, FieldWriteObjectBeginWritesNameClassAndSubtypeOfObject)
 {
     RecordSink sink;
-    // The text before the first `::` is the class of the object. So the class is "A", and the name is "B::C".
-    // Binary files contain the name, the bytes 00 and 01, and then the class. The subtype "Mesh" is written
-    // as a nested record "Type".
+    // The second argument is the class of the object, `::` and its name. The class ends at the first `::`, so
+    // it is "A", and the name is "B::C".
     sink->FieldWriteObjectBegin("Model", "A::B::C", "Mesh");
     sink->FieldWriteObjectEnd();
+    // Binary files contain the name first, then the bytes 00 and 01, and then the class. The subtype "Mesh"
+    // is the value of a nested record "Type".
+    //
+    // `53` is the type code of a string. Its length follows, as a number with 32 bits, which `#` marks.
     EXPECT_EQ(sink.Finish(), Bytes("#85 #1 #12 05 'Model' 53 #7 'B::C' 00 01 'A'"
                                    "#72 #1 #9 04 'Type' 53 #4 'Mesh' 00000000 00000000 00000000 00"
                                    "00000000 00000000 00000000 00"));
@@ -190,7 +195,7 @@ TEST(RecordWriter, InvalidCallSetsErrorAndLaterCallsWriteNothing)
     }
 }
 
-TEST(RecordWriter, WritingFailsIfFileIsOpenForReadingAndIsIgnoredIfNoFileIsOpen)
+TEST(RecordWriter, WritingIsIgnoredWithoutFileAndFailsIfFileIsOpenForReading)
 {
     char block[64] = "unchanged";
     KZem file;

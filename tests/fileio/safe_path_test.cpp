@@ -7,7 +7,8 @@ using namespace zemsdk_vq_infra;
 TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 {
     const TemporaryFolder folder;
-    // The name, and the resulting path relative to the folder. Null if nothing remains of the name.
+    // `KZemMakeSafePath` removes drives, `.` and `..` from the name. `relative` is the resulting path inside
+    // the folder, or null if nothing remains of the name.
     const struct {
         const char* name;
         const char* relative;
@@ -23,6 +24,7 @@ TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
         {"C:D:/E:..\\skin.png", "skin.png"},
         {"volume:/skin.png", "skin.png"},
         {"\\\\server\\share\\skin.png", "server/share/skin.png"},
+        // These colons don't belong to a drive, so they are kept.
         {"take 12:30.png", "take 12:30.png"},
         {"maps/a:b.png", "maps/a:b.png"},
         {"...", "..."},
@@ -47,6 +49,8 @@ TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)
     const std::string media = folder / "media";
     folder.Write("media/maps/skin.png");
     folder.Write("secret/key");
+    // Inside the folder "media", these three paths are links: "maps/link", "key" and "missing". The target of
+    // "missing" doesn't exist.
     std::filesystem::create_symlink(folder / "secret", media + "/maps/link");
     std::filesystem::create_symlink(folder / "secret/key", media + "/key");
     std::filesystem::create_symlink(folder / "missing", media + "/missing");

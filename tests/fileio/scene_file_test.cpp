@@ -99,9 +99,10 @@ TEST(SceneFile, IndependentParserFindsAllRecordsInBinaryFiles)
     // `WalkRecords` parses the file with a Python program that doesn't use the library. So this test also
     // finds faults that the library's reader wouldn't notice.
     //
-    // These are the records that `WriteEverything` writes, as the parser prints them. The letter before a
-    // value is its type code. Unsigned numbers are printed as signed numbers. `i*3` is an array with 3 items.
-    // Arrays are "packed" if they are compressed. The last line is the version of the section.
+    // These are the records that `WriteEverything` writes, as the parser prints them. In `I 1`, the letter is
+    // the type code, and 1 is the value. Unsigned numbers are stored with the type codes of signed ones, so
+    // they are printed as signed numbers. `i*3` is an array with 3 items, and `packed` marks a compressed
+    // array. The last line contains the version of the section.
     const std::string records = R"(B: I 1
 Byte: Z -5
 UByte: Z -6

@@ -31,9 +31,11 @@ TEST(ValueWriter, WritesValuesOfEachTypeToBinaryAndAsciiFiles)
         const char* big;
         const char* ascii;
     } cases[] = {
-        // The bytes in little-endian and big-endian files, and the text in ASCII files. The bytes are
-        // hexadecimal, and start with the type code of the value. `#` and `>` mark lengths with 32 bits, and
-        // single quotes mark characters.
+        // Each row contains the bytes in little-endian files, the bytes in big-endian files, and the text in
+        // ASCII files.
+        //
+        // The first byte is the type code of the value. Bytes are hexadecimal, except for characters in
+        // single quotes, and for lengths after `#` or `>`. These are numbers with 32 bits.
         {[](KZem& f) { f.FieldWriteB(true); }, "49 01000000", "49 00000001", "1"},
         {[](KZem& f) { f.FieldWriteByte(-2); }, "5a fe", "5a fe", "-2"},
         {[](KZem& f) { f.FieldWriteUByte(254); }, "5a fe", "5a fe", "254"},
@@ -81,23 +83,23 @@ TEST(ValueWriter, SeparatesAsciiValuesWithCommas)
         file.FieldWriteR("abc", 3);
         file.FieldWriteR("", 0);
     };
-    // There is also a space before each string, and a line break before raw data. `FieldWriteR` writes raw
-    // data as Base64 text.
+    // A space follows the comma before a string, and a line break follows the comma before raw data.
+    // `FieldWriteR` writes raw data as Base64 text.
     EXPECT_EQ(WriteValues(eAscii, write), "1,2.5,3,&quot;, \"A\", \"B\",\n \"YWJj\",\n \"\"");
 }
 
-TEST(ValueWriter, WritesTimesInSecondsUpToVersion2000)
+TEST(ValueWriter, WritesTimesInSecondsUpToVersion2000AndInTicksLater)
 {
     const auto write = [](KZem& file) { file.FieldWriteT(KTime(KTime::kSecondTicks / 2)); };
     EXPECT_EQ(WriteValues(eAscii, write, 2000), "0.5");
+    // `44` is the type code of a `double`. The number 0.5 follows.
     EXPECT_EQ(WriteValues(eLittleEndian, write, 2000), Bytes("44 000000000000e03f"));
-    // Later versions contain ticks.
     EXPECT_EQ(WriteValues(eAscii, write, 2001), "23093079000");
 }
 
-TEST(ValueWriter, WritingNullOrTooMuchDataOrWithoutOpenRecordSetsError)
+TEST(ValueWriter, InvalidValueOrMissingRecordSetsError)
 {
-    // In version 6, raw data in ASCII files can have at most 762 bytes. This is one byte more.
+    // In ASCII files of version 6, raw data can have at most 762 bytes. This string has one byte more.
     const std::string raw(763, 'x');
     const struct {
         std::function<void(KZem&)> write;
@@ -113,7 +115,7 @@ TEST(ValueWriter, WritingNullOrTooMuchDataOrWithoutOpenRecordSetsError)
     };
     for (const ERecordForm form : {eLittleEndian, eAscii}) {
         for (const auto& c : cases) {
-            // 6100 is the version of the file, so this is a file of version 6.
+            // The number 6100 stands for version 6.1.
             RecordSink sink(form, 6100);
             c.write(*sink);
             EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData);

@@ -47,10 +47,12 @@ protected:
 
 TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
 {
-    // `kOtherFiles` contains a file in each foreign format, and a native file of version 5.
+    // The files in `kOtherFiles` contain the test scene: one file in each foreign format, and a native file
+    // of version 5.
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
-        // The visible content of the scene, without and with animation. `Compare` lists the differences.
+        // A `SceneSnapshot` contains the visible content of a scene, here without animation (`still`) and
+        // with it (`moving`). `Compare` lists the differences between two snapshots.
         const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
         EXPECT_FALSE(still.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
@@ -68,6 +70,8 @@ TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
 
 TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
 {
+    // Each file is imported by its name and from a stream. `kOtherFiles` contains a file in each foreign
+    // format, and a native file of version 5. "six.zem" is an encrypted file of version 6.
     Export("six.zem", eEncrypted6);
     std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
     names.push_back("six.zem");
@@ -92,8 +96,8 @@ TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
 
 TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
 {
-    // Files in these formats are added to the scene. The scene already contains a mesh with a texture and a
-    // material, which must not change.
+    // The import adds the content of these files to the scene. The scene already contains a mesh, whose
+    // texture and material must not change.
     for (const char* name : {"scene.obj", "scene.wxs", "scene.dae"}) {
         SCOPED_TRACE(name);
         KZemScene* scene = KZemScene::Create(testScene.mManager.get(), "");
@@ -114,14 +118,14 @@ TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
     }
 }
 
-TEST_F(Chains, ImportingNativeFileReplacesSceneAndOtherFormatsAddToIt)
+TEST_F(Chains, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
     std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
     names.insert(names.end(), {"six.zem", "seven.zem"});
-    // Imports two files into the same scene: each file, followed by the same file or by the next one in the
-    // list.
+    // Two files are imported into the same scene. The second file is either the same as the first, or the
+    // next one in the list.
     for (size_t i = 0; i < names.size(); ++i) {
         for (const size_t next : {i, (i + 1) % names.size()}) {
             SCOPED_TRACE(names[i] + " and " + names[next]);

@@ -122,7 +122,8 @@ TEST_F(EveryFormat, ExportedFileKeepsSupportedContentAndSceneIsUnchanged)
     // `TryAll` exports the scene in each format, imports the file and compares the content that the format
     // supports. It also checks that the export hasn't changed the scene.
     TryAll([&](const std::string& name, int format) { Export(name, format); });
-    // Version 5 doesn't support the class of this surface, `KZemNurbsSurface`.
+    // Version 5 doesn't support surfaces of the class `KZemNurbsSurface`, so remove this surface from its
+    // node.
     testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
     // The scene has changed, so store its new content for the comparison.
     Remember();
@@ -137,8 +138,8 @@ TEST_F(EveryFormat, LeftHandedSceneIsSameAfterExportAndImport)
 {
     using Axes = KZemAxisSystem;
     Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(testScene.mScene);
-    // The conversion multiplies the scaling of nodes by -1. Give one node a positive scaling, like the nodes
-    // of scenes that were built with these axes.
+    // The conversion multiplies the scaling of the root node's children by -1. Give one of them a positive
+    // scaling, like the nodes of a scene that was built with left-handed axes.
     testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
     // The scene has changed, so store its new content for the comparison.
     Remember();
@@ -152,7 +153,7 @@ TEST_F(EveryFormat, LeftHandedSceneIsSameAfterExportAndImport)
     }
 }
 
-TEST_F(EveryFormat, ForeignFilesHaveSameContentIfSceneIsConvertedToLeftHandedAxes)
+TEST_F(EveryFormat, ConvertingSceneToLeftHandedAxesDoesntChangeContentOfForeignFiles)
 {
     // Exports the scene, imports the file into a new scene, and returns the visible content of the new scene.
     const auto paint = [&](const KFormat& format) {
@@ -201,7 +202,7 @@ TEST_F(EveryFormat, ExportFailsIfUnloadedContentIsLost)
         EXPECT_NE(testScene.Save(folder + "lost", EForm(format)), "") << format;
 }
 
-TEST_F(EveryFormat, ImportRestoresImagesThatAreEmbeddedInNativeFiles)
+TEST_F(EveryFormat, ImportRestoresImagesEmbeddedInNativeFiles)
 {
     // ASCII files of version 6 can't contain images.
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};

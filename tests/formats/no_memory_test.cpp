@@ -100,8 +100,8 @@ TEST_F(NoMemory, CreatingNodeWithoutMemoryLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
-    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-    // When `number` is set to 0, no further allocation fails.
+    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
+    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
         KZemNode* node = nullptr;
         try {
@@ -112,7 +112,7 @@ TEST_F(NoMemory, CreatingNodeWithoutMemoryLeavesNoIncompleteNode)
         if (node) node->Destroy();
         EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr)), before);
     });
-    // Afterwards, a new node has its properties again.
+    // The failures don't affect a node that is created later. It has its properties.
     KZemNode* node = KZemNode::Create(scene, "node");
     ASSERT_TRUE(node);
     EXPECT_TRUE(node->mLclTranslation.IsValid());
@@ -131,10 +131,11 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
-    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-    // When `number` is set to 0, no further allocation fails.
+    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
+    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
-        // `block` is the index of the allocation that has to fail. Before `Add`, no allocation fails.
+        // Only an allocation in `Add` has to fail. So set `number` to 0 until then, and keep its value in
+        // `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
         RefusedBlock::number = block;
@@ -144,7 +145,7 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
         } catch (const std::bad_alloc&) {
         }
         RefusedBlock::number = 0;
-        // There are three new properties, the property "whole" and its children "a" and "b", or none.
+        // Either there is no new property, or there are three: "whole" and its children "a" and "b".
         EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
     });
     page->Destroy();
@@ -154,14 +155,17 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
 TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 {
     const int classes = manager->GetZemClassCount();
-    // Create a second SDK manager, and then the only one of the process.
+    // First create a second SDK manager. Then destroy the existing one, and create the only SDK manager of
+    // the process.
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
-        // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-        // When `number` is set to 0, no further allocation fails.
+        // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index
+        // is `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed. To save
+        // time, only every 7th allocation is tested.
         RefuseEach(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
-            // `asked` counts the allocations, and `number` is the index of the one that fails.
+            // `asked` is the number of allocations so far. If it has reached `number`, one of them has
+            // failed.
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
             RefusedBlock::number = 0;
             EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
@@ -177,10 +181,11 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 
 TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialToOtherSceneEvenWithoutMemory)
 {
-    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-    // When `number` is set to 0, no further allocation fails.
+    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
+    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
-        // `block` is the index of the allocation that has to fail. Before `Destroy`, no allocation fails.
+        // Only an allocation in `Destroy` has to fail. So set `number` to 0 until then, and keep its value in
+        // `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
@@ -202,7 +207,7 @@ TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialToOtherSceneEvenWithoutMemory
 
 TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
 {
-    // `RefuseEach` lets every 37th memory allocation fail, a different one in each call.
+    // To save time, only every 37th memory allocation is tested.
     constexpr int64_t kStep = 37;
     const TemporaryFolder folder;
     KZemScene *scene = KZemScene::Create(manager, ""), *other = KZemScene::Create(manager, "");
@@ -235,10 +240,11 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         exporter->SetFileFormat(format);
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
-        // `Describe` lists the objects of a scene with their properties.
+        // `Describe` lists the names of the objects, the number of their connections and the names of their
+        // properties.
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
-        // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-        // When `number` is set to 0, no further allocation fails.
+        // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index
+        // is `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
@@ -287,13 +293,13 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(file);
-    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-    // When `number` is set to 0, no further allocation fails.
+    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
+    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
         EXPECT_NO_THROW(write());
         RefusedBlock::number = 0;
-        // If the export fails, the previous file is kept. Otherwise, the new file has the same content, and
-        // so the same size.
+        // If the export fails, the previous file is kept. If it succeeds, the new file has the same size. So
+        // the size must never change.
         EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
     });
 }
@@ -316,10 +322,12 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailureOrReadsMesh)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
-    // `RefuseEach` calls this function repeatedly, and lets a different memory allocation fail each time.
-    // When `number` is set to 0, no further allocation fails.
+    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
+    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed. To save time,
+    // only every 7th allocation is tested.
     RefuseEach(7, [&] {
-        // `block` is the index of the allocation that has to fail. Before the import, no allocation fails.
+        // Only an allocation during the import has to fail. So set `number` to 0 until then, and keep its
+        // value in `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
         RefusedBlock::number = block;

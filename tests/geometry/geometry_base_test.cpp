@@ -18,8 +18,8 @@ const KZemVector4 kUp(0, 1, 0);
 
 TEST_F(GeometryBase, NewControlPointsAreZeroAndExistingPointsAreKept)
 {
-    // `SetControlPointAt` sets the control point with this index. If there are fewer control points, it adds
-    // new ones up to this index. Negative indices are ignored.
+    // The second argument of `SetControlPointAt` is the index of the control point. If there are too few
+    // control points, the function adds new ones up to this index. It ignores negative indices.
     geometry->SetControlPointAt(kUp, -1);
     EXPECT_EQ(geometry->GetControlPoints(), nullptr);
     geometry->SetControlPointAt(kUp, 1);
@@ -52,6 +52,7 @@ TEST_F(GeometryBase, SetsNormalsOfControlPointsWithAndWithoutIndexArray)
     geometry->SetControlPointAt(kUp, kUp, 2);
     EXPECT_EQ(geometry->GetControlPointsCount(), 3);
     EXPECT_THAT(ItemsOf(normals->GetDirectArray()), ElementsAre(kZero, kZero, kUp));
+    // By default, normals have no indices, so `GetNormalsIndices` fails and sets the pointer to null.
     KZemLayerElementArrayTemplate<int>* indices = &normals->GetIndexArray();
     EXPECT_FALSE(geometry->GetNormalsIndices(&indices));
     EXPECT_EQ(indices, nullptr);

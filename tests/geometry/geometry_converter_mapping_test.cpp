@@ -56,9 +56,10 @@ TEST_F(Mapping, PointsGetWeightsFromTriangleTheyHitOrElseFromNeighbors)
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
     // This point is at the same position as control point 1 of the source.
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
-    // The neighbors 1 and 2 are at the distances 1 and 3, and their weights are used in this ratio.
+    // Point 3 has the neighbors 1 and 2, at the distances 1 and 3. Their weights are combined in the ratio 1
+    // to 3, so the farther neighbor counts more.
     EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
-    // The neighbors 4 and 5 are at the same position as this point, so both count equally.
+    // Point 6 has the neighbors 4 and 5, which are at the same position. So both count equally.
     EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
     // This point misses the source and has no neighbors.
     EXPECT_EQ(RelationsOf(7), Weights{});
@@ -66,9 +67,11 @@ TEST_F(Mapping, PointsGetWeightsFromTriangleTheyHitOrElseFromNeighbors)
 
 TEST_F(Mapping, PointsAreProjectedEvenIfNormalsArentMappedByControlPoint)
 {
-    // Each control point is projected onto the source along its normal. Here, the normals belong to the
-    // corners or the polygons of the mesh. Point 0 has the corners 2 and 3. It hits the source along the
-    // normal `out`, but not along `aside`.
+    // Each control point is projected onto the source along its normal. Here, the normals belong to corners,
+    // to polygons or to the whole mesh instead. So the normal of point 0 is calculated from those of its
+    // corners, which have the indices 2 and 3.
+    //
+    // The point hits the source along the normal `out`, but not along `aside`.
     const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
     const struct {
         Element::EMappingMode mapping;
@@ -109,7 +112,7 @@ TEST_F(Mapping, WeightsDontDependOnSizeOfMeshes)
 TEST_F(Mapping, FailedMappingAddsNoWeightsSkinsOrShapes)
 {
     // The points of a mesh are mapped to the triangles of a source. `inFirst` contains a point that hits the
-    // first triangle. `inBoth` also contains a point that misses it.
+    // triangle {0, 1, 2}. `inBoth` contains another point, which misses this triangle.
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
     // The point hits the first triangle, so the second polygon doesn't have to be a triangle.
     EXPECT_TRUE(Map(MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}}), MeshOf(inFirst)));
@@ -146,6 +149,7 @@ TEST_F(Mapping, PointsHitNearestTriangleOrFirstOneIfDistancesAreEqual)
     // Maps 200 random points to 200 random triangles. All coordinates are integers, so many hits are exactly
     // on the edges of triangles and of their bounding boxes.
     std::mt19937 random(7);
+    // Returns a random point whose coordinates are integers from `-reach` to `reach`.
     const auto near = [&](int reach) {
         const auto draw = [&] { return int(random() % (2 * reach + 1)) - reach; };
         return KZemVector4{double(draw()), double(draw()), double(draw())};
@@ -202,9 +206,9 @@ TEST_F(Mapping, AllPointsGetSkinWeightsEvenIfMostMissTheSource)
     for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
 }
 
-TEST_F(Mapping, MapsSkinAndShapesOfSurfaceToItsTriangulatedMeshByUVs)
+TEST_F(Mapping, MappingByUVsCopiesSkinAndShapesFromSurfaceToMesh)
 {
-    // The numbers are the control points in U. `true` closes the patch in U.
+    // The numbers are the counts of control points in U. `true` closes the patch in U.
     KZemGeometry* const surfaces[] = {
         MakePatch(KZemPatch::eBezier, 7),       MakePatch(KZemPatch::eBSpline, 5, true),
         MakePatch(KZemPatch::eLinear, 4, true), MakeNurbs(),
@@ -232,8 +236,8 @@ TEST_F(Mapping, MapsSkinAndShapesOfSurfaceToItsTriangulatedMeshByUVs)
 
 TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
 {
-    // The surface has 5 × 4 control points. Its UVs range from 0 to 2. `source` is the index of the only
-    // control point that influences the mesh at this UV.
+    // The surface has 5 × 4 control points, and UVs from 0 to 2. At each corner of the surface, only one
+    // control point influences the mesh. `source` is its index: 0, 4, 15 or 19.
     const struct {
         KZemVector2 uv;
         bool swapUV;
@@ -259,8 +263,10 @@ TEST_F(Mapping, UVsOutsideTheSurfaceAreClampedToItsEdge)
 
 TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
 {
-    // The link modes of the old and the new cluster, and the expected weight. With `eNormalize`, the weight
-    // 0.5 counts as 1, because there is no other cluster.
+    // The cluster of the source has the link mode `mode` and the weight 0.5. With `eNormalize`, this weight
+    // counts as 1, because there is no other cluster.
+    //
+    // The new cluster has the link mode `newMode` and the weight `weight`.
     const struct {
         KZemCluster::ELinkMode mode, newMode;
         double weight;
@@ -295,10 +301,11 @@ TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
     }
 }
 
-TEST_F(Mapping, AddAlternateGeometryCopiesShapesOfGeometryAttachedToSameNode)
+TEST_F(Mapping, AddAlternateGeometryCopiesShapesOnlyFromAttachedSource)
 {
-    // The arguments of `AddAlternateGeometry` are a node, a source that is attached to this node, a geometry
-    // to attach too, the mapping between both geometries, and whether to copy the skin and the shapes.
+    // `AddAlternateGeometry` attaches another geometry to the node. With `true`, it also copies the skin and
+    // the shapes of the source to this geometry. The source is the second argument, and has to be attached to
+    // the node already. Without a mapping between both geometries, nothing is copied.
     KZemMesh *source = Deform(MeshOf(corners)), *mesh = MeshOf(corners), *plain = MeshOf(corners);
     KZemNode* node = NodeWith(source);
     source->SetDefaultShape(0, 40);
@@ -321,9 +328,10 @@ TEST_F(Mapping, AddAlternateGeometryCopiesShapesOfGeometryAttachedToSameNode)
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
 }
 
-TEST_F(Mapping, ConvertShapesCopiesNormalsOfShapesInMappingModeOfNewMesh)
+TEST_F(Mapping, ConvertShapesGivesShapeNormalsTheMappingModeOfTheMesh)
 {
-    // `isByCorner` is whether the normals of the new mesh are mapped by polygon vertex or by control point.
+    // The normals of the new mesh are mapped by corner if `isByCorner` is true, and by control point
+    // otherwise.
     for (const bool isByCorner : {false, true}) {
         KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
         // The source has two shapes. Only the shape "turned" has normals, which point along X.

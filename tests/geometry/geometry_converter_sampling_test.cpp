@@ -36,12 +36,13 @@ protected:
     }
 };
 
-TEST_F(Sampling, TriangulateContinuousSurfaceSupportsClosedAndReversedGrids)
+TEST_F(Sampling, TriangulateContinuousSurfaceJoinsClosedEdgesAndReversesWinding)
 {
-    // The triangles of a grid with 2 × 2 control points, and the UVs of the last two triangles. In a closed
-    // direction, more triangles connect the last control points with the first. `reverse` reverses the
-    // winding. `lastUVIndices` contains an index for each of the six corners, and `lastUVs` the last four
-    // UVs.
+    // The control points are a grid of 2 × 2. If the surface is closed in U or V, additional triangles
+    // connect the last control points with the first. `reverse` reverses the winding.
+    //
+    // For the last two triangles, `lastUVIndices` contains the UV index of each of the six corners, and
+    // `lastUVs` contains the four UVs to which they refer.
     const struct {
         bool isUClosed, isVClosed, reverse;
         Polygons triangles;
@@ -179,7 +180,7 @@ TEST_F(Sampling, TriangulateNurbIsFastWithManyEmptyKnotSpans)
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
 }
 
-TEST_F(Sampling, TriangulateInPlaceKeepsSkinShapesAndAnimationOfEachGeometry)
+TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndAnimatedShape)
 {
     KZemGeometry* const geometries[] = {
         MakeMesh(manager, 8, kCube),
@@ -231,8 +232,8 @@ TEST_F(Sampling, TriangulateInPlaceCreatesSameLayerValuesAsTriangulateMesh)
 
 TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
 {
-    // The surface, and the number of control points in U and V of the mesh that is made from it. With the
-    // step 2, each knot span or patch of the surface is divided into 4 parts in U, and into 6 parts in V.
+    // `pointCount` is the number of control points of the new mesh, in U times in V. The step 2 divides each
+    // knot span or patch of the surface into 4 parts in U, and into 6 parts in V.
     const struct {
         KZemGeometry* surface;
         int pointCount;
@@ -252,8 +253,8 @@ TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
         EXPECT_EQ(mesh.GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetSourceGeometry(), c.surface);
         EXPECT_EQ(mesh.GetSourceGeometryWeightedMap()->GetDocument(), scene);
-        // The mapping of a cardinal patch has negative weights. A skin can't have these, so its weights
-        // differ.
+        // The mapping of a cardinal patch contains negative weights (`hasNegativeShares`). A skin can't have
+        // these, so its weights differ.
         if (!c.hasNegativeShares) ExpectSkinFollows(mesh);
         ExpectShapeFollows(mesh);
         ExpectAnimated(mesh);
