@@ -85,9 +85,12 @@ protected:
 TEST_F(Triangulation, TriangulateMeshKeepsEdgesAndAppendsDiagonals)
 {
     // The list of edges starts with the edges of the original mesh. The new diagonals follow.
+    //
+    // `edges` contains for each edge the index of the corner at which the edge starts. These indices count
+    // the corners of all triangles.
     const struct {
         Polygons polygons, triangles;
-        Ints edges;  // The index of the corner at which each edge starts.
+        Ints edges;
     } cases[] = {
         {{{0, 1, 2}, {2, 1, 3}}, {{0, 1, 2}, {2, 1, 3}}, {0, 1, 2, 4, 5}},
         {{{0, 1, 2, 3}}, {{0, 1, 2}, {2, 3, 0}}, {0, 1, 3, 4, 2}},
@@ -112,8 +115,8 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
     // The triangles of a concave polygon must have the same total area as the polygon. Triangles outside the
     // outline would increase the area.
     //
-    // A wall with two windows. A bridge connects each window to the outline. The lower sides of the windows
-    // are on a common line, and the second window touches the upper side of the wall.
+    // `wall` has two windows. Bridges with a width of 0 connect them to the outline. The lower sides of the
+    // windows are on a common line, and the second window touches the upper side of the wall.
     const Outline wall = {{0, 0}, {9, 0}, {9, 3}, {0, 3}, {0, 0}, {2, 1}, {2, 2}, {4, 2},
                           {4, 1}, {5, 1}, {5, 3}, {7, 3}, {7, 1}, {5, 1}, {4, 1}, {2, 1}};
     Outline spiral, star;
@@ -196,8 +199,8 @@ TEST_F(Triangulation, LongThinPolygonsKeepTheirArea)
 
 TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
 {
-    // The outline of a level meter. The corners between the bars are on a common line: exactly if the slope
-    // is 1, and with rounding errors if it is 0.3.
+    // The outline of a bar chart on a sloping line. The corners between the bars are exactly on this line if
+    // the slope is 1. If the slope is 0.3, they are slightly off the line due to rounding.
     constexpr int kBars = 6000;
     for (const double slope : {0.3, 1.0}) {
         Outline outline = {{0, -0.5}, {kBars, -0.5 + slope * kBars}};
@@ -213,10 +216,10 @@ TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
     }
 }
 
-TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
+TEST_F(Triangulation, DegenerateOrSelfIntersectingPolygonsAreDividedInFixedPattern)
 {
-    // The fixed pattern depends only on the number of corners. Ear clipping replaces it for concave polygons,
-    // but not for these.
+    // The fixed pattern depends only on the number of corners. If it would cover areas outside a concave
+    // polygon, `TriangulateMesh` uses ear clipping instead. But it keeps the pattern for these polygons.
     const double infinite = std::numeric_limits<double>::infinity();
     const Outline cases[] = {
         // The second corner is on a side, except for a rounding error.
@@ -245,14 +248,17 @@ TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
     EXPECT_EQ(PolygonsOf(*Cut(stray, false)), (Polygons{{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}));
 }
 
-TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
+TEST_F(Triangulation, EarClippingOfQuadsAndPentagonsRequiresAlmostPlanarCorners)
 {
     const Outline quad = {{0, 0}, {1, 1}, {2, 0}, {1, 3}};
     const Outline pentagon = {{0, 0}, {1, 1}, {2, 0}, {2, 3}, {0, 3}};
     const Outline floor = {{2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}};
-    // All three outlines are concave, so ear clipping replaces the fixed pattern. But quads and pentagons
-    // have to be almost planar for ear clipping. `height` is the distance of the last corner from the plane
-    // of the others, and `hasPattern` is true if the fixed pattern is expected.
+    // The fixed pattern would cover areas outside these concave polygons, so `TriangulateMesh` uses ear
+    // clipping instead. But it keeps the pattern for quads and pentagons that aren't almost planar. `floor`
+    // has six corners, so it doesn't have to be planar.
+    //
+    // `height` is the distance of the last corner from the plane of the others. `hasPattern` is true if the
+    // fixed pattern is expected.
     const struct {
         Outline outline;
         double height;
@@ -265,6 +271,7 @@ TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
         KZemMesh* mesh = MakeFlat({c.outline}, 1);
         const KZemVector4 last = mesh->GetControlPoints()[size - 1];
         mesh->SetControlPointAt({last.x, last.y, last.z + c.height}, size - 1);
+        // `KTriangulation` writes the fixed pattern. `Cut` calls `TriangulateMesh`.
         Ints pattern(3 * (size - 2));
         KTriangulation(pattern.data(), size);
         const KZemMesh* triangles = Cut(mesh, false);
@@ -285,10 +292,10 @@ TEST_F(Triangulation, EdgeListOfConcaveQuadIncludesDiagonal)
     EXPECT_EQ(EdgesOf(*triangles), (Ints{1, 4, 5, 0, 2}));
 }
 
-TEST_F(Triangulation, ConvexPolygonWithoutFittingNormalIsDividedInFixedPattern)
+TEST_F(Triangulation, ConvexPolygonWithWrongOrMissingNormalIsDividedInFixedPattern)
 {
-    // `TriangulateMesh2` divides convex polygons by ear clipping only if they have a normal that fits their
-    // winding. Otherwise, the result is this fixed pattern.
+    // `TriangulateMesh2` divides a convex polygon by ear clipping only if its normal agrees with its winding.
+    // Otherwise, the result is the fixed pattern `pattern`.
     //
     // `Cut` calls `TriangulateMesh2`. The last argument of `MakeFlat` is the z of the normal.
     const Polygons pattern = {{0, 1, 2}, {2, 3, 0}};
@@ -317,7 +324,7 @@ TEST_F(Triangulation, ConvexPolygonWithoutFittingNormalIsDividedInFixedPattern)
     EXPECT_EQ(PolygonsOf(*target), (Polygons{{3, 0, 1}, {3, 1, 2}}));
 }
 
-TEST_F(Triangulation, CornersKeepLayerValuesIfTrianglesAreMissing)
+TEST_F(Triangulation, CornersKeepLayerValuesAfterIncompleteTriangulation)
 {
     // After the first triangle, only a line remains, which can't be divided.
     const Outline spike = {{0, 0}, {1, -1}, {2, 0}, {3, 0}, {4, 0}, {5, 0}};
@@ -379,8 +386,8 @@ TEST_F(Triangulation, TrianglesHaveLayerValuesOfTheirPolygon)
             if (before.count(old)) {
                 expected = before.at(old);
             } else {
-                // The value belongs to a new diagonal. Diagonals are smooth (type 8), and have no other
-                // values.
+                // The value belongs to a new diagonal. Its smoothing (type 8) is 1, and its other values
+                // are 0.
                 diagonals.insert(name.substr(name.find("edge")));
                 expected[0] = name.find("type 8,") != name.npos;
             }
@@ -438,14 +445,15 @@ TEST_F(Triangulation, UpdatePolygonCopiesSameLayerValuesAsTriangulateMesh)
     KZemMesh* whole = converter.TriangulateMesh(mesh);
     const Tags expected = ReadTags(*whole);
     for (const bool byPoints : {false, true}) {
-        // Remove the values, and make space for those of 36 corners and 12 triangles. Then copy the values
-        // again, polygon by polygon.
+        // Remove the values of all corners and triangles, and make space for 36 corners and 12 triangles.
+        // Then copy the values again, polygon by polygon.
         converter.ResizePolygon(whole, 36, 12, true);
         EXPECT_NE(FirstDifference(ReadTags(*whole), expected), "");
         int corners = 0, polygons = 0, numbers[] = {0, 1, 2, 2, 3, 0};
         // The cube has only six polygons, so the last call does nothing.
         for (int i = 0; i < 7; ++i) {
-            // One overload expects control points, and the other expects corners of the polygon.
+            // One overload expects the control points of the triangles. The other expects their corners, as
+            // indices in the polygon.
             if (byPoints) {
                 converter.UpdatePolygon(whole, mesh, i, whole->GetPolygonVertices() + corners, corners,
                                         polygons, false);
@@ -470,7 +478,8 @@ TEST_F(Triangulation, RevertMaterialReferenceModeConversionRemovesOnlyAddedIndic
         ->SetMappingMode(Element::eByPolygon);
     const KZemLayerElementMaterial& direct = *mesh->GetLayer(1)->GetMaterials();
 
-    // `TriangulateMesh` adds the indices only to the new mesh, and not to the original.
+    // `TriangulateMesh` adds the indices only to the new mesh, and not to the original. The quad becomes two
+    // triangles with the index 0.
     EXPECT_EQ(ItemsOf(converter.TriangulateMesh(mesh)->GetLayer(1)->GetMaterials()->GetIndexArray()),
               (Ints{0, 0, 1}));
     EXPECT_TRUE(converter.ConvertMaterialReferenceMode(mesh));
@@ -536,8 +545,10 @@ TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
     }
 }
 
-TEST_F(Triangulation, MeshEditsDontCrashOnInvalidIndices)
+TEST_F(Triangulation, EditingMeshWithInvalidIndicesDoesntCrash)
 {
+    // Each round creates a cube, and writes random indices into its edges, corners and layers. Then it calls
+    // the functions that triangulate, split and merge the mesh.
     std::mt19937 random(5);
     // Returns a random index. In a third of the cases, the index is out of range for most arrays.
     const auto next = [&] {

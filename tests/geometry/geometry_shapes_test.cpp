@@ -105,8 +105,8 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
 
 TEST_F(GeometryShapes, ShapeHasAnimatableWeightAsSoonAsGeometryHasNode)
 {
-    // The weight of a shape is a property of the geometry, which is created as soon as the geometry has a
-    // node.
+    // The weight of a shape is a property of the geometry. This property is created as soon as the geometry
+    // has a node.
     Add("Smile");
     // The geometry has no node yet, so no curve is created.
     EXPECT_EQ(geometry->GetShapeChannel("Smile", true, "Walk"), nullptr);
@@ -216,7 +216,7 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=3", "Smile (Shape)=2"));
 }
 
-TEST_F(GeometryShapes, CleanShapeChannelsPrefersOldChannelWithShapeName)
+TEST_F(GeometryShapes, CleanShapeChannelsPrefersOldChannelNamedAfterShape)
 {
     // `CleanShapeChannels` moves the animation from a channel with an old name, as in files of version 5, to
     // the channel with the name of the shape.

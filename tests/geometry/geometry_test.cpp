@@ -41,7 +41,8 @@ TEST_F(Geometry, WeightedMapIsFoundFromBothGeometries)
 {
     auto* target = KZemGeometry::Create(manager, "");
     auto* map = KZemGeometryWeightedMap::Create(target, "");
-    // The map relates `target` to `geometry`, from which `target` was made.
+    // A weighted map relates a geometry to the original that it was made from. Here, `geometry` is the
+    // original of `target`.
     map->ConnectSrcObject(geometry);
     EXPECT_EQ(target->GetSourceGeometryWeightedMap(), map);
     EXPECT_EQ(target->GetDestinationGeometryWeightedMapCount(), 0);
@@ -117,7 +118,7 @@ TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
     geometry->AddShape(longer, "Longer");
     // Scale by 2, rotate by 90 degrees about Z, and move by (1, 2, 3).
     geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
-    // `ApplyPivot` also works while the content is unloaded from memory.
+    // `ApplyPivot` also transforms content that is unloaded from memory.
     auto* document = KZemDocument::Create(manager, "");
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     geometry->SetDocument(document);
@@ -132,7 +133,7 @@ TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
     EXPECT_EQ(longer->GetControlPoints()[4], KZemVector4(1, 2, 3));
     EXPECT_EQ(longer->GetControlPoints()[5], KZemVector4(0, 0, 0));
     const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
-    // Normals are only rotated, and keep their fourth component.
+    // The normal is only rotated, and keeps its fourth component.
     EXPECT_EQ(normal, KZemVector4(0, 1, 0));
     EXPECT_EQ(normal.w, 7);
 }

@@ -46,7 +46,7 @@ TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
     // The wrong number of indices, which the materials don't use yet.
     materials->GetIndexArray().SetCount(5);
-    // These layers have no materials.
+    // Layer 0 has no materials, and the layers -1 and 2 don't exist.
     for (const int layer : {-1, 0, 2}) EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(layer));
     EXPECT_TRUE(geometry->ConvertDirectToIndexToDirect(1));
     EXPECT_THAT(ItemsOf(materials->GetIndexArray()), ElementsAre(0, 1, 2));
@@ -64,6 +64,7 @@ TEST_F(LayerContainer, DestroyingContainerSetsOwnerOfSurvivingElementsToNull)
     auto* moved = KZemLayerElementMaterial::Create(geometry, "");
     auto* heir = KZemLayerContainer::Create(manager, "");
     moved->SetOwner(heir, 0);
+    // An element that is listed twice must be deleted only once.
     geometry->AddToLayerElementsList(KZemLayerElementUV::Create(geometry, "listed twice"));
     // Elements with two references survive their container.
     for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
@@ -78,7 +79,7 @@ TEST_F(LayerContainer, DestroyingContainerSetsOwnerOfSurvivingElementsToNull)
     }
 }
 
-TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
+TEST_F(LayerContainer, MaterialsCanBeAddedToNodeOrLayer)
 {
     // `AM` stands for "add material", `GM` for "get material", `GMC` for "get material count" and `GMI` for
     // "get material index". If the last argument of `AM` is true, it adds the material to the layer,
@@ -104,7 +105,7 @@ TEST_F(LayerContainer, AMAddsMaterialsToNodeOrLayer)
     EXPECT_EQ(geometry->GM(0, 0, other), blue);
 }
 
-TEST_F(LayerContainer, TexturesAreThoseOfNodeIfReferenceModeIsIndex)
+TEST_F(LayerContainer, LayerUsesTexturesOfNodeIfReferenceModeIsIndex)
 {
     // `AT` stands for "add texture", `GT` for "get texture", `GTC` for "get texture count" and `GTI` for "get
     // texture index". Type 13 is the diffuse channel, and type 6 isn't a texture channel.
@@ -125,8 +126,8 @@ TEST_F(LayerContainer, TexturesAreThoseOfNodeIfReferenceModeIsIndex)
     EXPECT_EQ(geometry->GTI("Moss", 0, 13), 1);
     EXPECT_EQ(geometry->GTI("moss", 0, 13), -1);
 
-    // With the mode `eIndex`, the indices refer to the textures of the node. `GTC` counts different indices,
-    // but at most the number of these textures.
+    // With the mode `eIndex`, the indices refer to the textures of the node. `GTC` then returns the number of
+    // different indices, which is 2 here. But it never returns more than the node has textures.
     KZemLayerElementTexture* textures = geometry->GetLayer(0)->GetDiffuseTextures();
     textures->SetReferenceMode(Element::eIndex);
     for (const int index : {5, 5, 8}) textures->GetIndexArray().Add(index);

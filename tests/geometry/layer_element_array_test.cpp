@@ -74,8 +74,10 @@ struct Model {
 TEST(LayerElementArray, RandomOperationsHaveSameResultsAsSimpleModel)
 {
     // `Model` is a simple implementation of the items, the locks and the status of an array. Each step
-    // performs a random operation on an array and on the model, and compares the results. The numbers in
-    // `status` are values of `ELockAccessStatus`.
+    // performs a random operation on an array and on the model, and compares the results.
+    //
+    // `model.status` is a value of `ELockAccessStatus`: 0 is `eSuccess`, 3 is `eBadValue` and 6 is
+    // `eNoReadAccess`. `model.hasBlock` is true if the array has allocated memory for items.
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
         Ints array;
@@ -213,7 +215,7 @@ TEST(LayerElementArray, ReleaseConvertsItemsBackToTypeOfArray)
         {Array::eWriteLock, eZemFloat, {0, 9}, Status::eSuccess},
         // `Release` also accepts the type of the array, which is the default.
         {Array::eReadWriteLock, eZemDouble, {1.5, 9}, Status::eSuccess},
-        // Matrices can't be converted to numbers.
+        // `Release` fails for all other types. The items are then 0.
         {Array::eReadWriteLock, eZemMatrix, {0, 0}, Status::eCorruptedCopyback},
     };
     for (const auto& c : cases) {
@@ -294,7 +296,7 @@ TEST(LayerElementArray, IsEqualReturnsFalseForNewArrays)
     EXPECT_FALSE(a.IsEqual(b));
 }
 
-TEST(LayerElementArray, AssignmentKeepsItemsIfEitherArrayIsLocked)
+TEST(LayerElementArray, AssignmentNeedsReadableSourceAndWritableTarget)
 {
     Ints array, source;
     Fill(array, {1, 2});

@@ -87,6 +87,7 @@ protected:
 
 TEST_F(LayerElement, CopiesAndComparesOnlyArraysUsedByReferenceMode)
 {
+    // `eDirect` uses only the direct array, `eIndex` only the index array, and `eIndexToDirect` both.
     for (auto mode : {Element::eDirect, Element::eIndex, Element::eIndexToDirect}) {
         const auto source = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "source"));
         const auto target = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "target"));
@@ -201,10 +202,10 @@ TEST_F(LayerElement, RemapIndexToRepeatsIndexOfPolygonForEachCorner)
         std::vector<int> indices;
     } cases[] = {
         {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
-        {mesh, 0, 3, 2, -1, {5, 7, 9}},  // The reference mode `eDirect` uses no indices.
-        {mesh, 1, 3, 3, 1, {5, 7, 9}},   // The mode stays the same.
-        {mesh, 1, 1, 2, -1, {5, 7, 9}},
-        {mesh, 1, 3, 4, -1, {5, 7, 9}},
+        {mesh, 0, 3, 2, -1, {5, 7, 9}},    // The reference mode `eDirect` uses no indices.
+        {mesh, 1, 3, 3, 1, {5, 7, 9}},     // The mode stays the same.
+        {mesh, 1, 1, 2, -1, {5, 7, 9}},    // Not supported: from control points.
+        {mesh, 1, 3, 4, -1, {5, 7, 9}},    // Not supported: to edges.
         {mesh, 1, 3, 6, 1, {5, 7, 9}},     // An unknown mapping mode counts as success.
         {nullptr, 2, 3, 2, 0, {5, 7, 9}},  // Only a mesh has polygons.
     };
@@ -219,23 +220,24 @@ TEST_F(LayerElement, RemapIndexToRepeatsIndexOfPolygonForEachCorner)
     }
 }
 
-TEST_F(LayerElement, GetDirectArrayVoidReportsWhetherFieldExists)
+TEST_F(LayerElement, UserDataSupportsFieldsWithoutArray)
 {
     const auto data = Hold(MakeUserData());
-    // `GetDirectArrayVoid` returns null both for a missing field and for a field without an array. Its second
-    // argument tells them apart.
-    //
     // The fields are "weight", "label" and "flag". "label" has no array, since its type is a string. There is
     // no field "Weight", since names are case-sensitive.
+    //
+    // `GetDirectArrayVoid` returns null both for a field without an array and for a missing field. It sets
+    // `valid` to true if the field exists.
     bool valid = false;
     EXPECT_EQ(data->GetDirectArrayVoid(1, &valid), nullptr);
     EXPECT_TRUE(valid);
     EXPECT_EQ(data->GetDirectArrayVoid("Weight", &valid), nullptr);
     EXPECT_FALSE(valid);
     EXPECT_EQ(data->GetArrayCount(1), -1);
+    // The fields 5 and -1 don't exist.
     EXPECT_EQ(data->GetDataType(5), DTNone);
     EXPECT_EQ(data->GetDataName(-1), nullptr);
-    // The size in bytes of the pointers to three arrays, an index and the id.
+    // The size in bytes of three pointers, an index and the id.
     EXPECT_EQ(data->MemorySize(), 32);
 
     // These functions change the values of all fields. The field "weight" had the values 1.5, 2.5 and 3.5,
@@ -250,7 +252,8 @@ TEST_F(LayerElement, UserDataCopyKeepsValuesIfOriginalIsCleared)
 {
     const auto data = Hold(MakeUserData());
     const auto copy = Hold(UserData::Create(nullptr, *data));
-    // `Create` copies neither the name nor the indices. The assignment copies the indices.
+    // `Create` copies neither the name nor the indices. The assignment below copies the indices, since both
+    // elements then have a reference mode with indices.
     EXPECT_STREQ(copy->GetName(), "");
     EXPECT_EQ(copy->GetIndexArray().GetCount(), 0);
     copy->SetReferenceMode(Element::eIndex);
@@ -329,7 +332,7 @@ TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
     EXPECT_EQ(ItemsOf(array), Materials{c});
 }
 
-TEST_F(MaterialElement, WritingArrayPutsItsMaterialsFirstInNode)
+TEST_F(MaterialElement, MaterialsOfArrayPrecedeOtherMaterialsOfNode)
 {
     // After the array was written, the node has the materials of the array in the same order, followed by its
     // other materials.

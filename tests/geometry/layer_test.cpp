@@ -8,7 +8,7 @@
 using namespace layered_geometry;
 using Layer = GeometryFixture;
 
-TEST_F(Layer, EachTextureChannelHasItsOwnSlotsAndDataType)
+TEST_F(Layer, EachTextureChannelHasItsOwnTexturesUVsAndDataType)
 {
     // Each row of the table has the type of a texture channel, the name of the channel in the functions of
     // `KZemLayer`, and the data type of its textures.
@@ -162,7 +162,7 @@ TEST_F(Layer, CloneThrowsAndChangesNothingIfMemoryRunsOut)
     EXPECT_EQ(target->GetUVs(), kept);
 }
 
-TEST_F(Layer, ClearKeepsTexturesThatAnotherLayerUses)
+TEST_F(Layer, ClearEmptiesSharedTextureElementWithoutDestroyingIt)
 {
     KZemLayer* first = NewLayer();
     KZemLayer* second = NewLayer();
@@ -206,7 +206,8 @@ TEST_F(Layer, ContentStreamHasRecordForEachType)
     layer->CreateLayerElementOfType(Element::eNormal);
     ByteStream stream;
     ASSERT_TRUE(layer->ContentWriteTo(stream));
-    // There is a record of 5 bytes for each of the 12 types, and two for each of the 16 texture channels.
+    // There are two records of 5 bytes for each of the 16 texture channels, and one for each of the 12 other
+    // types.
     // Only the normals have content: the sizes of two empty arrays, the mapping mode, the reference mode and
     // the length of the name.
     constexpr int kEmptyElement = 4 + 4 + 12;

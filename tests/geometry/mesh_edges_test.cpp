@@ -162,8 +162,9 @@ TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
 
 TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBeginAddMeshEdgeIndex)
 {
-    // Two sides of the first polygon join the control points 0 and 1. They start at the corners 0 and 1.
-    // After `BeginAddMeshEdgeIndex`, the side that leads to the first argument is preferred.
+    // Two sides of the first polygon join the control points 0 and 1: the side from 0 to 1 starts at corner
+    // 0, and the side from 1 to 0 starts at corner 1. `AddMeshEdgeIndex` adds one of them. After
+    // `BeginAddMeshEdgeIndex`, it prefers the side that ends at its first argument.
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1}, {0, 2}});
     EXPECT_EQ(mesh->AddMeshEdgeIndex(0, 1, false), 0);
     mesh->BeginAddMeshEdgeIndex();
@@ -195,7 +196,8 @@ TEST_F(MeshEdges, EdgesCanBeFoundReplacedAndAddedByPolygonAndCorner)
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(2, 0), -1);
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(1, 0), -1);
     EXPECT_FALSE(quads->SetMeshEdgeIndex(0, 0, 0));
-    // Replace edge 1 with the one at corner 3 of polygon 1. Then add the edge at corner 3 of polygon 0.
+    // Replace edge 1 with the one at corner 3 of polygon 1, which is corner 7 of the mesh. Then add the edge
+    // at corner 3 of polygon 0.
     quads->SetMeshEdgeCount(2);
     EXPECT_TRUE(quads->SetMeshEdgeIndex(1, 1, 3));
     EXPECT_EQ(quads->AddMeshEdgeIndexForPolygon(0, 3), 2);

@@ -195,7 +195,7 @@ TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
     EXPECT_EQ(FirstDifference(ReadTags(*atOnce), ReadTags(*oneByOne)), "");
 }
 
-TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesParentsFirst)
+TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesInDepthFirstOrder)
 {
     // A polygon is bad if it uses a control point twice.
     KZemScene* scene = KZemScene::Create(manager, "");

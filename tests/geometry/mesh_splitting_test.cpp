@@ -228,9 +228,9 @@ TEST_F(MeshSplitting, CornersKeepLayerValuesAfterSplitAndMerge)
 
 TEST_F(MeshSplitting, UnusedUVsDontHideOtherUVsAfterSplit)
 {
-    // No corner uses the UVs in layer 0. Splitting usually gives each of the resulting 6 control points a UV
-    // in layer 0. But if layer 1 has UVs, those in layer 0 must stay unused, or they would be used instead of
-    // those in layer 1.
+    // Layer 0 has UVs that no corner uses. If the mesh has no other UVs, the split gives each of the 6
+    // resulting control points a UV in layer 0. But if layer 1 has UVs, the split must not change layer 0.
+    // Otherwise, the UVs in layer 0 would be used instead of those in layer 1.
     //
     // `given` and `others` are the numbers of UVs in the layers 0 and 1, and `expected` is the number in
     // layer 0 after the split. With `byList`, `SplitPointsForHardEdge` splits the control points.

@@ -231,7 +231,7 @@ TEST_F(Mesh, InitIndicesFunctionsSetMappingModeAndNumberOfIndices)
 {
     // Call `InitMaterialIndices`, `InitTextureIndices` and `InitTextureUVIndices` with each mapping mode.
     // Expected for materials and textures: the mapping mode and the number of indices. Expected for UVs: the
-    // mapping mode and the reference mode.
+    // mapping mode and the reference mode, which is 0 for `eDirect` and 2 for `eIndexToDirect`.
     //
     // Mapping modes: 1 is `eByControlPoint`, 2 `eByPolygonVertex`, 3 `eByPolygon`, 4 `eByEdge` and 5
     // `eAllSame`. If an element doesn't support a mode, materials and textures get `eAllSame`, and UVs get
@@ -276,7 +276,7 @@ TEST_F(Mesh, GetTextureUVIndexSupportsDirectAndIndexedUVs)
     mesh->SetTextureUVIndex(0, 1, 4);
     // The first polygon has only three corners, so this call does nothing.
     mesh->SetTextureUVIndex(0, 3, 9);
-    // Add two corners. The UV index -1 is stored as 0, and -2 stays unchanged.
+    // Add two corners. -1 means that the first has no UV index, so 0 is stored for it. -2 is stored as it is.
     mesh->AddPolygon(5, -1);
     mesh->AddPolygon(0, -2);
     EXPECT_EQ(ItemsOf(mesh->GetLayer(0)->GetUVs()->GetIndexArray()), (Ints{0, 4, 0, 0, 0, 0, 0, 0, -2}));

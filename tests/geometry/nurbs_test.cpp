@@ -43,7 +43,7 @@ TYPED_TEST(NurbsGrid, KnotAndSpanCountsDependOnNurbType)
         // `InitControlPoints` sets all knots to 0.
         EXPECT_EQ(std::exchange(s.GetUKnotVector()[1], 5), 0);
     }
-    // There would be too many knots.
+    // With this order, there would be too many knots.
     s.SetOrder(INT_MAX, 2);
     EXPECT_EQ(s.GetUKnotVector(), nullptr);
 }
@@ -86,7 +86,7 @@ TYPED_TEST(NurbsGrid, ClonesKeepSettingsAndHaveTheirOwnKnots)
 
 using Nurbs = ManagerFixture;
 
-TEST_F(Nurbs, MultiplicitiesAreOneByDefaultAndCopiedByClone)
+TEST_F(Nurbs, KnotMultiplicitiesAreOneByDefaultAndCopiedByClone)
 {
     KZemNurb* nurb = KZemNurb::Create(manager, "");
     nurb->InitControlPoints(3, KZemNurb::eOpen, 2, KZemNurb::ePeriodic);

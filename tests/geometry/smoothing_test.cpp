@@ -96,7 +96,7 @@ TEST_F(Smoothing, ComputeVertexNormalsReversesNormalsIfClockwise)
     }
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kDown, kDown});
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
-    // A single normal that fits the winding is enough.
+    // `CheckIfVertexNormalsCCW` returns true if at least one normal agrees with the winding.
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kUp}, {0, 1, 9, -9});
     EXPECT_TRUE(mesh->CheckIfVertexNormalsCCW());
 
@@ -181,7 +181,8 @@ TEST_F(Smoothing, GetPolygonVertexNormalFindsNormalForEachMappingMode)
 {
     constexpr int kNone = -1;
     // The x of each normal is its index. `expected` is the x of the corner's normal, or `kNone` if the corner
-    // has no normal. If `indices` is empty, the normals have the reference mode `eDirect`.
+    // has no normal. If `indices` is empty, the normals have the reference mode `eDirect`. Normals that are
+    // mapped by edge aren't supported.
     const struct {
         Element::EMappingMode mapping;
         Ints indices;
@@ -270,6 +271,7 @@ TEST_F(Smoothing, EdgeIsSoftIfBothPolygonsHaveEqualNormalsAtItsEnds)
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeMesh(manager, 5, c.polygons);
         SetNormals(*mesh, Element::eByPolygonVertex, c.normals, c.indices);
+        // The mesh already has smoothing in layer 1, which the result replaces.
         SetSmoothing(*mesh, Element::eByPolygon, {7, 7}, 1);
         ASSERT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
         // Edge 0 is the one that the polygons share. All others are hard.
@@ -346,8 +348,8 @@ TEST_F(Smoothing, PolygonsGetLowestPossibleSmoothingGroups)
 TEST_F(Smoothing, ConvertingEdgeSmoothingFailsIfMoreThan32GroupsAreNeeded)
 {
     for (const int count : {32, 33}) {
-        // All pages of a book meet at a hard edge, so no two pages can share a group. A soft edge joins each
-        // page to a second triangle.
+        // The mesh is like an open book: `count` triangles, the pages, meet at a hard edge. So no two pages
+        // can share a group. A soft edge joins each page to a second triangle.
         Polygons polygons;
         for (int i = 0; i < count; ++i) {
             polygons.push_back({0, 1, 2 + 2 * i});
