@@ -100,8 +100,8 @@ protected:
 
 TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
 {
-    // `FlipNurb` returns a copy of the surface. Its first flag swaps U and V, which changes the order of the
-    // control points. The second flag adapts the clusters, which refer to control points by index.
+    // `FlipNurb` returns a copy of the surface. `swapUV` swaps U and V, which changes the order of the
+    // control points. `swapClusters` adapts the clusters, which refer to control points by index.
     KZemNurb* nurb = Make<KZemNurb>();
     nurb->GetVMultiplicityVector()[1] = 2;
     for (const bool swapUV : {false, true}) {
@@ -111,14 +111,15 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
             // `Column` returns the x coordinates of the control points: 0 to 5 in the original, and 0, 3, 1,
             // 4, 2, 5 after the swap.
             EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
+            // The normals, knots, steps and multiplicities are swapped too.
             EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
             EXPECT_EQ(copy.GetUStep(), swapUV ? 7 : 5);
             EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
             // The only cluster contains control point 4, whose index is 3 after the swap.
             EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
-            // The shape lacks control point 5. If either flag is set, the shape gets this point, and the
-            // order of its control points changes too.
+            // The shape of the original lacks control point 5. If either flag is set, `FlipNurb` adds this
+            // point to the copied shape, and also changes the order of the shape's control points.
             const Numbers shape = swapUV         ? kTransposed
                                   : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
                                                  : Numbers{0, 1, 2, 3, 4};
@@ -135,8 +136,8 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
 
 TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurvesButNotOf3DCurves)
 {
-    // The control points of 2D curves contain U and V of the surface, so they have to change when U and V are
-    // swapped. Those of 3D curves are positions in space, which stay the same.
+    // Curves on a surface can be 2D or 3D. In a 2D curve, x and y are U and V of the surface, so they are
+    // swapped too. A 3D curve has positions in space, which stay the same.
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
     KZemNode::Create(manager, "")->SetNodeAttribute(surface);
     for (const auto dimension : {KZemNurbsCurve::e2D, KZemNurbsCurve::e3D}) {
@@ -148,11 +149,12 @@ TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurvesButNotOf3DCurves)
         surface->AddCurveOnSurface(node);
     }
     KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
+    // The copy refers to the same node as the original.
     EXPECT_EQ(copy->GetNode(), surface->GetNode());
     // `Column` returns the x coordinates. Both curves have a single control point, which was at (1, 2).
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
     EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
-    // The curves of the original are unchanged.
+    // The 2D curve of the original is unchanged.
     EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
 }
 
@@ -160,8 +162,8 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
 {
     KZemNurb* nurb = Make<KZemNurb>();
     KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
-    // The normals of the two classes point in opposite directions. So the conversion swaps U and V, which
-    // changes the order of the control points.
+    // `KZemNurb` and `KZemNurbsSurface` are two classes for NURBS surfaces. Their normals point in opposite
+    // directions, so the conversion swaps U and V. This changes the order of the control points.
     EXPECT_EQ(Column(*surface), kTransposed);
     // The skin contains only control point 4, whose index is 3 after the swap.
     EXPECT_EQ(SkinnedPoint(*surface), 3);
@@ -170,7 +172,8 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
     const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
     EXPECT_STREQ(back.GetName(), "hull");
     EXPECT_EQ(Column(back), kStraight);
-    // The weights of the control points. The first one was 0, and has been replaced by 1.
+    // Check the weights of the control points. The first weight was 0, which is invalid, so it has been
+    // replaced by 1.
     EXPECT_EQ(Column(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
     EXPECT_EQ(Column(*back.GetShape(0)), kStraight);
     EXPECT_EQ(UKnots(back), UKnots(*nurb));
@@ -184,7 +187,7 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
     EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
 }
 
-TEST_F(SurfaceConversion, PatchesBecomeNurbsWithKnotsForTheirTypeExceptCardinalPatches)
+TEST_F(SurfaceConversion, BezierBSplineAndLinearPatchesAreConvertedToNurbsWithMatchingKnots)
 {
     // For the U direction: the type of the patch, its number of control points and whether it is closed. Then
     // the form and the knots of the converted surface.
@@ -211,13 +214,12 @@ TEST_F(SurfaceConversion, PatchesBecomeNurbsWithKnotsForTheirTypeExceptCardinalP
         EXPECT_EQ(UKnots(nurb), c.knots);
         EXPECT_EQ(UKnots(*converter.ConvertPatchToNurbsSurface(patch)), c.knots);
         EXPECT_EQ(Column(nurb), Column(*patch));
-        // All weights are 1. There are two control points in the V direction, and the shape lacks the last
-        // one.
+        // All weights are 1. The patch has 2 × `count` control points, and its shape lacks the last one.
         EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
         EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
-    // Cardinal patches can't be converted, and the second function expects a `KZemNurb`. So the node keeps
-    // its patch.
+    // Cardinal patches can't be converted. `ConvertNurbToNurbsSurfaceInPlace` accepts no patches at all, only
+    // a `KZemNurb`. So the node keeps its patch.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
     EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
@@ -246,7 +248,7 @@ TEST_F(SurfaceConversion, InPlaceConversionsKeepPropertiesAndAnimationOfGeometry
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        // Two nodes share the geometry, and have another attribute.
+        // Two nodes share the geometry. They also share a second attribute, `other`.
         KZemNode* nodes[] = {KZemNode::Create(manager, ""), KZemNode::Create(manager, "")};
         KZemNull* other = KZemNull::Create(manager, "");
         for (KZemNode* node : nodes) {
@@ -260,7 +262,7 @@ TEST_F(SurfaceConversion, InPlaceConversionsKeepPropertiesAndAnimationOfGeometry
         curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
         c.geometry->SetCurrentTakeNode("talk");
         c.geometry->SetColor(KZemColor(1, 0, 0, 1));
-        // Add an animated property and one with a connection.
+        // Add two custom properties: "price" is animated, and "owner" has a connection.
         KZemTypedProperty<double> price = KZemProperty::Create(c.geometry, "price", DTDouble);
         price.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         price.Set(3.5);
@@ -272,7 +274,8 @@ TEST_F(SurfaceConversion, InPlaceConversionsKeepPropertiesAndAnimationOfGeometry
         const int count = CountLiving<KZemGeometry>();
         for (KZemNode* node : nodes) {
             ASSERT_TRUE((converter.*c.convert)(node));
-            // The old geometry is destroyed as soon as neither node uses it.
+            // Each conversion adds a geometry. The second conversion also destroys the old geometry, because
+            // no node uses it anymore.
             EXPECT_EQ(CountLiving<KZemGeometry>(), count + 1);
             KZemGeometry& made = *node->GetGeometry();
             EXPECT_EQ(made.GetAttributeType(), c.result);
@@ -357,7 +360,7 @@ TEST_F(SurfaceConversion, ConversionsLoadUnloadedSurfacesTemporarily)
     EXPECT_FALSE(nurb->ContentIsLoaded() || patch->GetShape(0)->ContentIsLoaded());
 }
 
-TEST_F(SurfaceConversion, SceneReplacesNurbsSurfaceSharedByTwoNodesWithNurb)
+TEST_F(SurfaceConversion, ConvertingSceneReplacesNurbsSurfaceInAllNodesThatShareIt)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
@@ -365,6 +368,7 @@ TEST_F(SurfaceConversion, SceneReplacesNurbsSurfaceSharedByTwoNodesWithNurb)
     for (KZemNode* node : nodes) node->SetNodeAttribute(surface);
     scene->ConvertNurbsSurfaceToNurb();
     EXPECT_EQ(CountLiving<KZemNurbsSurface>(), 0);
+    // Each node has a `KZemNurb` instead, which belongs to the scene.
     for (KZemNode* node : nodes) {
         ASSERT_NE(node->GetNurb(), nullptr);
         EXPECT_EQ(node->GetNurb()->GetDocument(), scene);

@@ -141,7 +141,8 @@ TEST(NurbSurfaceEvaluator, PointsAndNormalsMatchThoseOfScipy)
                 ASSERT_NEAR(samples.points[i * 4 + axis], expected[i * 6 + axis], 1e-12) << i;
                 ASSERT_NEAR(samples.normals[i * 4 + axis], expected[i * 6 + 3 + axis], 1e-10) << i;
             }
-            // Each point has a fourth value, which the evaluator doesn't write. It is still 7.
+            // Points and normals have a fourth value. The evaluator doesn't write it, so it still has its
+            // initial value, 7.
             ASSERT_EQ(samples.points[i * 4 + 3], 7);
             ASSERT_EQ(samples.normals[i * 4 + 3], 7);
         }
@@ -174,7 +175,7 @@ TEST(NurbSurfaceEvaluator, TubeIsExactlyRoundEvenIfKnotsAreLarge)
     }
 }
 
-TEST(NurbSurfaceEvaluator, SecondEvaluationUsesChangedSettingsWeightsAndKnots)
+TEST(NurbSurfaceEvaluator, ChangesAfterEvaluationAffectNextEvaluation)
 {
     // Each function changes one thing in the surface and in the evaluator. The evaluator uses the surface's
     // arrays of weights and knots, so the last two functions needn't call it.
@@ -203,8 +204,9 @@ TEST(NurbSurfaceEvaluator, SecondEvaluationUsesChangedSettingsWeightsAndKnots)
 
 TEST(NurbSurfaceEvaluator, WritesNoPointsIfOrderOrKnotsAreInvalid)
 {
-    // Order, number of control points, whether the direction is closed, step and knots. The knots are equal,
-    // NaN or missing, or the order is 0 or greater than the number of control points.
+    // Each case contains the order, the number of control points, whether the direction is closed, the step
+    // and the knots. The knots are equal, NaN or missing, or the order is 0 or greater than the number of
+    // control points.
     const Direction cases[] = {{4, 4, 0, 4, Doubles(8, 0)},      {4, 4, 1, 4, Doubles(11, NAN)},
                                {4, 2, 0, 4, {0, 1, 2, 3, 4, 5}}, {0, 3, 1, 4, {0, 1, 2}},
                                {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
@@ -228,7 +230,7 @@ TEST(NurbSurfaceEvaluator, NurbsBasisReturnsValueOfBasisFunctionForLowAndHighOrd
     // The function of order 1 is 1 between the knots 1 and 3, but 0 at the knot 3.
     EXPECT_EQ(Nurbs::NurbsBasis(3, 1, 1, hat), 0);
 
-    // At each position, the basis functions of all control points add up to 1.
+    // For order 64, the basis functions of all 64 control points add up to 1 between the knots 63 and 64.
     Doubles knots(128);
     std::iota(knots.begin(), knots.end(), 0);
     double sum = 0;
@@ -238,9 +240,12 @@ TEST(NurbSurfaceEvaluator, NurbsBasisReturnsValueOfBasisFunctionForLowAndHighOrd
 
 TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 {
-    // The types are 0 for Bezier, 1 for quadratic Bezier, 3 for B-spline and 4 for linear patches. `count` is
-    // the number of control points, `step` the number of samples from one control point to the next, and
-    // `vertices` the expected number of surface points. All values are for the V direction.
+    // The types are 0 for Bezier, 1 for quadratic Bezier, 3 for B-spline and 4 for linear patches. The other
+    // values are for the V direction:
+    // - `count`: the number of control points.
+    // - `closed`: 1 if the direction is closed.
+    // - `step`: the number of samples from one control point to the next.
+    // - `vertices`: the expected number of surface points.
     const struct {
         int type;
         unsigned count, closed, step, vertices;
@@ -312,7 +317,7 @@ TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
     }
 }
 
-TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
+TEST(SurfaceEvaluator, CardinalPatchPassesThroughItsInnerControlPoints)
 {
     const Doubles grid = RandomGrid(16);
     const Evaluator evaluator(ZEMCreateGeneralUniformSurface(KZemPatch::eCardinal, KZemPatch::eCardinal));
@@ -324,7 +329,7 @@ TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
         evaluator->SetUCardinalBasis(tension);
         evaluator->SetVCardinalBasis(tension);
         const Samples samples(*evaluator, 16);
-        // The default tension is 1.
+        // The default tension is 1, so only this tension gives the same surface points as before.
         EXPECT_EQ(samples.points == catmullRom.points, tension == 1);
         // The surface spans the inner four of the 4 × 4 control points. So its 5 × 5 surface points start at
         // control point 5 and end at control point 10.
@@ -333,10 +338,14 @@ TEST(SurfaceEvaluator, CardinalSplinesPassThroughControlPoints)
     }
 }
 
-TEST(SurfaceEvaluator, NormalIsTheSameAlongBorderThatShrinksToPoint)
+TEST(SurfaceEvaluator, AllNormalsAreEqualOnBorderThatIsSinglePoint)
 {
-    // For each border of the surface, the index of its first control point and the distance to the next one.
-    // Then the same for its samples. There are 4 × 4 control points and 13 × 13 samples.
+    // A border is a single point if all of its control points are at the same position, as at the tip of a
+    // cone.
+    //
+    // For each border of the surface, `first` is the index of its first control point, and `next` the
+    // distance to the index of the next one. `firstSample` and `nextSample` are the same for the samples.
+    // There are 4 × 4 control points and 13 × 13 samples.
     const struct {
         int first, next, firstSample, nextSample;
     } borders[] = {{0, 4, 0, 13}, {3, 4, 12, 13}, {0, 1, 0, 1}, {12, 1, 156, 1}};
@@ -355,17 +364,17 @@ TEST(SurfaceEvaluator, NormalIsTheSameAlongBorderThatShrinksToPoint)
 
         const Samples samples(*e, 16);
         const double* z = &samples.normals[border.firstSample * 4 + 2];
-        // Normals are the cross product of two derivatives. Here it would be 0, so the evaluator has to
-        // calculate the normal in another way.
+        // A normal is usually the cross product of two derivatives. On this border, the product is 0, so the
+        // evaluator has to calculate the normal in another way.
         EXPECT_LT(z[0], -1e-4);
         for (int i = 1; i < 13; ++i) EXPECT_EQ(z[i * border.nextSample * 4], z[0]);
     }
 }
 
-TEST(SurfaceEvaluator, BorderKeepsItsNormalsIfAdjacentRowShrinksToPoint)
+TEST(SurfaceEvaluator, BorderKeepsDifferentNormalsIfOnlyNextRowIsSinglePoint)
 {
-    // If a border shrinks to a point, all of its surface points get the same normal. This must not happen if
-    // only the row next to the border shrinks.
+    // If a border is a single point, all of its normals are equal. This must not happen if only the row of
+    // control points next to the border is a single point.
     //
     // Each width creates a row of four control points, which form a bend. With the width 0, they are a single
     // point. The first row is the border that is tested.

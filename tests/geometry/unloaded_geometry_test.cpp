@@ -71,7 +71,8 @@ struct Facts {
 
 TEST_F(UnloadedGeometry, EditsLoadUnloadedMeshOrChangeNothingIfLoadingFails)
 {
-    // `run` edits a mesh. `failure` is the value that it returns if the content of the mesh can't be loaded.
+    // `run` edits a mesh. `failure` is the value that `run` returns if the content of the mesh or of its
+    // shape can't be loaded.
     const struct {
         const char* name;
         std::function<int(KZemMesh&)> run;
@@ -120,7 +121,7 @@ TEST_F(UnloadedGeometry, EditsLoadUnloadedMeshOrChangeNothingIfLoadingFails)
     }
 }
 
-TEST_F(UnloadedGeometry, ContentCanBeAddedToUnloadedMeshOnlyIfItCanBeLoaded)
+TEST_F(UnloadedGeometry, AddingContentLoadsUnloadedMeshOrChangesNothingIfLoadingFails)
 {
     for (const bool isBroken : {false, true}) {
         KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
@@ -172,9 +173,10 @@ TEST_F(UnloadedGeometry, LoadingKeepsNewStepOfPatchAndRestoresKnotsOfCurve)
     KZemPatch* patch = KZemPatch::Create(manager, "");
     patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
     Unload(patch);
-    // The step can be changed while the control points are unloaded.
+    // The step is the number of samples from one control point to the next. It can be changed while the
+    // control points are unloaded.
     patch->SetStep(5, 6);
-    // This loads the control points, but doesn't restore the old step.
+    // `GetControlPointsCount` loads the control points, but doesn't restore the old step.
     EXPECT_EQ(patch->GetControlPointsCount(), 4);
     EXPECT_EQ(patch->GetUStep(), 5);
 
@@ -223,7 +225,7 @@ TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
     Unload(curve);
     drive.isBroken = true;
     curve->InitControlPoints(9, KZemNurbsCurve::ePeriodic);
-    // These functions need the knots.
+    // Without the knots, these functions return false.
     EXPECT_FALSE(curve->FullMultiplicity());
     EXPECT_FALSE(curve->IsBezier());
     drive.isBroken = false;
@@ -231,7 +233,7 @@ TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
 }
 
-TEST_F(UnloadedGeometry, UnloadedMeshKeepsContentInAnotherSceneAndIsDestroyedWithoutLoading)
+TEST_F(UnloadedGeometry, UnloadedMeshKeepsContentWhenMovedAndIsNotLoadedWhenDestroyed)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
     Unload(mesh);

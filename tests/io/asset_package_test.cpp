@@ -126,8 +126,8 @@ protected:
 
 TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
 {
-    // The folder "wood.zmf" contains the media of the library "wood.zem". Each file gets a modification time,
-    // which the package must contain too.
+    // The folder "wood.zmf" contains the media of the library "wood.zem". Each file gets a modification time
+    // (in seconds since 1970), which the package must contain as a date.
     const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
                                                      {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
                                                      {"lib/wood.zmf/w\u00f6od.png", 0}};
@@ -142,7 +142,8 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
 
-    // The name that the writer gets, and the name of the package. The writer adds a missing extension.
+    // The name that is passed to the writer, and the name of the file that it creates. If the name has no
+    // extension, the writer adds ".zpk".
     const std::pair<std::string, std::string> packages[] = {{"wood", "wood.zpk"}, {"wood.pkg", "wood.pkg"}};
     for (const auto& [name, package] : packages) {
         ASSERT_TRUE(
@@ -181,7 +182,7 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
         const DiskLimit limit(50'000);
         EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     }
-    // Reading from this pipe would block forever.
+    // Reading from this pipe would block forever, so the writer must not open it.
     ASSERT_EQ(std::system(("mkfifo '" + folder / "wood.zmf/pipe" + "'").c_str()), 0);
     EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     fs::remove(folder / "wood.zmf/pipe");
@@ -213,8 +214,8 @@ TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
 
 TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
 {
-    // Writing a package doesn't change the file names in the library. After the package has been read, the
-    // textures refer to the images that were in it.
+    // Writing a package doesn't change the file names in the library. Reading the package creates textures
+    // that refer to the images from the package.
     fs::create_directory(folder / "tmp");
     // The writer creates its temporary files in this folder.
     setenv("TMPDIR", (folder / "tmp").c_str(), true);
@@ -271,8 +272,8 @@ TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
 
 TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
 {
-    // Test system libraries too: their images are only embedded in the library's file, and not copied to a
-    // media folder.
+    // Test normal libraries and system libraries. The images of a system library are embedded in its file,
+    // and not copied to a media folder.
     for (const bool isSystems : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         library->SystemLibrary(isSystems);
@@ -312,7 +313,8 @@ TEST_F(AssetPackage, ContainsBothImagesIfTheyHaveTheSameFileName)
 {
     for (const bool isOldFormat : {false, true}) {
         // Both textures have an image called "wood.png", but in different folders. In the package, the second
-        // image is called "wood1.png". It must not be confused with this other file.
+        // image is called "wood1.png". The folder of the library contains another file with this name, which
+        // must not replace the image.
         folder.Write("wood1.png", "another");
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         for (const std::string place : {"a", "b"})
@@ -353,7 +355,7 @@ TEST_F(AssetPackage, ReferenceClonesStillInheritPathsAfterWriting)
     // original, and must not have a path of its own.
     KZemLibrary* library = KZemLibrary::Create(manager, "");
     const KString file = folder.Write("far/oak.map", "oak").c_str();
-    // The original is in the packed library itself, and then in another library.
+    // First, the original is in the packed library itself. The second time, it is in another library.
     for (KZemLibrary* home : {library, KZemLibrary::Create(manager, "")}) {
         KZemSurfacePhong* original = KZemSurfacePhong::Create(home, "");
         KZemProperty::Create(original, "Map", DTXRefUri).Set(&file, eZemString);
@@ -395,7 +397,7 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
     folder.Write("from/maps/oak.png", "oak");
     folder.Write("far/ash.png", "ash");
-    // The names of properties, and the files to which they refer. The last four files don't exist.
+    // Each property of the asset refers to a file. The last four files don't exist.
     const std::pair<const char*, std::string> files[] = {
         {"Path", "maps/oak.png"}, {"far", folder / "far/ash.png"}, {"none", "none.png"},
         {"swatch", "none.png"},   {"DescRelativeURL", "none.mi"},  {"DescAbsoluteURL", "/none.txt"}};
@@ -444,12 +446,14 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
 TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
 {
     WriteLibrary("plain.zem");
-    // ".." in the name of an entry is ignored, so that no file is created outside the media folder. The last
-    // three entries aren't in the media folder "plain.zmf", so they are ignored.
+    // The reader accepts upper case and backslashes in the names of entries. It ignores "..", so that it
+    // creates no file outside the media folder. The last three entries aren't in the media folder
+    // "plain.zmf", so they aren't extracted.
     const std::string package =
         MakePackage({"plain.zem", "PLAIN.ZMF\\tex\\deep\\a.png", "plain.zmf/../../up", "plain.zmf//root/b",
                      "plain.zmfx/c", "plain.zmf", "elsewhere/d"});
-    // The old library is replaced, but the subfolders of its media folder are kept.
+    // In "to", there is an old library. It is replaced, and the files directly in its media folder are
+    // deleted. Files in subfolders are kept, unless the package contains a file with the same name.
     for (const char* name : {"to/x.zem", "to/x.zmf/old", "to/x.zmf/tex/kept", "to/x.zmf/tex/deep/a.png"})
         folder.Write(name, "old");
 
@@ -548,7 +552,8 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
         EXPECT_EQ(read(package), KZemAssetReader::eFileNotWritten);
     }
 
-    // The package is intact, but contains no library. `ReadPackagedLibrary` has no error id for this.
+    // The package is intact, but contains no library. `ReadPackagedLibrary` returns false, but has no error
+    // id for this.
     folder.Write("plain.zem", "text");
     EXPECT_EQ(read(MakePackage({"plain.zem", "plain.zmf/tex/b"})), KZemAssetReader::eNoError);
 }

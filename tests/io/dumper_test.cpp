@@ -33,7 +33,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
+TEST_F(Dumper, WritesEachConnectedObjectInDetailOnlyOnce)
 {
     // "pot" and "lid" are connected to each other. The dump contains the content of each object only once.
     // Where an object occurs again, only its name is written.
@@ -60,12 +60,12 @@ TEST_F(Dumper, WritesPropertiesAndSourcesEvenInCycles)
         . }
         })");
 
-    // Without child properties.
+    // With `mChildLimit`, no child properties are written.
     options.mChildLimit = 0;
     EXPECT_EQ(Dump(cups), "\n        Cups [Integer] { 2 }");
 
-    // With `mVisitBudget`, only the two objects are written in detail. Each property of "pot" becomes a line
-    // with a 0.
+    // `mVisitBudget` limits how many objects and properties are written in detail. The two objects use up
+    // this limit, so each property of "pot" becomes a line with a 0.
     options = KZemDumperOptions();
     options.mVisitBudget = 2;
     options.mIndentWidth = 1;
@@ -126,6 +126,7 @@ TEST_F(Dumper, DoesNothingWithoutObjectOrFile)
 {
     EXPECT_EQ(Dump(static_cast<KZemObject*>(nullptr)), "");
     EXPECT_EQ(Dump(KZemProperty()), "");
+    // The folder "missing" doesn't exist, so the file can't be created.
     KZemDumper dumper((folder / "missing/dump").c_str(), "w");
     EXPECT_EQ(dumper.GetFile(), nullptr);
     dumper.Dump(pot, options);

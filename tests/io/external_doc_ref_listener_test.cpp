@@ -105,7 +105,7 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
     EXPECT_STREQ(KZemGet<zemURI>(Document(1)->GetDocumentInfo()->mDocumentUrl).ConvertToFileName(),
                  (folder / "shelf.zem").c_str());
 
-    // When the original is unloaded, the clone keeps the values that it has read from it.
+    // When the document of the original is unloaded, the clone keeps the last values of the original.
     auto* chair = KZemCheckedCast<KZemNode>(Document(1)->FindSrcObject("chair"));
     KZemTypedProperty<double>(chair->FindProperty("Visibility")).Set(0.25);
     listener.UnloadExternalDocuments();
@@ -130,7 +130,8 @@ TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
     EXPECT_EQ(Paths(), Texts({"store", "store::top", "store::top::box"}));
     EXPECT_TRUE(manager->GetXRefManager().HasXRefProject("box"));
 
-    // Unloading destroys only the loaded documents, and removes their projects.
+    // Unloading destroys only the documents that the listener has loaded, and removes their projects from the
+    // `KZemXRefManager`.
     KZemDocument::Create(manager, "mine");
     listener.UnloadExternalDocuments();
     EXPECT_EQ(Paths(), Texts({"mine"}));
@@ -222,6 +223,7 @@ TEST_F(ExternalDocuments, DocumentsBecomeInvalidIfTheirFileChanges)
     EXPECT_TRUE(listener.WereAllExternalDocumentsValid());
     Refer("store", "shelf", "shelf.zem");
     EXPECT_FALSE(listener.WereAllExternalDocumentsValid());
+    // If no documents are loaded, both functions return true.
     listener.UnloadExternalDocuments();
     EXPECT_TRUE(listener.AreAllExternalDocumentsStillValid() && listener.WereAllExternalDocumentsValid());
 }
@@ -237,6 +239,7 @@ TEST_F(ExternalDocuments, FailedLoadIsLoggedAndLeavesNoObjects)
         // isn't logged.
         EXPECT_EQ(log.Take(), Texts({"DEBUG: Cannot load asset library shelf " + file}));
     }
+    // A null event is ignored.
     listener.HandleEvent(nullptr);
     EXPECT_EQ(Paths(), Texts({"store"}));
     EXPECT_EQ(CountLiving<KZemImporter>(), 0);
@@ -316,6 +319,7 @@ TEST_F(BorrowingFiles, OriginalsAreFoundByFileIfDocumentsHaveTheSameName)
         Export(room, "room.zem", format);
         CloseAll();
 
+        // This library is already open, but the scene doesn't refer to it.
         MakeLibrary("stranger.zem", 3, format);
         room = Open("room.zem");
         EXPECT_EQ(GetOriginalPosition(room, "from a"), 1) << format;
@@ -336,7 +340,8 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingWhileReferencedFileIsMissing)
         KZemScene* room = KZemScene::Create(manager, "room");
         Borrow(library, "chair", room, "seat");
         Borrow(KZemCheckedCast<KZemDocument>(library->FindSrcObject("drawer")), "spoon", room, "mine");
-        // Give the clone a value that is the default of its class, but isn't the value of its original.
+        // The original has the visibility 0.25. Set the visibility of the clone to 1, which is the default of
+        // its class. The file must still contain this value.
         KZemTypedProperty<double>(Find(library, "chair")->FindProperty("Visibility")).Set(0.25);
         Export(library, "lib.zem", format);
         KZemTypedProperty<double>(Find(room, "seat")->FindProperty("Visibility")).Set(1.0);
@@ -379,7 +384,7 @@ TEST_F(BorrowingFiles, ClonesStillInheritValuesAfterSavingWithoutReferencedFile)
             Export(Open("room.zem"), "room.zem", meanwhile);
             CloseAll();
             ASSERT_TRUE(platform::RenameFile(folder / "away", folder / "lib.zem"));
-            // The position of the original. The default position would be 0.
+            // The clone inherits the position 1 from its original. The default position would be 0.
             EXPECT_EQ(Find(Open("room.zem"), "seat")->GetLocalTFromDefaultTake().x, 1)
                 << before << " " << meanwhile;
             CloseAll();
@@ -427,6 +432,9 @@ TEST_F(BorrowingFiles, ReferencesSurviveSavingAfterReferencedDocumentIsDestroyed
             Borrow(library, "chair", room, "seat");
             // Destroy the document in memory, but keep its file. The clone keeps the position of its
             // original.
+            //
+            // `Clear` destroys the document information, which contains the path of the file. The reference
+            // must survive this too.
             if (isCleared) library->Clear();
             library->Destroy(true);
             EXPECT_EQ(Find(room, "seat")->GetLocalTFromDefaultTake().x, 1);
@@ -458,7 +466,8 @@ TEST_F(BorrowingFiles, ClonesFindTheirOriginalAmongNodesWithTheSameName)
         KZemScene* room = KZemScene::Create(manager, "room");
         KZemNode* chair = KZemNode::Create(library, "chair");
         chair->SetDefaultT({1, 0, 0});
-        // Files contain reference clones after other nodes, so `copy` comes after `other`.
+        // Files contain reference clones after other nodes. So `copy` comes after `other` in the file,
+        // although it is created first.
         KZemNode* copy = KZemCheckedCast<KZemNode>(chair->Clone(library, KZemObject::eReferenceClone));
         copy->SetName("chair");
         copy->SetDefaultT({2, 0, 0});

@@ -60,10 +60,10 @@ std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, b
 
 }  // namespace
 
-TEST_F(Formats, IdsOfBuiltInFormatsNeverChange)
+TEST_F(Formats, BuiltInFormatsHaveFixedIds)
 {
-    // These strings list the extensions in the order of the ids. A "!" marks native formats. Each dot after a
-    // format is a version in which the format can be written.
+    // These strings list the extensions in the order of the ids. A "!" marks native formats. In `writers`,
+    // each format is followed by a dot for each version in which it can be written.
     std::string readers, writers;
     for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
         readers +=
@@ -145,8 +145,8 @@ TEST_F(Formats, PluginFormatsGetIdsAfterBuiltInFormats)
 
 TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 {
-    // A plug-in needs a function that describes its formats and one that creates a reader or writer. For
-    // readers, this plug-in exports both.
+    // A plug-in needs two functions: one describes its formats, the other creates a reader or writer. For
+    // readers, the plug-in at `FORMAT_PLUGIN` exports both.
     registry.RegisterReader(FORMAT_PLUGIN, first, count);
     EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
     EXPECT_EQ(registry.FindReaderIDByDescription("Second"), 6);
@@ -159,7 +159,7 @@ TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
     }
 }
 
-TEST_F(Formats, CreateFunctionsGetSubFormatIndexAndFormatId)
+TEST_F(Formats, CreateFunctionOfPluginGetsIndexAndIdOfFormat)
 {
     // Register a plug-in with two formats. Its function `Note` creates nothing, but records its arguments in
     // `calls`.
@@ -244,10 +244,11 @@ TEST_F(Formats, FillingSettingsAgainKeepsChangedOptions)
 
 TEST(NativeFormats, ProbeFindsReaderForVersionAndRewindsStream)
 {
-    // The content of a file, and its major version. Then the version of the reader for it, if the file is
-    // opened by its name (`byName`) or read from a stream (`byStream`). 0 means that no reader supports the
-    // file. The arguments of `MakeScene` are the version, whether the file is binary, and whether it is
-    // encrypted.
+    // `bytes` is the content of a file, and `major` its major version. `byName` is the version of the reader
+    // that is chosen if the file is opened by its name, and `byStream` if it is read from a stream. 0 means
+    // that no reader supports the file.
+    //
+    // The arguments of `MakeScene` are the version, whether the file is binary, and whether it is encrypted.
     const TemporaryFolder folder;
     const struct {
         std::string bytes;

@@ -41,7 +41,8 @@ protected:
 
 TEST_F(IOSettings, FindsOptionsByPath)
 {
-    // Paths can start with "IOSRoot", and are case-sensitive. The name "none" means that there is no option.
+    // Paths are case-sensitive. They can start with "IOSRoot", which is the root property. Its name is that
+    // of the settings, "mine". The name "none" means that there is no option with this path.
     const struct {
         const char* path;
         const char* name;
@@ -64,7 +65,7 @@ TEST_F(IOSettings, FindsOptionsByPath)
 
 TEST_F(IOSettings, GettersReturnDefaultIfOptionDoesNotExist)
 {
-    // Setters don't create the option.
+    // There is no option "Coffee". Setting it doesn't create it.
     settings->SetBoolProp("Coffee", false);
     settings->SetEnumProp("Coffee", "Black");
     EXPECT_FALSE(settings->SetFlag("Coffee", kHidden, true));
@@ -141,8 +142,8 @@ TEST_F(IOSettings, IsChosenReturnsTrueAfterOptionIsSet)
 TEST_F(IOSettings, IsChosenIgnoresTemporaryChanges)
 {
     // `IsChosen` returns whether the host has set an option, even to its default value. If the host changes
-    // the value and then restores it, the option doesn't count as set. An exception is an option that was
-    // already set before the change.
+    // the value and then restores it, the option doesn't count as set, unless the host had already set it
+    // before the change.
     const char* const milk = "Tea|Milk";
     // The option is false by default, and is then set to these values, one after the other.
     const struct {
@@ -177,7 +178,8 @@ TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "White"), 2);
     EXPECT_TRUE(settings->IsEnumExist(sort, "gREEN"));
 
-    // Indices without an item.
+    // `SetEnumProp` also accepts an index without an item. This index has no name, so `GetEnumProp` returns
+    // the default name.
     for (const int none : {-1, 3}) {
         settings->SetEnumProp("Tea|Sort", none);
         EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), none);
@@ -185,7 +187,7 @@ TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
     }
 }
 
-TEST_F(IOSettings, RemovesItemsFromEnumerations)
+TEST_F(IOSettings, OnlyRemovingFirstItemOfEnumerationChangesSelectedIndex)
 {
     // The items are "Green", "Black" and "White". The last one, with index 2, is selected.
     settings->RemoveEnumPropValue("Tea|Sort", "black");
@@ -197,6 +199,7 @@ TEST_F(IOSettings, RemovesItemsFromEnumerations)
     // Removing the first item selects the new first item.
     EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
 
+    // `EmptyEnumProp` removes all items, and so also the first one.
     settings->SetEnumProp("Tea|Sort", 2);
     settings->EmptyEnumProp("Tea|Sort");
     EXPECT_TRUE(GetItems().empty());
@@ -209,6 +212,7 @@ TEST_F(IOSettings, GetLanguageLabelReturnsTranslationOrEnglishLabel)
     // There is no Japanese label yet, so the English one is returned.
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "All teas");
     EXPECT_STREQ(settings->GetLanguageLabel(settings->GetRootProperty()), "mine");
+    // `SetLanguageLabel` always changes the English label, which is also the label of the property.
     settings->SetLanguageLabel(tea, "Teas");
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "Teas");
     EXPECT_STREQ(tea.GetLabel(), "Teas");
