@@ -64,15 +64,17 @@ protected:
 
 TEST_F(IOSettingsXml, WriteXmlPropToFileSavesTypesValuesLimitsFlagsAndLabels)
 {
-    // Each option becomes an element with these attributes: "dt" is the type, "v" the value, and "lbENU" the
-    // English label. "UIH", "UID" and so on are flags for user interfaces.
+    // The fixture has created the group "Tea" with the options "Milk", "Cups", "Minutes", "Sort" and "Note".
+    // Each option becomes an XML element with these attributes: "dt" is the type, "v" the value, and "lbENU"
+    // the English label. "UIH", "UID" and so on are flags for user interfaces.
     const KString secret = "secret";
-    // This option isn't savable, so it is left out of the file. The fixture has created the other options.
+    // The last argument means that this option isn't saved, so the file doesn't contain "Password".
     settings->AddProperty(tea, "Password", DTString, "", &secret, eZemString, true, false);
+    // This option is nested in "Sort". Options of the type "Units" have no value.
     settings->AddProperty(sort, "Unit", DTUnits, "", nullptr, eZemNone);
     settings->SetFlag("Tea|Milk", ZemPropertyFlags::eFlagUIBG, true);
     ASSERT_TRUE(settings->WriteXmlPropToFile(file.c_str(), "Tea"));
-    // The "%20" in the name of the file isn't decoded.
+    // The file is really called "a%20b.xml": the "%20" isn't decoded.
     // "Cups" is an integer, so its limits of -2.7 and 3.9 are truncated.
     EXPECT_EQ(folder.Read("a%20b.xml"), R"(<?xml version="1.0" encoding="utf-8"?>
 <Tea UIH="0" UID="0" UIG="1" UIX="0" UIP="0" lbENU="All teas">
@@ -88,7 +90,7 @@ TEST_F(IOSettingsXml, WriteXmlPropToFileSavesTypesValuesLimitsFlagsAndLabels)
 )");
 }
 
-TEST_F(IOSettingsXml, ReadXMLFileRestoresOptionsThatPreviousManagerHasSaved)
+TEST_F(IOSettingsXml, ReadXMLFileRestoresOptionsSavedByPreviousManager)
 {
     const char* const animation = "Import|IncludeGrp|Animation";
     const char* const password = "Import|AdvOptGrp|FileFormat|Zem|Password";
@@ -121,7 +123,8 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresOptionsThatPreviousManagerHasSaved)
 TEST_F(IOSettingsXml, SavingTruncatesTimesToWholeFrames)
 {
     settings->AddProperty(tea, "At", DTTime, "", nullptr, eZemNone);
-    // A second has 46186158000 ticks and 30 frames.
+    // A second has 46186158000 ticks and 30 frames. Each case: the time that is saved, and the time that is
+    // read from the file, both in ticks.
     const int64_t frame = 46186158000 / 30;
     const int64_t cases[][2] = {
         {100 * frame, 100 * frame}, {-7 * frame, -7 * frame}, {5 * frame + 9, 5 * frame}};
@@ -136,6 +139,7 @@ TEST_F(IOSettingsXml, SavingTruncatesTimesToWholeFrames)
 
 TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
 {
+    // Each case: the type of an option, and the numbers that its value consists of.
     const struct {
         const KZemDataType& type;
         std::vector<double> numbers;
@@ -160,15 +164,16 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
         ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_EQ(get(option, c.numbers.size()), c.numbers) << c.type.GetName();
     }
-    // XML can't represent binary data, so the function reports a failure.
+    // XML can't represent binary data, so `WriteXMLFile` returns false.
     settings->AddProperty(tea, "Bytes", DTBlob, "", nullptr, eZemNone);
     EXPECT_FALSE(settings->WriteXMLFile(file.c_str()));
 }
 
-TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
+TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
 {
-    // Each case is an option with a string. `comesBack` means that XML can represent the option, so that it
-    // is saved and read again. The fixture's option "Note", with the value "hot", is saved in every case.
+    // Each case is the name and the value of an option. `comesBack` means that XML can represent both, so the
+    // option is saved and read again. The fixture's option "Note", with the value "hot", is saved in every
+    // case.
     const struct {
         const char* name;
         std::string text;
@@ -179,6 +184,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
         {"Gr\xC3\xBCn", "\xE8\x8C\xB6\xF0\x9F\x8D\xB5", true},
         {"a:b", "x", true},
         {"xml:b", "x", true},
+        // By default, the XML parser rejects values that are longer than 10,000,000 characters.
         {"Long", std::string(10'000'001, 'x'), true},
         // XML doesn't allow these names. The last one isn't valid UTF-8.
         {"Two words", "x", false},
@@ -193,7 +199,8 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         KZemProperty option = AddText(c.name, c.text.c_str());
-        // The function returns false if it has left out an option. The file is valid XML anyway.
+        // `WriteXMLFile` returns false if it has left out an option or its value. The file is valid XML
+        // anyway.
         EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
         EXPECT_EQ(std::system(("xmllint --huge --noout 2>/dev/null '" + file + "'").c_str()), 0);
         AddText(c.name, "old");
@@ -208,7 +215,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyOptionsThatXmlCannotRepresent)
 
 TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileOnFailure)
 {
-    // This is the file at the path `file`.
+    // `file` is the path of this file.
     folder.Write("a%20b.xml", "old");
     // XML doesn't allow names with spaces.
     AddText("Two words", "x");
@@ -226,8 +233,8 @@ TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileOnFailure)
 
 TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
 {
-    // None of these files changes the option "Note" in the group "Tea", which has the value "hot". `answer`
-    // is the result of `ReadXMLFile`: true if the file is well-formed XML.
+    // The group "Tea" contains the option "Note" with the value "hot". None of these files changes this
+    // value. `answer` is the result of `ReadXMLFile`: true if the file is well-formed XML.
     const struct {
         const char* text;
         bool answer;
@@ -239,14 +246,15 @@ TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
         {"<Note v='cold'/>", true},
         {"<Coffee><Tea><Note v='cold'/></Tea></Coffee>", true},
         {"<IOSRoot><tea><Note v='cold'/></tea><Note v='cold'/></IOSRoot>", true},
-        // Options of the type "Units" have no value, and the second element has no attribute "v".
+        // The first element has the type "Units", whose options have no value. The second element has no
+        // attribute "v".
         {"<Tea><Note dt='Units' v='cold'/><Note dt='KString'/></Tea>", true},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.answer) << c.text;
         EXPECT_EQ(GetText("Note"), "hot") << c.text;
     }
-    // A missing file, and a folder.
+    // There is no file with the first path, and the second path is a folder.
     EXPECT_FALSE(settings->ReadXMLFile(file.c_str()));
     EXPECT_FALSE(settings->ReadXMLFile(folder.Path().c_str()));
 }
@@ -263,9 +271,10 @@ TEST_F(IOSettingsXml, ReadXMLFileRejectsEntitiesThatExpandToHugeText)
         return settings->ReadXMLFile(folder.Write("given.xml", text + after + "</Tea>").c_str());
     };
     EXPECT_TRUE(read(2, 2, "<Note v='", "'/>"));
+    // In these files, the entities would expand to two million characters.
     EXPECT_FALSE(read(50'000, 20, "<Note v='", "'/>"));
     EXPECT_FALSE(read(50'000, 20, "<Note>", "</Note>"));
-    // The first file has two references to an entity of four characters.
+    // Only the first file was read. It has two references to an entity of four characters.
     EXPECT_EQ(GetText("Note"), "xxxxxxxx");
 }
 
@@ -301,7 +310,8 @@ TEST_F(IOSettingsXml, ReadXMLFileSelectsEnumItemByNameOrElseByIndex)
         // The items are "Green" and "Black", and "Black" is selected. Without the attribute "v", nothing
         // changes.
         {"enumSelected='Green' enumItem_0='Red'", 1, 2},
-        // The name of the selected item is case-sensitive, and there is no "BLACK". So the index is used.
+        // The name of the selected item is case-sensitive, so "BLACK" isn't found, and the index is used.
+        // "GREEN" isn't added, because it differs from "Green" only in case.
         {"v='0' enumSelected='BLACK' enumItem_0='GREEN'", 0, 2},
         // "White" is added, but not "Red", because enumItem_1 is missing.
         {"v='0' enumSelected='White' enumItem_0='White' enumItem_2='Red'", 2, 3},
@@ -317,14 +327,15 @@ TEST_F(IOSettingsXml, ReadXMLFileSelectsEnumItemByNameOrElseByIndex)
 
 TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresSavedValuesButNotLabelOfGroup)
 {
-    // The functions read and write the value "Tea" of the registry key "Software\Shop\Kitchen". The third
-    // argument of `WriteXmlPropToRegistry` is the option to save. The first two calls fail, because nothing
-    // has been saved yet, and because there is no option "Coffee".
+    // The options are saved as the value "Tea" of the registry key "Software\Shop\Kitchen". Nothing has been
+    // saved yet.
     EXPECT_FALSE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
+    // The third argument is the option or group to save. There is no group "Coffee".
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Coffee", "Software\\Shop"));
     EXPECT_TRUE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
     AddText("Note", "warm");
-    // XML can't represent this character. The other options are saved anyway.
+    // XML can't represent the value of "Bell", so the function returns false. It saves the other options
+    // anyway.
     AddText("Bell", "\x07");
     EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
 
@@ -332,14 +343,15 @@ TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresSavedValuesButNotLabelOfGro
     settings->SetLanguageLabel(tea, "Some teas");
     EXPECT_TRUE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
     EXPECT_EQ(GetText("Note"), "warm");
+    // The saved label of the group was "All teas".
     EXPECT_STREQ(settings->GetLanguageLabel(tea), "Some teas");
 }
 
-TEST_F(IOSettingsXml, MyDocumentFunctionsSaveAndReadOptionsInUsersDocumentsFolder)
+TEST_F(IOSettingsXml, OptionsCanBeSavedAndReadInDocumentsFolderOfUser)
 {
     const char* old = std::getenv("XDG_CONFIG_HOME");
     const auto kept = old ? std::optional<std::string>(old) : std::nullopt;
-    // Make "Papers" the documents folder of the user.
+    // Make "Papers" the documents folder of the user, and create an empty file "Shop/tea.xml" in it.
     folder.Write("user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"" + folder / "Papers\"\n");
     folder.Write("Papers/Shop/tea.xml");
     setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
@@ -357,8 +369,8 @@ TEST_F(IOSettingsXml, BrixRuntimeLanguageIsFirstLanguageWithRegistryKey)
     // Without any key, the language is English.
     EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), eLanguageEnglish);
     // Each step adds a registry key, which ends with the code of a language: 40C is French, 804 is Chinese,
-    // and 407 is German. The result is the language that comes first in `ZEMUILANGUAGE`, where German comes
-    // before French, and Chinese after both.
+    // and 407 is German. The result is the first language in `ZEMUILANGUAGE` that has a key. There, German
+    // comes before French, and French before Chinese.
     const std::pair<const char*, ZEMUILANGUAGE> steps[] = {
         {"BRIX-1:40C", eLanguageFrench}, {"BRIX-1:804", eLanguageFrench}, {"BRIX-1:407", eLanguageGerman}};
     for (const auto& [key, language] : steps) {

@@ -103,7 +103,8 @@ TEST(Message, IsClassMatchesFullNameAndEachPartBetweenColons)
 
 TEST(Message, FormatReplacesPlaceholdersWithValuesAndTruncatesTextToBuffer)
 {
-    // Each case: the text of the message, the size of the buffer, the text in the buffer, and the result of
+    // Each message contains the values "a", "n" and "empty", which are "{n}x", 7 and an empty string. Each
+    // case: the text of the message, the size of the buffer, the text in the buffer, and the result of
     // `Format`.
     const struct {
         const char* raw;
@@ -111,11 +112,12 @@ TEST(Message, FormatReplacesPlaceholdersWithValuesAndTruncatesTextToBuffer)
         const char* text;
         bool fits;
     } cases[] = {
-        // The value of "a" is "{n}x". Placeholders in values aren't replaced.
+        // Placeholders in values aren't replaced, such as "{n}" in the value of "a".
         {"{a}.{n}", 32, "{n}x.7", true},
         // A backslash before "{" keeps the placeholder, and is removed.
         {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
-        // Braces stay in the text if there is no value with the name between them.
+        // Braces stay in the text if there is no value with the name between them. In "{{a}}", this name is
+        // "{a".
         {"{none} {} {a", 32, "{none} {} {a", true},
         {"{{a}}", 32, "{{a}}", true},
         // The buffer has `size` bytes, including the null character at the end.
@@ -154,6 +156,7 @@ TEST_F(Messages, FormatTranslatesTextAndPlaceholderValues)
         {"{file} is missing", "id", "wood", "bois manque"},
         {"{file} is missing", "other id", "wood", "perdu: bois"},
         {"{file} is there", nullptr, "oak", "oak is there"},
+        // An empty text isn't translated, although the id has a translation.
         {"", "id", "wood", ""},
     };
     for (const auto& c : cases) {
@@ -180,7 +183,7 @@ TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
     emitter.AddListener(&console);
     testing::internal::CaptureStderr();
     emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("missing"));
-    // "@" replaces the time.
+    // `WithoutTimes` replaces the time with "@".
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), "@INFO: perdu\n");
     translations->ResetKnownLocales();
 }
@@ -251,9 +254,10 @@ TEST_F(Messages, LogFileAndConsoleWriteOnlyLogMessagesButCallbackReceivesAllMess
     // The file and the console ignore these two messages.
     emitter.LogMessage(KZemMessage::Create("Other"));
     emitter.LogMessage(nullptr);
+    // The class "KZemLogMsg:Fatal" makes this one a log message.
     emitter.LogMessage(&KZemMessage::Create("KZemLogMsg:Fatal")->Add("KZemLogMsgRawMessage", "plain"));
     emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg(std::string(1024, 'x').c_str()));
-    // "@" replaces the time. Texts are cut after 1023 bytes.
+    // `WithoutTimes` replaces the time with "@". Texts are cut after 1023 bytes.
     const std::string lines = "@WARNING: 100%s\n@FATAL: plain\n@ERROR: " + std::string(1023, 'x') + "\n";
     EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), lines);
     EXPECT_EQ(WithoutTimes(folder.Read("log")), "old\n" + lines);

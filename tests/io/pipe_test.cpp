@@ -107,6 +107,7 @@ private:
 
 TEST_F(NamedPipe, FunctionsFailImmediatelyIfPipeIsNotConnected)
 {
+    // A pipe needs a name.
     EXPECT_FALSE(client.Open(nullptr, KZemNamedPipe::eServer));
     EXPECT_FALSE(client.Open("", KZemNamedPipe::eServer));
     // No server is waiting under this name.
@@ -120,13 +121,14 @@ TEST_F(NamedPipe, FunctionsFailImmediatelyIfPipeIsNotConnected)
     EXPECT_FALSE(KZemPipeRetransmitter().RetransmitPipeMessage(manager, -1));
 }
 
-TEST_F(NamedPipe, ConnectsWithAnyNameAndDeletesSocketFile)
+TEST_F(NamedPipe, ConnectsAndTransfersBytesEvenIfNameIsInvalidAsFileName)
 {
     // The name of a pipe can contain separators, and can be too long for a file name. `Connect` connects
     // `client` to `server` through a pipe with this name.
     for (const std::string& name : {std::string("log"), std::string("../a/b\\c%"), std::string(300, 'n')}) {
         ASSERT_TRUE(Connect(name)) << name;
-        // The previous connection hasn't read all bytes. They don't appear in the new connection.
+        // In the previous connection, the server hasn't read all bytes. They don't appear in the new
+        // connection.
         EXPECT_FALSE(server.IsDataAvailable(0)) << "the connection before has left its bytes";
         ASSERT_TRUE(Write(client, "0123456789"));
         EXPECT_TRUE(server.IsDataAvailable(-1));
@@ -136,7 +138,7 @@ TEST_F(NamedPipe, ConnectsWithAnyNameAndDeletesSocketFile)
         EXPECT_EQ(Read(server, 7), "456789a");
         // The last two bytes, "bc", stay in the pipe.
         EXPECT_TRUE(server.IsDataAvailable(0));
-        // The socket file has been deleted.
+        // Each server creates a socket file, which is deleted as soon as a client has connected.
         EXPECT_TRUE(std::filesystem::is_empty(sockets));
     }
 }
@@ -183,7 +185,8 @@ int OpenAsStranger(const std::string& path, bool listens)
 
 TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 {
-    // Another user waits as a server for the pipe "log". The client doesn't connect to this server.
+    // `OpenAsStranger` opens a socket as another user: a server if its last argument is true, otherwise a
+    // client. The client of this user doesn't connect to the server of the other user.
     const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + "log.1.0", true) : -1;
     if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
     EXPECT_FALSE(client.Open("log", KZemNamedPipe::eClient));
@@ -233,6 +236,8 @@ TEST_F(NamedPipe, ServersCanShareNameAndUnusedSocketsAreDeleted)
 
 TEST_F(NamedPipe, BothSidesCanWriteLargeDataBeforeReading)
 {
+    // Each side writes at least two million bytes, and reads only after that. So `Write` has to receive the
+    // bytes of the other side meanwhile. Otherwise both sides would wait forever.
     ASSERT_TRUE(Connect());
     std::string up, down;
     for (int i = 0; up.size() < 3'000'000; ++i) up += std::to_string(i);
@@ -340,7 +345,7 @@ Property progress b'7\x00'
     }
 }
 
-TEST(MessageSerializer, DeserializeCreatesMessageOfClassInClassNameRecord)
+TEST(MessageSerializer, DeserializeCreatesMessageOfStoredClass)
 {
     // Each case: the class in the record "ClassName", and the class of the message. An unknown class becomes
     // `KZemMessage`. Without the record, the message is null.
@@ -353,7 +358,7 @@ TEST(MessageSerializer, DeserializeCreatesMessageOfClassInClassNameRecord)
         KZem file;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         if (c.record) file.FieldWriteS("ClassName", c.record);
-        // "A" and "B" in Base64. The second value is ignored.
+        // Write the same value of the message twice: "A" and "B", in Base64. The second one is ignored.
         for (const char* text : {"QQA=", "QgA="}) {
             file.FieldWriteBegin("Property");
             file.FieldWriteS("KZemMessageClass");

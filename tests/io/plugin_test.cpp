@@ -74,7 +74,7 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
 
 TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
 {
-    // The first library contains the plug-ins "Formats" and "Picky", and the second one contains no plug-ins.
+    // `GENERAL_PLUGIN` contains the plug-ins "Formats" and "Picky". `FORMAT_PLUGIN` contains no plug-ins.
     for (const char* name : {"a.so", "b.SO", "c.so.bak", ".\\a.so"})
         std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
@@ -83,8 +83,8 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
     KZemUserNotification::Create(manager, "", "");
 
     EXPECT_FALSE(manager->LoadPluginsDirectory((folder / "none").c_str(), "so"));
-    // Only "a.so" is loaded: the extension is case-sensitive, names with a backslash are ignored, and "d.so"
-    // and "e.so" contain no plug-ins. From "a.so", "Picky" is destroyed, and "Formats" remains.
+    // Only "a.so" provides plug-ins: the extension is case-sensitive, names with a backslash are ignored, and
+    // "d.so" and "e.so" contain no plug-ins. "Picky" is destroyed because it fails, and "Formats" remains.
     EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
     EXPECT_EQ(TakeLog(), "Picky goes;");
     EXPECT_EQ(manager->GetPluginCount(), 1);

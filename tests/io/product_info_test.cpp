@@ -96,20 +96,20 @@ protected:
 
 TEST_F(ProductInfo, FillArrayAddsNewerVersionsWithMessagesInRequestedLanguage)
 {
-    // The installed version is 2, and the downloaded list contains versions 3 and 4. Other entries of the
-    // list are left out, for example because they are hidden or belong to another product. Existing items are
-    // kept, and sorted together with the new ones.
+    // The installed version is 2. The downloaded list contains the newer versions 3 and 4, and entries that
+    // are ignored, for example because they are hidden or belong to another product.
+    // The array already contains the version 3.5. It is kept, and sorted together with the new versions.
     found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
     ASSERT_TRUE(Fetch("list.xml", "DEU"));
     // Each string: version, package version, operating system, build number, URL, language and message. Empty
-    // values are omitted. If an entry of the list has no package version or URL, for example, that of the
-    // previous entry is used.
+    // values are omitted. Version 3 has no package version and no URL in the list, so those of the previous
+    // entry are used.
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 30 http://shop/4?a&b", "3.5 FRA Salut",
                                         "4 P4 Linux 40 http://shop/4?a&b Kocht"));
     KDeleteArrayElements(found);
 
-    // In English, reading an entry ends at its element "message". So the build number 30 of version 3 isn't
-    // read, and the previous one is used.
+    // If the language is English, `FillArray` ignores everything after the element "message" of an entry. In
+    // version 3, this is the build number 30, so the one of the previous entry is used.
     ASSERT_TRUE(Fetch("list.xml", "ENU"));
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 40 http://shop/4?a&b Newer",
                                         "4 P4 Linux 40 http://shop/4?a&b Boils"));

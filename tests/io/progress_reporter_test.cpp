@@ -47,7 +47,8 @@ TEST(ProgressReporter, ReportsProgressOnlyInMultiplesOfGranularity)
         // With a granularity of 0, the exact value is reported.
         reporter.PushOperation(3, 0, 0.123);
     }
-    // Each string: event, operation and completeness.
+    // Each string: event, operation and completeness. Operations 1 and 3 have no "end", because destroying
+    // the reporter doesn't end them.
     EXPECT_THAT(calls, ElementsAre("begin 1 0", "at 1 0.25", "at 1 0.5", "begin 2 0", "at 2 0.2", "at 2 0.3",
                                    "end 2 0.3", "begin 3 0.123"));
 }

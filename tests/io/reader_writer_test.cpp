@@ -55,7 +55,8 @@ TEST_F(ReaderAndWriter, FileOpenCopiesStreamInMemoryToPrivateTemporaryFile)
 
 TEST_F(ReaderAndWriter, FileOpenFailsIfDiskIsTooFullToCopyStream)
 {
-    // Writes are buffered: with 100 bytes, only closing the copy fails.
+    // The disk has one byte less than the copy needs. The copy of 100 bytes fits into a buffer, so only
+    // closing it fails.
     for (const size_t size : {100, 100000}) {
         std::string content(size, 'x');
         KMemoryFile stream;
@@ -70,7 +71,7 @@ TEST_F(ReaderAndWriter, FileOpenFailsIfDiskIsTooFullToCopyStream)
         // The reader hasn't opened the incomplete copy.
         EXPECT_EQ(reader.opened, "");
     }
-    // Without a stream, the function fails too.
+    // `FileOpen` also fails if the stream is null.
     EXPECT_FALSE(PlainReader(*manager, 0).FileOpen(static_cast<KFile*>(nullptr)));
 }
 
@@ -84,7 +85,7 @@ TEST_F(ReaderAndWriter, FileOpenUsesOriginalFileIfStreamIsOnDisk)
         PlainReader reader(*manager, 0);
         EXPECT_TRUE(reader.FileOpen(&stream));
         EXPECT_EQ(reader.opened, path);
-        // By default, `FileOpen` ignores the flags in its second argument.
+        // `FileOpen` also accepts a file name with flags. By default, it ignores the flags.
         EXPECT_TRUE(reader.FileOpen("b.obj", KZemReader::eParseForStatistics));
         EXPECT_EQ(reader.opened, "b.obj");
     }
@@ -111,7 +112,8 @@ TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesThatPluginsHaveWritten)
 {
     const TemporaryFolder folder;
     const std::string path = folder / "a.zem";
-    // The writer with the id 3 belongs to the library. The id 10 doesn't, so it counts as a plug-in.
+    // The writer with the id 3 belongs to the library. The library has no writer with the id 10, so this one
+    // counts as a plug-in.
     for (const int id : {3, 10}) {
         PlainWriter writer(*manager, id);
         KZem file;
@@ -138,8 +140,8 @@ TEST_F(ReaderAndWriter, ReaderListsDuplicateNodeNamesAndWriterListsNodeNamesWith
 
     AddNode(AddNode(first, "A"), "x\ty");
     for (const char* name : {"B", "A", "z\n"}) AddNode(root, name);
-    // The functions append the names to the message, in the order of the tree. A tab and a line break count
-    // as spaces too.
+    // Both functions append the names to the message, in the order of the tree. `CheckDuplicateNodeNames`
+    // appends each duplicate name only once. For the writer, a tab and a line break count as spaces too.
     EXPECT_FALSE(reader.CheckDuplicateNodeNames(root, message));
     EXPECT_STREQ(message, "Names:\n    A\n    B");
     message = "";
@@ -147,7 +149,7 @@ TEST_F(ReaderAndWriter, ReaderListsDuplicateNodeNamesAndWriterListsNodeNamesWith
     EXPECT_STREQ(message, "\n    the root\n    x\ty\n    z\n");
 }
 
-TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeFirstBranch)
+TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
 {
     // `FindRootNode` starts at the root node, and descends as long as each node has only one child. It
     // returns the first selected node on this path.

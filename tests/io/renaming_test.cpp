@@ -65,10 +65,12 @@ protected:
 
 TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
-    // "_ncl1_1" marks a duplicate. "_ncl2_" marks a name that differs from an earlier name only in case. The
-    // letters to restore follow: those after "ul" were lower case, and those after "lu" upper case. They are
-    // stored as bits, so 1 is the first letter, and 6 the second and the third. "_NSclash1" marks a name
-    // space that another branch of the tree already uses.
+    // Encoded names contain these markers:
+    // "_ncl1_1": an earlier name is equal. The number 1 is increased for each further duplicate.
+    // "_ncl2_": an earlier name differs only in case. The number after "ul" contains the letters that were
+    // lower case, and the number after "lu" those that were upper case. Both are bit masks: 1 is the first
+    // letter, 2 the second, 4 the third, and 6 the second and the third.
+    // "_NSclash1": another branch of the tree already uses this name space.
     const std::string stem(31, 'x');
     // Each case: a value of `ERenamingMode`, and the names of all nodes before and after `RenameFor`.
     const struct {
@@ -85,9 +87,10 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
         {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
         {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
         // The bit of the 32nd letter makes the number negative, and "-" becomes "_". There is no bit for the
-        // 33rd letter.
+        // 33rd letter, so its case is lost.
         {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
-        // eDecodeStrict
+        // eDecodeStrict. The number -2147483647 is the first and the 32nd letter, and 255 the first eight
+        // letters.
         {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
         {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},
         // eEncodeStrict
@@ -100,7 +103,7 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
         {10, {"a.b.c"}, {"a:b:c"}},
         // eDecodeToDotted
         {11, {"a:b"}, {"a.b"}},
-        // eDecodeDuplicates
+        // eDecodeDuplicates also removes a number in parentheses directly before the marker.
         {13,
          {"Box(2)_ncl1_1", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y_ncl1_1"},
          {"Box", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y"}},
@@ -185,7 +188,7 @@ TEST_F(Renaming, EncodeSceneMakesNamesUniqueEvenIfObjectsHaveDifferentClasses)
 TEST_F(Renaming, RenameForReplacesNameSpaceThatOtherBranchAlreadyUses)
 {
     // The nodes "ns:hip" and "ns:pelvis" are the roots of two branches, which must not share the name space
-    // "ns". The second argument of `Add` is the parent.
+    // "ns". The second argument of `Add` is the parent. The variable `hip` is the node "ns:pelvis".
     Add("ns:knee", Add("ns:hip"));
     KZemNode* hip = Add("ns:pelvis");
     Add("ns:foot", Add("transform", hip));
@@ -238,8 +241,8 @@ TEST_F(Renaming, RenameForGivesSameResultAsSimpleReferenceImplementation)
 
 TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
 {
-    // The modes are eEncodeUnique (4) with eDecodeDuplicates (13), and eEncodeForExchange (3) with
-    // eDecodeStrict (7).
+    // Each pair is a mode that encodes names, and the mode that decodes them: eEncodeUnique (4) and
+    // eDecodeDuplicates (13), or eEncodeForExchange (3) and eDecodeStrict (7).
     for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
         for (unsigned seed = 0; seed < 30; ++seed) {
             // Create a random tree, in which many names are equal or differ only in case.
@@ -278,19 +281,20 @@ TEST_F(Renaming, RenameForEncodesAndDecodesNameSpacesInVeryDeepTree)
 
 TEST(RenamingStrategy, RenameReplacesAllNameSpaceSeparatorsWithoutEndlessLoop)
 {
-    // The strategy replaces the separator `in` with `out`. The result of a replacement can contain the old
-    // separator again.
+    // The strategy replaces the separator `in` with `out`.
     const struct {
         const char* in;
         const char* out;
         const char* before;
         const char* after;
     } cases[] = {
+        // The result of a replacement can contain the old separator again. Then it is replaced again:
+        // "a::::b" becomes "a:::b", "a::b" and finally "a:b".
         {"::", ":", "a::::b", "a:b"},
         {":", "::", "a:b:c", "a::b::c"},
         {"", ":", "ab", "ab"},
         {":", "", "a:b", "ab"},
-        // Each replacement creates another "ab", so the result isn't checked.
+        // Here, each replacement creates another "ab". `Rename` must return anyway, whatever the result is.
         {"ab", "bbaa", "aabb", nullptr},
     };
     for (const auto& c : cases) {
@@ -314,6 +318,7 @@ TEST(RenamingStrategy, SetClashSoverTypeForgetsEarlierNamesOnlyIfTypeChanges)
     const auto rename = [&](const char* text) {
         KName name(text);
         const bool clashed = strategy.Rename(name);
+        // Despite its name, `IsRenamed` returns true if the name is unchanged.
         EXPECT_EQ(clashed, !name.IsRenamed());
         return std::string(name.GetCurrentName());
     };
@@ -335,7 +340,7 @@ TEST(FormatRenaming, DecodeFunctionsRemoveMarkersAndRestoreCharacters)
         const char* after;
     } cases[] = {
         // `DecodeDuplicate` removes the marker "_ncl1_" and its number. Without this marker, it removes a
-        // number in parentheses at the end.
+        // number in parentheses at the end, unless this is the whole name.
         {Utilities::DecodeDuplicate, "Arm(12)", "Arm"},
         {Utilities::DecodeDuplicate, "f()", "f()"},
         {Utilities::DecodeDuplicate, "Leg(a)", "Leg(a)"},

@@ -480,11 +480,12 @@ TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
     const int updateId = settings.GetUpdateId();
     // With these options, the exporter writes nodes and their animation, but no geometry.
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
-    // The export changes only a single setting: whether the scene is a template.
+    // The export changes only the setting "Template", which contains whether the scene is a template.
     EXPECT_EQ(settings.GetUpdateId(), updateId + 1);
     EXPECT_EQ(folder.Read("a.zem").find("Vertices"), std::string::npos);
 
-    // The host's own settings are unchanged, and the next export includes geometry again.
+    // The animation is still disabled in the host's settings. The next export, without these options,
+    // includes geometry again.
     EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", true));
     ASSERT_TRUE(Export(kBinary7));
     EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
@@ -520,12 +521,15 @@ TEST_F(RoundTrip, ImportUsesFormatThatIsSetAfterInitialize)
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     // Write ZEM 6, since ZEM 7 can't be read from a stream.
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
+    // Open the file by its name, and then from a stream. Each time, the format is OBJ at first, and the
+    // native format is set after `Initialize`.
     for (const bool isStream : {false, true}) {
         importer->SetFileFormat(formats.FindReaderIDByExtension("obj"));
         KFile* stream = isStream ? new KFile : nullptr;
         ASSERT_TRUE(isStream ? stream->Open(name.c_str(), "rb") && importer->Initialize(stream)
                              : importer->Initialize(name.c_str()));
         importer->SetFileFormat(formats.GetNativeReaderFormat());
+        // The scene has no takes. To find this out, the importer opens the file again in the native format.
         EXPECT_EQ(importer->GetTakeCount(), 0);
         KZemScene* read = KZemScene::Create(manager, "");
         EXPECT_TRUE(importer->Import(read)) << importer->GetLastErrorString();
@@ -539,6 +543,7 @@ TEST_F(RoundTrip, ImportReadsStreamIfFormatWasChangedAndRestoredAfterInitialize)
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
     KFile* stream = new KFile;
     ASSERT_TRUE(stream->Open(name.c_str(), "rb") && importer->Initialize(stream));
+    // Change the format to OBJ and back. Since the importer reads nothing in between, this has no effect.
     importer->SetFileFormat(formats.FindReaderIDByExtension("obj"));
     importer->SetFileFormat(formats.GetNativeReaderFormat());
     KZemScene* read = KZemScene::Create(manager, "");
@@ -596,8 +601,9 @@ TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
 TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
 {
     // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`. The host
-    // chooses another take with a setting that all files share. The host has just read the takes of the first
-    // file, so the choice applies to this file.
+    // can choose another take with a setting, but all files share this setting.
+    // The choice applies to the file whose takes the host has read last. Here, this is the file of
+    // `importer`.
     importer->GetTakeCount();
     Choose("Jump");
     neighbour->GetTakeCount();
@@ -610,6 +616,7 @@ TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
     EXPECT_EQ(Open(*importer), "Run");
     Choose("Jump");
     EXPECT_EQ(Open(*neighbour), "Jump");
+    // The earlier choice for this file still applies.
     EXPECT_EQ(Open(*importer), "Run");
 }
 

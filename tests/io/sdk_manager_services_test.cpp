@@ -124,9 +124,10 @@ TEST_F(SdkManagerServices, RecreatingSettingsDoesNotDeadlockIfPluginWaitsForOthe
 TEST_F(SdkManagerServices, SettingsExistUntilLastManagerHasUnloadedItsPlugins)
 {
     KZemSdkManager* second = KZemSdkManager::Create();
-    // Plug-ins can use the settings while they are unloaded. The first manager owns the settings until it is
-    // destroyed. Test each manager as the last one. While it unloads its plug-ins, the other manager is
-    // destroyed.
+    // All managers share the settings, and plug-ins can use them while they are unloaded. The first manager
+    // owns the settings. If it is destroyed, the other manager becomes the owner.
+    // Test each manager as the last one. The other manager is destroyed while the last one unloads its
+    // plug-ins.
     for (const bool isSecondLast : {false, true}) {
         KZemSdkManager* last = isSecondLast ? second : manager;
         KZemSdkManager* other = isSecondLast ? manager : second;

@@ -65,13 +65,14 @@ TEST_F(StreamOptions, GetOptionFindsNestedOptionsButSetOptionDoesNot)
     // The option "b" is nested in "a", which has the value 1.
     KZemStreamOptions* options = Make("a", 1);
     Add(options->GetOption("a"), "b", DTInteger, 2);
-    // In the other options, "a" and "b" aren't nested, and have the values 7 and 8.
+    // `other` contains "a" and "b" next to each other, with the values 7 and 8.
     const KZemStreamOptions* other = Make("ab", 7);
     EXPECT_TRUE(options->SetOption(other->GetOption("a")));
     EXPECT_FALSE(options->SetOption(other->GetOption("b")));
     EXPECT_FALSE(options->SetOption(KZemProperty()));
     EXPECT_EQ(Get<int>(options, "a"), 7);
     EXPECT_EQ(Get<int>(options, "b"), 2);
+    // Names are case-sensitive.
     EXPECT_FALSE(options->GetOption("B").IsValid());
     EXPECT_FALSE(options->GetOption(nullptr).IsValid());
 }
@@ -174,7 +175,8 @@ TEST_F(StreamOptions, DeepCloneOfNativeOptionsKeepsItsDataAfterOriginalIsDestroy
 TEST_F(StreamOptions, OptionsDestroyTheirDocumentInfoUnlessTheyWereReset)
 {
     // `Reset` removes the document info from the options, but doesn't destroy it.
-    // Before the options are destroyed, do nothing, destroy the document info or reset the options.
+    // `before` is what happens before the options are destroyed: nothing, the document info is destroyed, or
+    // the options are reset.
     for (const std::string before : {"nothing", "destroy", "reset"}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
         // As long as `info` exists, it is a source of this object.

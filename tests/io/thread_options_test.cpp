@@ -36,7 +36,7 @@ auto InOtherThread(Action action)
 
 }  // namespace
 
-TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThread)
+TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThreadIfThereAreSeveralManagers)
 {
     // A writer can have its own defaults for export options that the host hasn't set. `EmbedsMedia` returns
     // the value of such an option in the thread that calls it.
@@ -75,7 +75,7 @@ TEST_F(ThreadOptions, SettingsContainWriterDefaultsUntilExportOptionsAreReleased
         manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
     for (const bool isSetByHost : {false, true}) {
         // By default, the writer embeds media, but the host's setting is false. `GetExportOptions` stores the
-        // default of the writer in the settings.
+        // default of the writer in the settings. Since there is only one manager, it applies to all threads.
         KZemStreamOptions* options = exporter->GetExportOptions();
         EXPECT_TRUE(KZemGet<bool>(embedded));
         EXPECT_TRUE(InOtherThread(EmbedsMedia));
@@ -90,6 +90,7 @@ TEST_F(ThreadOptions, HostCanChangeListOfPropertiesWhoseFilesAreNotEmbedded)
 {
     using Names = std::set<std::string>;
     const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kZemSkippedProperties);
+    // Returns the names in the list that the calling thread uses for an export.
     const auto getSkipped = [] {
         Names names;
         const auto skipped = native::GetWriteSettings().mSkippedProperties;

@@ -70,19 +70,22 @@ protected:
 const std::string kWarning = "WARNING: [WARNING] W - w";
 const std::string kInfo = "INFO: [INFO   ] I - i";
 
-TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
+TEST_F(UserNotification, AddDetailStoresRepeatedDetailOnceButEachOccurrence)
 {
-    // An entry is a kind of problem, and each call of `AddDetail` reports an occurrence of this problem.
-    // The fixture has called `AddDetail` four times: for entry 9 with "a", for 8 without a detail, and for 9
-    // with "A" and again with "a".
-    // The ids 8 and 9 are in use, and 7 is unknown. There are 7 predefined entries.
+    // An entry is a kind of problem, and each call of `AddDetail` reports an occurrence of this problem. The
+    // fixture has called `AddDetail` four times: for entry 9 with "a", for 8 without a detail, and for 9 with
+    // "A" and again with "a".
+    // The id 9 is already in use, so this call adds no entry.
     EXPECT_EQ(window->AddEntry(9, "other", "", AccumulatorEntry::eError), 9);
+    // There is no entry with the id 7.
     EXPECT_EQ(window->AddDetail(7, "x"), -1);
+    // There are 7 predefined entries, followed by the entries 9 and 8 of the fixture.
     EXPECT_EQ(window->GetNbEntries(), 9);
     EXPECT_EQ(window->GetEntryAt(7), window->GetEntry(9));
+    // The details are "a" and "A".
     EXPECT_EQ(window->GetEntry(9)->GetDetailsCount(), 2);
-    // The occurrences in the order in which they were added. If an occurrence has added no new detail, its
-    // index is -1. The last row is for the position after the last occurrence: no entry has the id 99.
+    // Each row is an occurrence: the id of the entry, and the index of the new detail, or -1 if there was
+    // none. The last row is for the position after the last occurrence, and no entry has the id 99.
     const struct {
         int id, detailIndex;
     } sequence[] = {{9, 0}, {8, -1}, {9, 1}, {9, -1}, {99, -2}};
@@ -105,16 +108,17 @@ TEST_F(UserNotification, AddDetailStoresEachDetailOnceButEveryOccurrence)
 
 TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
 {
-    // The fixture has reported the warning "W" with the details "a" and "A", and the information message "I"
-    // without details. `shown` contains what the extra device has received: the name of each entry and the
-    // index of its detail, or -1 for all details. The device rejects warnings, so `Output` returns false for
-    // them.
+    // The fixture has reported the warning "W" with the detail "a", the information message "I" without a
+    // detail, and "W" with "A" and again with "a".
+    // `expect` checks what was sent since its last call. `shown` is what the extra device has received: the
+    // name of each entry and the index of its detail, or -1 for all details. `lines` is what was logged.
     const auto expect = [&](const char* shown, const Lines& lines) {
         EXPECT_EQ(std::exchange(window->shown, ""), shown);
         EXPECT_EQ(log.Take(), lines);
     };
     // Output all entries, and then all occurrences in their order. The arguments are the source, an index (or
-    // -1 for all items), and whether to leave out the log.
+    // -1 for all items), and whether to leave out the log. The extra device rejects warnings, so `Output`
+    // returns false for them.
     EXPECT_FALSE(window->Output(Notification::eEntries, -1, false));
     expect("W-1 I-1 ", {kWarning + " a A", kInfo});
     EXPECT_FALSE(window->Output(Notification::eDetailSequence, -1, false));
@@ -156,12 +160,13 @@ TEST_F(UserNotification, FilteredIteratorReturnsNullAtBothEnds)
     EXPECT_EQ(items.Previous(), second);
     EXPECT_EQ(items.Previous(), first);
     EXPECT_EQ(items.Previous(), nullptr);
+    // Before the first item, `Next` returns null again until `First` is called.
     EXPECT_EQ(items.Next(), nullptr);
 }
 
 TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 {
-    // The fixture has initialized the notification, which has written "Hello" to its log file.
+    // When the fixture initialized the notification, "Hello" was written to the log file.
     EXPECT_THAT(folder.Read("sub/import.log"), testing::EndsWith(": INFO: Hello\n"));
     // The manager already has a notification, so `Create` returns this one.
     EXPECT_EQ(Notification::Create(manager, "other.log", ""), window);
@@ -224,7 +229,7 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     EXPECT_EQ(platform::GetPrivateFolder(), "");
     fs::permissions(own, fs::perms::owner_all);
     fs::remove(own / "a.log");
-    // A link in place of the folder isn't followed. The log is written to another folder.
+    // Replace the folder with a link. The link isn't followed, and the log is written to another folder.
     fs::rename(own, folder / "trap");
     fs::create_directory_symlink(folder / "trap", own);
     logOnce();

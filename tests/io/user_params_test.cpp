@@ -92,8 +92,8 @@ TEST(UserParams, ResetExportAndResetImportRestoreDefaultsOfTheirOwnParameters)
 
 TEST(UserParams, MasterScaleAndDescriptionsMatchUnitAndFrameRateOfHost)
 {
-    // `unit` is the unit of the host: 1 means inches, and 7 meters. If `noStore` is true, only the
-    // description is stored, and the scale stays at 7.
+    // All parameters are "7" before each case. `unit` is the unit of the host: 1 means inches, and 7 meters.
+    // If `noStore` is true, only the description is stored, and the scale is still 7.
     const struct {
         int unit;
         bool forImport;
@@ -101,11 +101,13 @@ TEST(UserParams, MasterScaleAndDescriptionsMatchUnitAndFrameRateOfHost)
         const char* description;
         double scale;
     } cases[] = {
-        // An inch has 2.54 centimeters, and the host has an additional factor of 2.
+        // An inch has 2.54 centimeters. For exports, the scale is multiplied by a factor of the host, which
+        // is 2.
         {1, false, false, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 5.08},
         {1, false, true, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 7},
         {7, true, false, "Detected destination world unit = Meter\n1 centimeter = 0.01 meter", 0.01},
-        // For unknown units, the description isn't changed. All parameters were set to "7" before.
+        // For unknown units, the description doesn't change. The scale of exports is the host's factor, and
+        // that of imports is 1.
         {9, false, false, "7", 2},
         {-1, true, false, "7", 1},
     };

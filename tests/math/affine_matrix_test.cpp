@@ -32,6 +32,7 @@ TEST(AffineMatrix, ProductAndInverseMatchEigen)
         const KZemXMatrix a = Affine(values.Transform());
         const KZemXMatrix b = Affine(values.Transform());
         const KZemVector4 point(values.Point());
+        // The Eigen library calculates the expected results.
         const Eigen::Matrix4d expected = Mapped(a) * Mapped(b);
         const double size = Mapped(a).norm() * Mapped(b).norm();
         EXPECT_CLOSE(Mapped(a * b), expected, 1e-14 * size);
@@ -64,8 +65,8 @@ TEST(AffineMatrix, TranslationRotationAndScaleOfMatrixDescribeSameTransform)
         EXPECT_EQ(m.GetT(), t);
         EXPECT_CLOSE(Column(m.GetS()).cwiseAbs().head<3>(), Eigen::Map<const Eigen::Vector3d>(s).cwiseAbs(),
                      1e-9);
-        // Setting the matrix to its own parts hardly changes it. The tolerance is for Y angles next to 90
-        // degrees, which are set to 90.
+        // Set the matrix to its own translation, rotation and scale. This hardly changes it. The tolerance
+        // allows for Y angles next to 90 degrees, which `GetR` sets to 90.
         m.SetTRS(m.GetT(), m.GetR(), m.GetS());
         const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
         EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
@@ -147,7 +148,7 @@ TEST(AffineMatrix, MultiplyingByNumberRemovesTranslationUnlessInPlace)
     EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2));
 }
 
-TEST(AffineMatrix, MultRMultSAndMultQCombineMatrixWithRotationOrScale)
+TEST(AffineMatrix, MultRAndMultQCombineRotationsAndMultSCombinesScales)
 {
     // `MultR` returns the angles of the combined rotation, `MultS` the combined scale, and `MultQ` the
     // quaternion of the combined rotation.
@@ -164,10 +165,11 @@ TEST(AffineMatrix, RotationCanBeSetByAnglesOrQuaternion)
 {
     const KZemXMatrix expected({1, 2, 3}, {10, 20, 30}, {4, 5, 6});
     KZemXMatrix m({7, 8, 9}, {40, 50, 60}, {2, 2, 2});
-    // This function sets the angles. It keeps the translation, but removes the scale.
+    // `CreateKZemXMatrixRotation` sets the rotation by angles. It keeps the translation, but removes the
+    // scale.
     m.CreateKZemXMatrixRotation(10, 20, 30);
     EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
-    // This function sets the translation, the rotation as a quaternion, and the scale.
+    // `SetTQS` sets the translation, the rotation as a quaternion, and the scale.
     m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
     EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
 }

@@ -41,6 +41,7 @@ TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
 
 TEST(Euler, PositiveAnglesRotateCounterclockwise)
 {
+    // A rotation by 90 degrees about Z turns the X axis into the Y axis.
     KgeRMatrix m;
     KgeEulerXYZToMatrix(m, 0, 0, 90);
     EXPECT_CLOSE(Block(m).col(0), Eigen::Vector3d::UnitY().eval(), 1e-15);
@@ -160,6 +161,7 @@ TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
         EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
         EXPECT_EQ(back, angles);
     }
+    // `KgeGetOrder` converts an `ERotationOrder`, which has the values 0 to 6. The result 0 means XYZ.
     static_assert(std::is_same_v<std::underlying_type_t<ERotationOrder>, int>, "or -1 is no value of it");
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
