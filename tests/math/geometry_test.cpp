@@ -45,7 +45,8 @@ TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
         EXPECT_CLOSE(Block(frame).col(0), Column(a).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(1).dot(Column(b)), 0, 1e-9);
 
-        // `Orthogonalize` keeps the direction of the X axis, and the plane of the X and Y axes.
+        // `Orthogonalize` turns any matrix into a rotation. It keeps the direction of the X axis, and the
+        // plane of the X and Y axes.
         for (int i = 0; i < 9; ++i) frame.m[i / 3][i % 3] = values.Number(-1, 1);
         const Eigen::Matrix3d before = Block(frame);
         Orthogonalize(frame);
@@ -185,9 +186,11 @@ TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
 
 TEST(Geometry, IKSolveMovesEndOfChainToTargetAndKeepsLinkLengths)
 {
-    // The arguments are the points of the chain, their number, the approximate length of the chain, the
-    // target and the number of iterations. The first target is too far away, so the chain can only point
-    // towards it.
+    // The arguments of `IKSolve` are the points of the chain, their number, the approximate length of the
+    // chain, the target and the number of iterations.
+
+    // This chain has a single link of length 2, and can't reach its target. With 0 iterations, nothing moves.
+    // With 1 iteration, the link points at the target.
     KgeTVector pair[] = {{0, 0, 0}, {2, 0, 0}};
     IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 0);
     EXPECT_EQ(pair[1], KgeTVector(2, 0, 0));
@@ -209,7 +212,8 @@ TEST(Geometry, IKSolveMovesEndOfChainToTargetAndKeepsLinkLengths)
 
 TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
 {
-    // For KgVector, a * b is the cross product, and a ^ b is the dot product.
+    // The functions call the line a ray, but it extends in both directions. For `KgVector`, the operator `*`
+    // is the cross product, and `^` is the dot product.
     Values values;
     int hits = 0;
     for (int round = 0; round < 20'000; ++round) {
@@ -253,8 +257,8 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
 TEST(Geometry, IntersectRayWithWrapSphereMovesHitAroundSphereAsRayMovesAway)
 {
     // The ray is parallel to the X axis. Above a height of 1, it misses the unit sphere. The function then
-    // returns another point of the sphere: the higher the ray is, the farther this point is around the
-    // sphere.
+    // returns another point of the sphere. While the ray rises, this point moves from the top over the far
+    // side and the bottom to the near side. At a height of 5, it is at the top again.
     const struct {
         double height;
         KgVector hit;
@@ -272,7 +276,7 @@ TEST(Geometry, IntersectRayWithWrapSphereMovesHitAroundSphereAsRayMovesAway)
 TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 {
     // `a`, `b` and `c` are the lengths of the sides. The table contains the angle in degrees, but the
-    // function returns radians. Sides that form no proper triangle result in 0 or 180 degrees.
+    // function returns radians. If the sides can't form a triangle, the result is 0 or 180 degrees.
     const struct {
         double a, b, c, angle;
     } cases[] = {{5, 3, 4, 90},  {1, 1, 1, 60},  {5, 1, 1, 180}, {0, 1, 1, 0},
@@ -283,6 +287,7 @@ TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 
 TEST(Geometry, KLookAtRoll2TransformationPointsXAxisOfCameraAtTarget)
 {
+    // In the last case, the camera is at its target, so the test can't check its direction.
     const KgeTVector up(0, 1, 0);
     const struct {
         KgeTVector position, target;
@@ -331,6 +336,7 @@ TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxDependingOnOptions)
         {200, 100, true, true, false, false, {0, 0, 100, 100}},
         {20, 10, true, false, true, true, {40, 45, 20, 10}},
         {20, 10, false, false, true, true, {0, 0, 20, 10}},
+        // Sides of length 0 aren't resized.
         {0, 10, true, true, true, false, {50, 0, 0, 100}},
         {0, 10, true, true, true, true, {50, 0, 0, 100}},
         {10, 0, true, true, true, false, {0, 50, 100, 0}},

@@ -8,8 +8,8 @@ constexpr int kRounds = 5000;
 
 TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
 {
-    // `expected` calculates the same product with Eigen. `size` is 4 to compare the complete matrices, or 3
-    // to compare only their rotation and scaling.
+    // `product` is the tested function, and `expected` calculates the same product with Eigen. `size` is 4 to
+    // compare the complete matrices, or 3 to compare only their rotation and scaling.
     using Product = void (*)(double*, const double*, const double*);
     const struct {
         const char* name;
@@ -100,7 +100,8 @@ TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
 TEST(Kernels, KgeAffineInverseInvertsTinyScalingButNotFlatTransforms)
 {
     // `regular` is whether the function can invert the transform. A scale factor of 0 makes the transform
-    // flat, so it has no inverse. With a scaling of 1e-104, the determinant is too small to divide by.
+    // flat, so it has no inverse. A scaling of 1e-104 is too tiny even for this function: the determinant is
+    // too small to divide by.
     const struct {
         KgeSVector scale;
         bool regular;

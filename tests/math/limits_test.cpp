@@ -12,7 +12,7 @@ TEST(Limits, TranslationAndScalingAreClampedToMinAndMax)
     limits.translationMax = KgeTVector(1, 1, 1);
     limits.ClampT(t, KgeTVector(2, -3, 0.5));
     EXPECT_EQ(t, KgeTVector(1, -1, 0.5));
-    // The limits are relative to the offset.
+    // For `ConstraintT`, the limits are relative to the offset. So the maximum of x is 10 + 1.
     limits.translationOffset = KgeTVector(10, 0, 0);
     limits.ConstraintT(t, KgeTVector(12, 0, 0));
     EXPECT_EQ(t, KgeTVector(11, 0, 0));

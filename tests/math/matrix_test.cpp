@@ -47,7 +47,7 @@ TEST(Matrix, EqualityComparesAll16Elements)
     KZemXMatrix affine({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
     KZemMatrix m(affine);
     EXPECT_EQ(m, affine);
-    // This element is always 0 in affine matrices. The tolerance is 1e-6.
+    // In affine matrices, this element is always 0. The difference is larger than the tolerance of 1e-6.
     m.Set(0, 3, 2e-6);
     EXPECT_NE(m, affine);
     EXPECT_NE(m, KZemMatrix(affine));
@@ -119,6 +119,8 @@ TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
 {
     // A flat transform scales at least one axis to 0. `GetElements` then leaves `sign` unchanged, here at 42.
     // Otherwise, it sets `sign` to -1 if the transform mirrors objects, and to 1 if it doesn't.
+
+    // `parent` is flat, and so are its products with `child`.
     const KZemXMatrix parent({1, 2, 3}, {40, 50, 60}, {1, 0, 1});
     const KZemXMatrix child({1, 2, 3}, {10, 20, 30}, {1, 1, 1});
     const struct {

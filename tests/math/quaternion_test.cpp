@@ -4,11 +4,12 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(Quaternion, ProductCombinesRotationsButOperatorMultipliesEachComponent)
+TEST(Quaternion, ProductCombinesRotationsUnlikeMultiplicationOperator)
 {
     // Two rotations by 90 degrees about Z result in a rotation by 180 degrees.
     const KZemQuaternion quarter(0, 0, std::sqrt(0.5), std::sqrt(0.5));
     EXPECT_EQ(quarter.Product(quarter), KZemQuaternion(0, 0, 1, 0));
+    // The operator `*` multiplies x by x, y by y, and so on.
     EXPECT_EQ(KZemQuaternion(1, 2, 3, 4) * KZemQuaternion(2, 2, 2, 2), KZemQuaternion(2, 4, 6, 8));
 }
 

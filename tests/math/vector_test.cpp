@@ -41,7 +41,7 @@ TEST(Vector, ArithmeticOperatorsUseWButGeometricFunctionsIgnoreIt)
     EXPECT_EQ(All(KZemVector4(1, 0, 0, 0).CrossProduct(KZemVector4(0, 1, 0, 0))), (Four{0, 0, 1, 1}));
 }
 
-TEST(Vector, NormalizeKeepsWAndZeroVectors)
+TEST(Vector, NormalizeKeepsWAndLeavesZeroVectorsUnchanged)
 {
     const struct {
         KZemVector4 in;
@@ -126,8 +126,9 @@ TEST(Vector, AddUniqueUsesEqualityOperatorOfVectors)
 
 TEST(Vector, AxisAlignmentInEulerAngleRotatesPointAIntoDirectionOfPointB)
 {
-    // The function gets the XYZ angles, in degrees, of a rotation about `origin`. It doesn't change
-    // `angles.w`.
+    // The function calculates the XYZ angles, in degrees, of a rotation about `origin`. It doesn't change
+    // `angles.w`. For opposite directions, the angles are always (180, 0, 0). If `a` is at `origin`, it has
+    // no direction, and the angles are 0.
     const struct {
         KZemVector4 a, b, angles;
     } cases[] = {
@@ -150,7 +151,8 @@ TEST(Vector, AxisAlignmentInEulerAngleRotatesPointAIntoDirectionOfPointB)
         KZemVector4::AxisAlignmentInEulerAngle(KZemVector4(), a, b, angles);
         const Eigen::Vector3d from = Eigen::Map<const Eigen::Vector3d>(a).normalized();
         const Eigen::Vector3d to = Eigen::Map<const Eigen::Vector3d>(b).normalized();
-        // For opposite directions, the angles are always (180, 0, 0).
+        // Skip opposite directions. Their angles of (180, 0, 0) are only correct if the directions are
+        // perpendicular to the X axis.
         if ((from + to).norm() > 0.01) {
             EXPECT_CLOSE((XYZ(angles) * from).eval(), to, 0.002);
         }

@@ -84,7 +84,7 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
 TEST(XForm, SettingOneAngleKeepsTheOtherTwo)
 {
     const KgeRVector angles(10, 20, 30);
-    // The same rotation, created from angles, from a matrix and from a quaternion.
+    // All three have the same rotation. It is created from angles, from a matrix and from a quaternion.
     const KgeXForm forms[] = {KgeXForm(angles), KgeXForm(KgeAMatrix(angles)),
                               KgeXForm(KgeTVector(), KgeQuaternion(angles))};
     for (KgeXForm form : forms) {
@@ -98,8 +98,8 @@ TEST(XForm, SettingOneAngleKeepsTheOtherTwo)
 
 TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
 {
-    // The elements of `values` are 1 to 16, row by row. Elements that a type doesn't use keep their old
-    // values, which are those of the identity matrix.
+    // Elements that a type doesn't use keep their old values. For the matrices, these are the elements of
+    // the identity. The elements of `values` are 1 to 16, row by row.
     double values[4][4];
     for (int i = 0; i < 16; ++i) values[i / 4][i % 4] = i + 1;
 
@@ -119,6 +119,7 @@ TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
     scaling = values;
     EXPECT_EQ(scaling.m[1][1], 6);
     EXPECT_EQ(scaling.m[3][0], 0);
+    // These vectors have four components, but the assignments change only x, y and z.
     KgeTVector vector;
     vector.w = 9;
     vector = values[0];
@@ -137,8 +138,9 @@ TEST(KernelTypes, KgeSVectorOfMirroringMatrixIsNegativeButKgeSMatrixIsPositive)
     const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
     EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
     EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
-    // All three scale factors count as -1, so a rotation by 180 degrees remains. The signs of the zeros next
-    // to the diagonal decide between 180 and -180 degrees.
+    // The angles match these scale factors: mirroring along Y counts as mirroring along all three axes, and a
+    // rotation by 180 degrees about Y. As XYZ angles, this rotation has an X angle of 180 or -180 degrees.
+    // The signs of the zeros in the matrix decide which one.
     EXPECT_EQ(KgeRVector(KgeAMatrix(KgeSVector(1, -1, 1))).x, -180);
 }
 

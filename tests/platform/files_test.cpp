@@ -252,7 +252,8 @@ TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
-    // This file is also hidden, since its name starts with a dot. The folder ".." isn't hidden.
+    // Also test `IsHidden`: the name of this file starts with a dot, so the file is hidden. ".." isn't
+    // hidden.
     EXPECT_TRUE(IsHidden(name));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }

@@ -22,14 +22,14 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
         pause();
         _exit(0);
     }
-    // `child` ends itself with EndProcess(-1), which must not end `other` too.
+    // `child` ends itself with `EndProcess(-1)`. This must not end `other` too.
     const pid_t child = fork();
     if (child == 0) {
-        // If EndProcess had a bug and passed -1 to the system, all processes of this user would end. So root
-        // switches to a user without processes. This can fail in a container, but there, all processes belong
-        // to the test.
+        // Protect other programs from bugs in `EndProcess`: if it passed -1 to the system, the system would
+        // end all processes of this user. So if this user is root, switch to a user without processes. In a
+        // container, this can fail, but all processes there belong to the test.
         [[maybe_unused]] const int result = getuid() == 0 ? setuid(54321) : 0;
-        // EndProcess must refuse 0 and -2, with which the system would end a group of processes.
+        // `EndProcess` must refuse 0 and -2. The system would end a group of processes for them.
         for (const int none : {0, -2}) {
             if (EndProcess(none)) _exit(0);
         }
@@ -45,7 +45,7 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
 
 TEST(Machine, InformationAboutProcessAndSystemIsPlausible)
 {
-    // The exact values depend on the machine.
+    // The exact values depend on the machine. The program with this test is called "test_platform".
     EXPECT_NE(GetProgramPath().find("/test_platform"), std::string::npos);
     EXPECT_FALSE(GetHostName().empty());
     EXPECT_NE(GetProcessMask(), 0u);

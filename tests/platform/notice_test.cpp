@@ -15,7 +15,7 @@ TEST(Notice, ShowNoticeWritesOneLineAndNeverBlocks)
     ShowNotice("Caption", "first\nsecond \x1b[31m");
     char text[100] = {};
     const ssize_t length = read(ends[0], text, sizeof text - 1);
-    // Write more than fits into the pipe, while nobody reads from the pipe.
+    // Write more than fits into the pipe, while nobody reads from the pipe. `ShowNotice` must still return.
     const std::string long_text(4000, 'x');
     for (int i = 0; i < 1000; ++i) ShowNotice("Caption", long_text.c_str());
     dup2(before, STDERR_FILENO);

@@ -130,7 +130,7 @@ TEST_F(RegistryTest, FailedOperationsReturnTheReason)
     EXPECT_EQ(key.Open(RegistryRoot::kClassesRoot, "Any", kRegistryRead), kRegistryNotFound);
     // The folder of the machine's registry doesn't exist yet.
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryAllAccess), kRegistryAccessDenied);
-    mFolder.Write("machine/other");
+    mFolder.Write("machine/other");  // Creates the folder.
     EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryRead), kRegistrySuccess);
     EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);  // The key is open only for reading.
     uint32_t type = 0;

@@ -80,7 +80,7 @@ TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
     }
 }
 
-TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
+TEST(Replacement, FileInReadOnlyFolderIsWrittenDirectlyAndRestoredOnFailure)
 {
     // This user may write to the file, but can't create a temporary file in its folder. So the new content is
     // written directly to the file.
@@ -105,6 +105,7 @@ TEST(Replacement, FileInReadOnlyFolderIsWrittenInPlaceAndRestoredOnFailure)
 
 TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 {
+    // The target of the second link, "home/nothing", doesn't exist.
     const TemporaryFolder folder;
     folder.Write("home/notes", "mine");
     for (const char* target : {"home/notes", "home/nothing"}) {
@@ -121,8 +122,8 @@ TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 
 TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
 {
-    // Another process can replace a folder or a file by a symbolic link. The link must not redirect new files
-    // to the folder "home".
+    // Another process can replace a folder or a temporary file by a symbolic link to the folder "home". The
+    // new content must not be written there.
     const TemporaryFolder folder;
     folder.Write("home/a", "mine");
     folder.Write("shared/inner/b");
@@ -131,7 +132,8 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
         std::filesystem::rename(folder / "shared/inner", folder / "moved");
         std::filesystem::create_directory_symlink(folder / "home", folder / "shared/inner");
     };
-    // The path leads to "home" after `Begin`, but the new file is still written to the original folder.
+    // Another process replaces the folder after `Begin`. The new file is still written to the original
+    // folder, which is now called "moved".
     {
         FileReplacement file(folder / "shared/inner/a");
         ASSERT_TRUE(file.Begin());
@@ -140,19 +142,21 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
     }
     EXPECT_EQ(folder.Read("moved/a"), "new");
 
-    // Links are followed in the path of the scene's folder, but not inside this folder.
+    // For a media file, the second argument contains the folder of its scene. Links inside this folder aren't
+    // followed, so writing through the link "inner" fails.
     FileReplacement medium(folder / "shared/inner/a", {folder / "shared", ""});
     EXPECT_FALSE(medium.Begin());
+    // But the path of the scene's folder itself can contain links. Here, it leads to "home" on purpose.
     FileReplacement deep(folder / "shared/inner/new/a", {folder / "shared/inner", ""});
     EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
     EXPECT_EQ(folder.Read("home/new/a"), "new");
 
-    // Without a folder for the scene, an absolute path can lead to any folder.
+    // If the scene has no folder, a media file with an absolute path can be written to any folder.
     const std::string whole = std::filesystem::canonical(folder.Path()) / "whole";
     FileReplacement fromRoot(whole, SceneOfMedium());
     EXPECT_TRUE(fromRoot.Begin() && fromRoot.Write("new") && fromRoot.Commit() && folder.Has("whole"));
 
-    // Another process replaces the temporary file by a link.
+    // Another process replaces the temporary file by a link. Writing fails, and the target isn't changed.
     FileReplacement unfinished(folder / "moved/b");
     ASSERT_TRUE(unfinished.Begin());
     std::filesystem::remove(unfinished.GetNameToWrite());
@@ -191,7 +195,7 @@ TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
     const std::string link = folder / "all/settings", own = folder / "all/own";
     // `owner` is the owner of `link`, and `mode` are the permissions of its folder, which belongs to kOwner.
     // A folder with the mode 01777 is sticky, like "/tmp": links there are followed only if they belong to
-    // this user or to the owner of the folder.
+    // this user, which is root (0), or to the owner of the folder.
     const struct {
         uid_t owner;
         mode_t mode;
@@ -291,6 +295,8 @@ TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
 
 TEST(Replacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfEndedProcesses)
 {
+    // `RemoveAbandoned` recognizes temporary files by an extended attribute, so the test needs a file system
+    // with such attributes.
     const TemporaryFolder folder;
     const std::string name = folder.Write("a", "old");
     const std::string usersOwn = folder.Write("a.0123456789.tmp", "mine");
@@ -376,6 +382,7 @@ TEST(Replacement, CopyToNewFileNeverReplacesFilesLinksOrFolders)
     }
     EXPECT_FALSE(CopyToNewFile(folder / "missing", folder / "copy"));
     EXPECT_EQ(folder.Read("file"), "old");
+    // The folder still contains only the four entries from above.
     const std::filesystem::directory_iterator entries(folder.Path());
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 4);
 }

@@ -196,8 +196,8 @@ void ExpectSameLists(Point* points, int count, Model& model, std::vector<std::un
 
 TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
 {
-    // Applies the same random changes to connection points and to `Model`, a simple implementation. Their
-    // lists of sources and destinations must always be equal, with and without filters.
+    // Applies the same random changes to connection points and to `Model`, a simple implementation. Both must
+    // always have the same sources and destinations, with and without filters.
 
     // - `points`: the number of points.
     // - `steps`: half the number of changes.
@@ -209,7 +209,7 @@ TEST(ConnectionPoint, SourcesAndDestinationsMatchModelAfterRandomChanges)
     } cases[] = {
         {6, 3000, 6, 1, 50},       // Connects the same points many times.
         {1500, 6000, 2, 250, 75},  // Long lists of sources.
-        {40, 6000, 1, 250, 75},    // Both.
+        {40, 6000, 1, 250, 75},    // Connects the same points many times, with a long list of sources.
     };
     for (const auto& c : cases) {
         std::vector<std::unique_ptr<Filter>> filters;
@@ -364,7 +364,7 @@ TEST(ConnectionPoint, SourcesCanBeMovedSwappedAndReplaced)
         EXPECT_EQ(letters.Sources(), c.after);
     }
 
-    // The new connection doesn't get the type of the old one.
+    // `Letters` connects its points with the type 5. The new connection doesn't get this type.
     Letters letters("ABC");
     ASSERT_TRUE(letters.target.ReplaceSrcAt(1, &letters.Of('E')));
     EXPECT_EQ(letters.target.GetSrcType(1), 0);
@@ -399,23 +399,26 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
     b.ConnectSrc(&other);
     b.notices.clear();
 
-    // Each string contains the number of a `kConnectAction`, and the index of the other point or -1. When
-    // points are connected, each of them receives a request, and a notification before and after the change.
+    // Each string contains the number of a `kConnectAction`, and the index of the other point or -1.
+
+    // Connecting: `b` receives `kRequestSrc`, `kBeforeConnectSrc` and `kConnectedSrc`. `a` receives the same
+    // actions for a destination.
     b.ConnectSrc(&a);
     EXPECT_THAT(b.notices, ElementsAre("0 -1", "2 -1", "4 1"));
     EXPECT_THAT(a.notices, ElementsAre("1 -1", "3 -1", "5 0"));
     a.notices.clear();
     b.notices.clear();
+    // Moving: `kBeforeMoveSrc` and `kMovedSrc`.
     b.MoveSrcAt(1, 0);
-    // Before and after the move.
     EXPECT_THAT(b.notices, ElementsAre("14 1", "15 0"));
     b.notices.clear();
+    // Replacing `a` by `other`: the first and the last action are the begin and the end of the replacement.
+    // In between, `b` is disconnected from `a` (6 to 9), and connected to `other` (0, 2 and 4).
     b.ReplaceInSrc(&a, &other);
-    // Between the begin and the end of the replacement, `a` is disconnected, and `b` is connected to `other`.
     EXPECT_THAT(a.notices, ElementsAre("10 -1", "7 0", "9 0", "11 -1"));
     EXPECT_THAT(b.notices, ElementsAre("12 -1", "6 0", "8 0", "0 -1", "2 -1", "4 0", "13 -1"));
 
-    a.refused = Point::kRequestDst;
+    a.refused = Point::kRequestDst;  // `a` refuses new destinations.
     EXPECT_FALSE(b.ConnectSrc(&a));
     EXPECT_FALSE(b.IsConnected(&a));
     EXPECT_FALSE(a.IsConnected(&b));
@@ -423,8 +426,8 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
 
 TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringDisconnectAllSrc)
 {
-    // While `DisconnectAllSrc` disconnects the last source, `ConnectNotify` disconnects the first and the
-    // last source itself.
+    // `DisconnectAllSrc` starts with the last source. Just before this source is disconnected,
+    // `ConnectNotify` disconnects the same source and the first one.
     Point sources[4];
     Recorder target;
     for (Point& source : sources) target.ConnectSrc(&source);
@@ -441,16 +444,17 @@ TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringDisconnectAllSrc)
 
 TEST(ConnectionPoint, ConnectNotifyCanDisconnectSourcesDuringMoveSrcAt)
 {
+    // Before `MoveSrcAt` moves a source, `ConnectNotify` disconnects source 0, which changes the indices.
     Point points[4];
     Recorder target;
     for (Point& source : points) target.ConnectSrc(&source);
-    // `all` selects all sources. The point stores them in a second list, which must be updated too.
+    // `all` selects all sources. `target` stores them in a second list, which must be updated too.
     Filter all(0, [](Point*, int) { return true; });
     ASSERT_EQ(target.GetSrcCount(&all), 4);
     target.onNotice = [&](int action) {
         if (action == Point::kBeforeMoveSrc) target.DisconnectSrc(&points[0]);
     };
-    // The sources at the indices 1 and 3 are found again, although source 0 is disconnected first.
+    // Source 1 is still moved to the end.
     EXPECT_TRUE(target.MoveSrcAt(1, 3));
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(target.GetSrc(i, &all), target.GetSrc(i));
@@ -511,7 +515,7 @@ TEST(ConnectionPoint, EqualFiltersShareCachedResultsUntilSubConnectRemoveAll)
     letters.target.SubConnectRemoveAll();
     EXPECT_EQ(filter.references, 0);
     EXPECT_EQ(letters.target.GetSrcCount(&filter), 4);
-    letters.target.SubConnectRemoveAll();
+    letters.target.SubConnectRemoveAll();  // Needed because `filter` is destroyed before the point.
 }
 
 TEST(ConnectionPoint, PointUpdatesResultsOfHundredsOfFilters)

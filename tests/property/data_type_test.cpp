@@ -47,8 +47,8 @@ TEST_F(DataType, TypeNamesInNativeFilesPreserveTheValueType)
         const KZemDataType& type;
         const char* word;
     } cases[] = {
-        {DTDouble3, "Vector3D"},
-        // Types without a name of their own use the first name for the same value type.
+        {DTDouble3, "Vector3D"},  // A name of its own.
+        // Types without a name of their own use the first name for the same type of value.
         {DTLocalTranslation, "ColorRGB"},
         {DTVisibility, "double"},
         {DTLayerElementVisibility, "Action"},
@@ -57,6 +57,7 @@ TEST_F(DataType, TypeNamesInNativeFilesPreserveTheValueType)
         {DTCharPtr, "charptr"},
         {DTStatistics, "Statistics"},
         {DTReferenceProperty, "Reference"},
+        // Has no name of its own, but the same type of value as events: none.
         {DTNone, "event"},
     };
     for (const auto& c : cases) {

@@ -104,9 +104,11 @@ TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
 
 TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
 {
-    // The listeners a, b and c receive two events. During the first one, b calls `change`. `what` is
-    // what this function binds, unbinds or destroys. `heard` contains the calls of all listeners: "a0" is a
-    // call of a.
+    // The listeners `a`, `b` and `c` are bound in this order, and two events are sent. When `b` receives the
+    // first event, it calls `change`.
+    //
+    // - `what`: what `change` binds, unbinds or destroys.
+    // - `heard`: the listeners in the order in which they were called. "a0" is a call of `a`.
     using Handlers = std::vector<KZemEventHandler*>;
     struct Stage {
         std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();
@@ -132,6 +134,7 @@ TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
         {"a new one at the end",
          [](Stage& s) { s.d.BindHandler(*s.emitter, &Listener::OnSaved); },
          {"a0", "b0", "c0", "d0", "a0", "b0", "c0", "d0"}},
+        // `b` sends another event before `c` has received the first one. `b` is unbound during this event.
         {"itself, in a delivery within",
          [](Stage& s) {
              s.b.onSaved = [&s] { s.b.Unbind(s.handlers[1]); };

@@ -61,7 +61,7 @@ TEST_F(PropertyConnections, FindSrcPropertySearchesByNameFromGivenIndex)
     EXPECT_EQ(second.FindDstProperty("target"), target);
 }
 
-TEST_F(PropertyConnections, NewConnectionHasDefaultTypeOfEachGroup)
+TEST_F(PropertyConnections, NewConnectionGetsDefaultFlagOfEachGroup)
 {
     // The type of a connection consists of a flag from the first group (1 or 2), and a flag from the second
     // group (4, 8 or 16).

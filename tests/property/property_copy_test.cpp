@@ -73,7 +73,8 @@ TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)
 {
     // Both properties need the same data type. There are two exceptions: vectors with three and four
-    // components, and copies from `float` to `double`. References and events can't be copied at all.
+    // components, and copies from `float` to `double`. The values of `DTVisibility` are `double` too.
+    // References and events can't be copied at all.
     const struct {
         const KZemDataType& to;
         const KZemDataType& from;
@@ -112,12 +113,14 @@ TEST_F(PropertyCopy, CopyValueFromFloatToDoubleRoundsToSixDigits)
 
 TEST_F(PropertyCopy, CompareValueConvertsToTypeOfFirstProperty)
 {
-    // NaN isn't equal to itself. References and compounds are never equal.
+    // `CompareValue` returns whether the values are equal. NaN isn't equal to itself, and references and
+    // compounds are never equal.
     EXPECT_FALSE(Add("a", DTDouble, double(NAN)).CompareValue(Add("b", DTDouble, double(NAN))));
     EXPECT_TRUE(Add("a", DTDouble, 0.0).CompareValue(Add("b", DTDouble, -0.0)));
     EXPECT_FALSE(Add("a", DTReference).CompareValue(Add("b", DTReference)));
     EXPECT_FALSE(Add("a", DTCompound).CompareValue(Add("b", DTCompound)));
 
+    // Both values are converted to the type of the property on which the function is called.
     const KZemProperty whole = Add("a", DTInteger, 2);
     const KZemProperty real = Add("b", DTDouble, 2.5);
     EXPECT_TRUE(whole.CompareValue(real));   // Converts 2.5 to 2.

@@ -8,10 +8,9 @@ namespace {
 
 using PropertyHandle = PropertyFixture;
 
-TEST_F(PropertyHandle, FunctionsOfHandleWithoutPageReturnNeutralValues)
+TEST_F(PropertyHandle, HandleWithoutPageReturnsDefaultValuesInsteadOfCrashing)
 {
-    // A handle refers to a property of a page. This handle has no page, but calling its functions must not
-    // crash.
+    // A handle usually refers to a property of a page. This one has no page.
     KZemPropertyHandle none;
     double value = 0;
     EXPECT_FALSE(none.Valid());
@@ -70,7 +69,7 @@ TEST_F(PropertyHandle, GetReferenceToAndGetReferencedByReturnOwnersOfPages)
     ASSERT_EQ(root.GetReferencedByCount(), 1);
     EXPECT_EQ(root.GetReferencedBy(0), &instanceOwner);
     EXPECT_EQ(root.GetReferencedBy(1), nullptr);
-    EXPECT_TRUE(instance.PushPropertiesToParentInstance());
+    EXPECT_TRUE(instance.PushPropertiesToParentInstance());  // Succeeds for root properties.
     instance.Destroy();
     EXPECT_FALSE(root.IsReferencedBy());
     root.Destroy();

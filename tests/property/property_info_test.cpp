@@ -36,7 +36,7 @@ TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
     EXPECT_EQ(word.GetFlags(), 0x21);
     EXPECT_EQ(word.GetMask(), 0x01);
     EXPECT_EQ(word.GetFlagsInheritType(Bits(0x20)), eInheritTypeInherit);
-    EXPECT_EQ(word.GetFlagsInheritType(Bits(0x21)), eInheritTypeLocal);
+    EXPECT_EQ(word.GetFlagsInheritType(Bits(0x21)), eInheritTypeLocal);  // 0x01 is still in the mask.
 
     KZemPropertyFlags other;
     other.SetFlags(Bits(0x1), Bits(0x3));
