@@ -68,9 +68,9 @@ TEST_F(PropertyPage, AddCopiesChildPropertiesAndValuesFromDataType)
     const int id = mObject->Add(0, "x", type.get());
     EXPECT_EQ(mObject->GetType(id), eZemVector3);
     EXPECT_EQ(mObject->GetTypeInfo(id), type.get());
-    // "First" and "Second".
+    // "x" has the children "First" and "Second".
     EXPECT_EQ(Children(*mObject, id), (std::vector<int>{id + 1, id + 4}));
-    // "Unit", which belongs to the type of "First", and "Own".
+    // "First" has the children "Unit", which comes from its type `inner`, and "Own".
     EXPECT_EQ(Children(*mObject, id + 1), (std::vector<int>{id + 2, id + 3}));
     EXPECT_STREQ(mObject->GetName(id + 3), "Own");
     EXPECT_EQ(mObject->GetTypeInfo(id + 1), inner.get());
@@ -83,7 +83,7 @@ TEST_F(PropertyPage, DataTypeCanContainPropertyOfItsOwnType)
     Page type(KZemPropertyPage::Create("Pair", eZemDouble));
     type->Add(0, "a", eZemDouble);
     const int id = type->Add(0, "Nested", type.get());
-    // "Nested" gets a copy of "a", but not of itself.
+    // "Nested" contains a copy of "a", but no further "Nested". Otherwise, the copies would never end.
     EXPECT_EQ(Children(*type, id).size(), 1u);
 }
 
@@ -93,7 +93,8 @@ TEST_F(PropertyPage, FindSplitsPathsAtTheGivenSeparators)
     const int group = mClass->Add(0, "Group", eZemNone);
     const int leaf = mObject->Add(group, "Leaf", eZemDouble);
     const int plain = mObject->Add(0, "Group|Leaf", eZemDouble);
-    // The path, the separators, and the id that `Find` returns. -1 means that there is no such property.
+    // The path, the separators, and the id that `Find` returns. -1 means that there is no such property. Case
+    // matters, so "group" isn't found. The last name isn't used by any property.
     const struct {
         const char* name;
         const char* separators;
@@ -169,7 +170,7 @@ TEST_F(PropertyPage, ValuesEqualToInheritedValueAreNotStored)
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
     Write(*mObject, id, 1.5);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit);
-    // With `false`, `Set` doesn't compare the values, so the page stores the value.
+    // With `false`, the values aren't compared, so the page stores even an equal value.
     Write(*mObject, id, 1.5, false);
     EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
 
@@ -191,21 +192,24 @@ TEST_F(PropertyPage, SetConvertsNewValueBeforeComparingItWithInheritedValue)
     Write(*mClass, vector, zemVectorTemplate3<double>(1, 2, 3));
     Write(*mClass, uri, zemURI("C:\\a.zem"));
 
-    // The inherited 0.5 is 0 as an `int`, and true as a `bool`. Both must still count as changes.
+    // The inherited value is 0.5. If it were converted to `int` or `bool`, it would equal 0 or true. But
+    // setting 0 or true must change the value.
     EXPECT_TRUE(Write(*mObject, number, 0));
     EXPECT_EQ(Read<double>(*mObject, number), 0.0);
     mObject->SetValueInherit(number, eInheritTypeInherit);
     EXPECT_TRUE(Write(*mObject, number, true));
     EXPECT_EQ(Read<double>(*mObject, number), 1.0);
     mObject->SetValueInherit(number, eInheritTypeInherit);
+    // 0.5f does equal the inherited value, so it isn't stored.
     EXPECT_TRUE(Write(*mObject, number, 0.5f));
     EXPECT_EQ(mObject->GetValueInherit(number, false), eInheritTypeInherit);
 
-    // As a `double`, the inherited vector is 1. Setting 1.0 must still change the other components.
+    // If the inherited vector were converted to `double`, only its first component, 1, would be compared. But
+    // setting 1.0 must also change the other components.
     EXPECT_TRUE(Write(*mObject, vector, 1.0));
     EXPECT_EQ(Read<zemVectorTemplate3<double>>(*mObject, vector), zemVectorTemplate3<double>(1, 1, 1));
 
-    // These URIs are equal, but setting a URI can change its case.
+    // The new URI differs from the inherited one only in case. It must be stored anyway.
     EXPECT_TRUE(Write(*mObject, uri, zemURI("C:\\A.zem")));
     EXPECT_EQ(Read<zemURI>(*mObject, uri).GetURI(0), "file:///C:/A.zem");
 }
@@ -220,7 +224,8 @@ TEST_F(PropertyPage, SetReplacesOldStringsAndListsButKeepsFourthVectorComponent)
     Write(*mClass, text, KString("old"));
     Write(*mClass, texts, list);
 
-    // Conversions between strings and string lists can append to the old value. `Set` has to replace it.
+    // Conversions between strings and string lists can append to the old value. `Set` has to replace it. In
+    // the string, each item of the list follows a colon.
     for (KZemPropertyPage* page : {mObject.get(), mClass.get()}) {
         EXPECT_TRUE(Write(*page, text, list));
         EXPECT_EQ(Read<KString>(*page, text), ":a:b");
@@ -244,7 +249,7 @@ TEST_F(PropertyPage, SettingThreeColorComponentsKeepsAlpha)
         Write(*mObject, id, Color(7, 8, 9, alpha));
         EXPECT_TRUE(Write(*mObject, id, zemVectorTemplate3<double>(1, 2, 3)));
         EXPECT_EQ(Read<Color>(*mObject, id), Color(1, 2, 3, alpha));
-        // With the alpha 1, the color equals the inherited one.
+        // With the alpha 1, the color equals the inherited one, so `mObject` doesn't store it.
         EXPECT_EQ(mObject->GetValueInherit(id, false),
                   alpha == 1.0 ? eInheritTypeInherit : eInheritTypeLocal);
     }
@@ -280,13 +285,13 @@ TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimatable, false, id), eInheritTypeLocal);
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimated, false, id), eInheritTypeInherit);
 
-    // `eFlagP` isn't set in the class, so it is clear when the object inherits it again.
+    // The object inherits both flags again: `eFlagP` is clear in the class, and `eFlagAnimatable` is set.
     mObject->ModifyFlags(id, Flags::eFlagP, true, true);
     EXPECT_TRUE(
         mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP | Flags::eFlagAnimatable, id));
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable | Flags::eFlagAnimated);
 
-    // The object gets its own copy of the flag, so clearing the flag in the class doesn't affect the object.
+    // The object gets its own copy of `eFlagAnimated`. So the flag stays set when the class clears it.
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
@@ -297,9 +302,9 @@ TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
     }
 }
 
-TEST_F(PropertyPage, SetFlagsInheritTypeClearsFlagOfPropertyThatIsNotInherited)
+TEST_F(PropertyPage, InheritingFlagClearsItIfClassDoesNotHaveTheProperty)
 {
-    // Only `mObject` has the property "Own". So if `eFlagP` is to be inherited, it becomes clear.
+    // Only `mObject` has the property "Own", and not its class. So there is no flag that could be inherited.
     const int id = mObject->Add(0, "Own", eZemDouble);
     mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id));
@@ -331,6 +336,7 @@ TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesPropertiesToClassButKeep
         EXPECT_EQ(Children(*page, 0), (std::vector<int>{plain, connected}));
     }
     EXPECT_EQ(mObject->GetValueInherit(plain, false), eInheritTypeInherit);
+    // `mObject` still has the connection, and `mClass` has none.
     EXPECT_TRUE(mObject->IsConnectedSrc(0, mObject.get(), connected));
     EXPECT_EQ(mClass->GetSrcCount(0, nullptr), 0);
 }
@@ -372,7 +378,8 @@ TEST_F(PropertyPage, LargePageListsChildrenAfterPropertiesWereAddedAndRemoved)
     // A page with more than 128 properties uses an index to find children.
     std::vector<int> parents;
     for (int i = 0; i < 300; ++i) parents.push_back(mClass->Add(0, "parent", eZemDouble));
-    // Each property gets the children "a", "b" and "c". Every second property then loses its child "b".
+    // Each property gets the children "a", "b" and "c". Every second property then loses its child "b". "a"
+    // belongs to `mClass`, but `mObject` stores a value for it. It must still be listed only once.
     std::vector<std::vector<int>> children;
     for (int parent : parents) {
         children.push_back({mClass->Add(parent, "a", eZemDouble), mObject->Add(parent, "b", eZemDouble),
@@ -390,10 +397,10 @@ TEST_F(PropertyPage, LargePageListsChildrenAfterPropertiesWereAddedAndRemoved)
     }
 }
 
-TEST_F(PropertyPage, GetInstancesReturnsPagesInOrderOfCreation)
+TEST_F(PropertyPage, GetInstancesReturnsInstancesInOrderOfCreation)
 {
-    // `mObject` is the first instance of `mClass`. Eight more are created, of which three are destroyed, and
-    // then another one.
+    // `mObject` is the first instance of `mClass`. Eight more are created, and three of these are destroyed.
+    // Then another instance is created.
     std::vector<Page> pages;
     for (int i = 0; i < 8; ++i) {
         pages.push_back(MakePage(mClass.get()));
@@ -428,6 +435,7 @@ TEST_F(PropertyPage, RemovingPropertyOrPageRemovesItsConnections)
     // The class doesn't share the connections of its instances.
     EXPECT_FALSE(mClass->IsConnectedSrc(b, source.get(), a));
 
+    // The property "a" has a single destination: the property "b" of `mObject`.
     KZemPropertyPage* page = nullptr;
     int id = -1;
     EXPECT_TRUE(source->GetDst(a, 0, nullptr, &page, &id));

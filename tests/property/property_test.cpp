@@ -53,7 +53,7 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
     EXPECT_EQ(root.FindHierarchical("a|b|c"), c);
     EXPECT_FALSE(root.Find("a|b|c").IsValid());
 
-    // With `true`, `GetLabel` returns the name if the label is empty.
+    // Labels don't contain the ancestors. With `true`, `GetLabel` returns the name if the label is empty.
     EXPECT_EQ(b.GetLabel(true), "b");
     EXPECT_EQ(b.GetLabel(false), "");
     EXPECT_EQ(c.GetLabel(true), "Label");
@@ -74,6 +74,7 @@ TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)
     EXPECT_FALSE(KZemProperty::HasDefaultValue(a));
     EXPECT_EQ(KZemGet<double>(root.Find("a")), 1.0);
 
+    // The property inherits its value again.
     EXPECT_TRUE(a.SetValueInheritType(eInheritTypeInherit));
     EXPECT_EQ(KZemGet<double>(a), 1.0);
 
@@ -100,7 +101,8 @@ TEST_F(Property, HoldsReturnsTrueIfSetWouldChangeNothing)
     a.Set(&one, eZemDouble, true);
     EXPECT_TRUE(holds(1));
     EXPECT_FALSE(holds(0));
-    // The property now has its own 0, which equals the inherited value. `Set` would remove it.
+    // The property now has its own 0, which equals the inherited value. With `true`, `Set` would remove the
+    // own value, so this counts as a change.
     a.Set(&zero, eZemDouble, false);
     EXPECT_FALSE(holds(0));
     a.Set(&zero, eZemDouble, true);
@@ -165,8 +167,8 @@ TEST_F(Property, StringsAreConvertedToNumbersAndEnumIndices)
     EXPECT_EQ(KZemGet<int>(mode), 1);
 
     for (const char* item : {"Off", "On", "3D", "1.5"}) mode.AddEnumValue(item);
-    // A string is the name of an item or, if no item has the name, an index. Other strings are rejected.
-    // `value` is the index afterwards, which a rejected string doesn't change.
+    // A string can be the name of an item, such as "1.5", or an index, such as "0". Other strings are
+    // rejected. `value` is the index after `Set`, which a rejected string doesn't change.
     const struct {
         const char* text;
         bool isStored;
@@ -197,7 +199,7 @@ TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
 
     a.DestroyChildren();
     EXPECT_EQ(namesBelowRoot(), "ade");
-    // `Destroy` ignores both arguments, and keeps the child "e".
+    // `Destroy` ignores its arguments, even `recursive`. So the child "e" is kept.
     d.Destroy(true, true);
     EXPECT_FALSE(d.IsValid());
     EXPECT_EQ(namesBelowRoot(), "ae");

@@ -78,9 +78,9 @@ protected:
 
 TEST_F(Query, ConnectionTypeQueryRequiresMatchInBothGroupsOfBits)
 {
-    // The bits of a connection type form two groups: 1 and 2, and 4, 8 and 16. The query selects a type that
-    // shares a bit with the mask in each group. If the mask has no bit in a group, any bit of this group
-    // matches.
+    // The bits of a connection type form two groups. The first group is 1 and 2, the second is 4, 8 and 16.
+    // In each group, the type must have a bit that is also in the mask. If the mask has no bit in a group,
+    // the type can have any bit of this group, but it must have one.
     const struct {
         int mask;
         int type;
@@ -131,8 +131,8 @@ TEST_F(Query, QueriesAreEqualIfTheyHaveTheSameClassAndArguments)
 
 TEST_F(Query, SelectsConnectedSourcesByNameConnectionTypeAndOperator)
 {
-    // "target" gets the sources "a1", "b root", "b1" and "a2". `Type(5)` and `Type(9)` are types of
-    // connections.
+    // "target" gets the sources "a1", "b root", "b1" and "a2". The first two have the connection type 5, and
+    // the others have the type 9.
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     KZemPropertyHandle elsewhere = KZemPropertyHandle::Create("b root", eZemNone);
     target.ConnectSrc(handle.Add("a1", DTDouble), Type(5));
@@ -142,7 +142,7 @@ TEST_F(Query, SelectsConnectedSourcesByNameConnectionTypeAndOperator)
 
     // Selects names that begin with "a".
     KZemQuery* a = new LetterQuery('a');
-    // Selects the connections with the type 9, but not those with the type 5.
+    // Selects connections whose type contains the bit 8. The type 9 does, but 5 doesn't.
     KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
     // `Passing` returns the names of the selected sources.
     // `KZemQueryProperty` selects all sources except root properties such as "b root".
@@ -229,8 +229,10 @@ TEST_F(Query, IsDestroyedWithTheLastCriteriaThatUsesIt)
         KZemCriteria assigned(new LetterQuery('b'));
         assigned.GetQuery()->Unref();
         EXPECT_EQ(LetterQuery::living, 2);
+        // `assigned` was the last user of its old query.
         assigned = copy;
         EXPECT_EQ(LetterQuery::living, 1);
+        // Assigning the object to itself keeps the query.
         assigned = *&assigned;
         EXPECT_EQ(assigned.GetQuery(), query);
     }

@@ -43,8 +43,9 @@ void UseTextsInAProcessOfItsOwn()
 
 TEST(StringSymbol, SymbolsOfEqualStringsHaveTheSamePointerWhileGlobalMapExists)
 {
-    // The global map stores each string once. A child process creates symbols before and after it allocates
-    // the map, and compares their pointers. It exits with 0 if all checks have passed.
+    // The global map stores each string once, so the symbols of equal strings have the same pointer. Without
+    // the map, symbols are empty. The function checks both. It runs in a child process, because it deletes
+    // the map, and exits with 0 if all checks have passed.
     EXPECT_EXIT(UseTextsInAProcessOfItsOwn(), testing::ExitedWithCode(0), "");
 }
 

@@ -31,9 +31,9 @@ using Vector4 = zemVectorTemplate4<double>;
 
 TEST(ValueCopy, ConvertsOnlyBetweenListedTypes)
 {
-    // The types to which numbers can be converted. Types are written as values of `EZemType`: 1 is
-    // `eZemByte`.
+    // The types to which most numbers can be converted, as values of `EZemType`: 1 is `eZemByte`.
     const std::set<int> number = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 21};
+    // Returns the types in `number`, except for the given ones.
     const auto without = [&](std::set<int> types) {
         std::set<int> rest = number;
         for (int type : types) rest.erase(type);
@@ -105,8 +105,8 @@ TEST(ValueCopy, IntegersKeepAllBitsThatFitTheNewType)
     EXPECT_EQ(Convert<uint64_t>(4294967295u), 4294967295u);
     EXPECT_EQ(Convert<int>((unsigned char)255), 255);
     EXPECT_EQ(Convert<int>((signed char)-1), -1);
-    EXPECT_EQ(Convert<unsigned char>(300), 44);  // 300 modulo 256.
-    EXPECT_EQ(Convert<double>(UINT64_MAX), 0x1p64);
+    EXPECT_EQ(Convert<unsigned char>(300), 44);      // 300 modulo 256.
+    EXPECT_EQ(Convert<double>(UINT64_MAX), 0x1p64);  // Rounded to the nearest `double`.
     // All components of a vector get the number.
     EXPECT_EQ(Convert<Vector3>(-2), Vector3(-2));
 }
@@ -141,7 +141,7 @@ TEST(ValueCopy, ValuesAreConvertedToStrings)
     EXPECT_EQ(Convert<KString>(zemBlob("abc", 3)), "<blob>");
     EXPECT_EQ(Convert<KString>(zemDistance(2.0, "ft")), "2.000000 ft");
     EXPECT_EQ(Convert<KString>(zemURI("C:\\a|b")), "C:\\a|b");
-    EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");  // In frames.
+    EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");  // One second has 30 frames.
 }
 
 TEST(ValueCopy, ConversionsBetweenStringsAndListsAppendToTheOldValue)
@@ -155,6 +155,7 @@ TEST(ValueCopy, ConversionsBetweenStringsAndListsAppendToTheOldValue)
     // The old items "a" and "b", and the new items "c" and "d".
     EXPECT_EQ(Convert<zemStringList>(KString("c::d"), ab).Size(), 4u);
     EXPECT_EQ(Convert<zemStringList>(zemURI("rel\\c"), ab).Get(2), "rel/c");
+    // An empty list appends nothing.
     EXPECT_EQ(Convert<KString>(zemStringList(), KString("x")), "x");
 
     zemIntegerList integers;
@@ -174,7 +175,7 @@ TEST(ValueCopy, VectorsOfDifferentSizesCopyCommonComponents)
     EXPECT_EQ(Convert<Vector3>(Vector4(1, 2, 3, 4)), Vector3(1, 2, 3));
     // A number gets only the first component.
     EXPECT_EQ(Convert<double>(Vector4(5, 6, 7, 8)), 5.0);
-    // Distances are converted to inches, and times to seconds.
+    // Other types can also be converted to a number: distances to inches, and times to seconds.
     EXPECT_DOUBLE_EQ(Convert<double>(zemDistance(2.0, "ft")), 24.0);
     EXPECT_EQ(Convert<double>(KTime(KTime::kSecondTicks / 2)), 0.5);
 }
@@ -202,7 +203,8 @@ TEST(ValueCopy, IsEqualComparesNumbersOrBitsDependingOnType)
     const double nan = NAN, zero = 0.0, minusZero = -0.0;
     EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
     EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
-    // Integers and half floats are equal only if all their bits are equal.
+    // Integers and half floats are compared bit by bit. So 0 and -0 are different, and a
+    // NaN is equal to itself.
     EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
     const zemHalfFloat halfNan{NAN};
     EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));

@@ -123,8 +123,8 @@ TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 
 TEST(HalfFloat, ConversionFromFloatTruncatesInsteadOfRounding)
 {
-    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity. The next number
-    // after 1 is about 1.00098, so 1.0009 becomes 1.
+    // The bits 0x3C00 are 1, 0x7BFF is the largest finite number, and 0x7C00 is infinity. 0x8000 is the sign.
+    // The next number after 1 is about 1.00098, so 1.0009 becomes 1.
     const struct {
         float value;
         int bits;
@@ -225,6 +225,10 @@ TEST(DateTime, CurrentDateTimeGMTIsValid)
 TEST(URI, FileNamesAreConvertedToURIsAndBack)
 {
     // The file names, separated by `|`, their URIs, and the file names that these are converted back to.
+    //
+    // URIs contain `/` instead of `\`, except in paths that start with a single `/`: there, `\` is an
+    // ordinary character. The colon in "12:30" doesn't belong to a drive or a scheme, so this name is
+    // relative.
     const struct {
         const char* name;
         std::vector<std::string> uris;
@@ -253,7 +257,8 @@ TEST(URI, FileNamesAreConvertedToURIsAndBack)
 
 TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithSlash)
 {
-    // "/home/X" starts with a slash, but "C:\X" doesn't, even if it is written as the URI "file:///C:/X".
+    // "/home/X" starts with a slash, but "C:\X" doesn't, even if it is written as the URI "file:///C:/X". The
+    // scheme "file" is never case-sensitive. "a|a" contains two URIs.
     const struct {
         const char* a;
         const char* b;
@@ -276,9 +281,9 @@ TEST(URI, SchemeIsRecognizedByPrefixIgnoringCase)
     for (const auto& c : cases) EXPECT_EQ(zemURI::Scheme(c.text), c.scheme) << c.text;
 }
 
-TEST(ValueLists, GetReturnsDefaultAndSetAndRemoveFailIfIndexIsOutOfRange)
+TEST(ValueLists, SetAndRemoveFailAndGetReturnsDefaultValueIfIndexIsOutOfRange)
 {
-    // The default depends on the type of the list: -1, NaN, a zero vector or an empty string.
+    // The default value depends on the type of the list: -1, NaN, a zero vector or an empty string.
     zemIntegerList integers;
     integers.SetSize(2);
     EXPECT_EQ(integers.Get(1), 0);

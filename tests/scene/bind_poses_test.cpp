@@ -64,8 +64,8 @@ protected:
 
 TEST_F(BindPoses, CreateMissingBindPosesAddsOnePoseForAllSkinnedNodesWithoutBindPose)
 {
-    // `AddSkinned` creates a node and its bones. Each bone has a name, the matrix of the skinned node, and
-    // its own matrix. `At(x)` is a translation by x.
+    // `AddSkinned` creates a skinned node and its bones. The values in braces are the name of a bone, and the
+    // global matrices of the skinned node and the bone when they were bound. `At(x)` is a translation by x.
     KZemPose* given = KZemPose::Create(scene, "");
     given->SetIsBindPose(true);
     given->Add(AddSkinned(scene, "C", {{"c", At(0), At(1)}}), KZemMatrix());
@@ -90,13 +90,13 @@ TEST_F(BindPoses, CreateMissingBindPosesAddsOnePoseForAllSkinnedNodesWithoutBind
 
 TEST_F(BindPoses, CreateMissingBindPosesStopsAtFirstSkinWithoutGlobalMatrices)
 {
-    // Clusters usually contain the global matrices of the node and the bone, in this order.
+    // Clusters usually contain the global matrices of the skinned node and the bone, in this order.
     AddSkinned(scene, "A", {{"a", At(0), At(0)}, {"b", At(0.5), At(0)}});
-    // The clusters of "C" contain the matrix of the node relative to each bone instead, so the positions of
-    // the bones are unknown. This is detected because all bones are near the origin, but the matrices of the
-    // node differ by more than 0.5.
+    // In the clusters of "C", the matrix of the node is relative to each bone instead. So the positions of
+    // the bones are unknown, and no pose can be created. The function recognizes such clusters by their
+    // values: all bones are near the origin, but the matrices of the node differ by more than 0.5.
     AddSkinned(scene, "C", {{"c", At(0), At(0.5)}, {"d", At(0.6), At(0)}});
-    // "E" comes after "C", so it gets no pose.
+    // "E" has global matrices. But it comes after "C", so it gets no pose.
     AddSkinned(scene, "E", {{"e", At(0), At(1)}});
     manager->CreateMissingBindPoses(scene);
     EXPECT_EQ(NodesOf(scene->GetPose(0)), "Aab");

@@ -151,8 +151,9 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
         RandomScene random(manager, seed, true);
         random.scene->GetGlobalSettings().SetSystemUnit(Unit::mm);
         const Unit& unit = seed % 2 ? Unit::Inch : Unit::Mile;
-        // Children with the inherit type `eInheritRrs` don't inherit the scaling of "Zem_Root". So in two of
-        // three scenes, replace this type, and also check the nodes before "Zem_Root" is removed.
+        // Children with the inherit type `eInheritRrs` ignore the scaling of "Zem_Root", so they are
+        // converted only when this node is removed. In two of three scenes, replace this type. The nodes can
+        // then also be checked before the removal.
         for (int i = 0; seed % 3 && i < 10; ++i)
             random.nodes[size_t(i)]->SetTransformationInheritType(eInheritRSrs);
         // The global matrices of all nodes at several times of each take.
@@ -184,6 +185,7 @@ TEST_F(Conversion, ReferenceCloneAndOriginalAreBothConverted)
 
 TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
 {
+    // `clone` and `outside` inherit their values from `camera`.
     KZemCamera* camera = KZemCamera::Create(manager, "");
     KZemCamera* clone = KZemCamera::CreateForClone(manager, "", camera);
     KZemCamera* outside = KZemCamera::CreateForClone(manager, "", camera);
@@ -207,7 +209,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
         EXPECT_EQ(KZemVector4(each->UpVector.Get()), KZemVector4(0, 0, 1));
         EXPECT_DOUBLE_EQ(each->GetNearPlane(), 0.1);
     }
-    // No node of the scene uses this camera.
+    // No node of the scene uses this camera, so it isn't converted.
     EXPECT_EQ(outside->GetNearPlane(), 10);
     EXPECT_DOUBLE_EQ(KZemGet<double>(radius), 0.5);
     // The intensity decays with the square of the distance: 1e4 * 0.01 * 0.01.
@@ -315,7 +317,8 @@ TEST_F(Conversion, ProducerCamerasAreConvertedUnlessResetToDefaultPosition)
     KZemGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
     settings.CreateProducerCameras();
     const KZemCamera* made = settings.GetCameraProducerTop();
-    // Producer cameras from files of versions 6 and 7 are members of the scene.
+    // `made` belongs to the camera settings. `read` is like a producer camera from a file of version 6 or 7:
+    // its node is a member of the scene.
     KZemNode* member = KZemNode::Create(scene, "Producer Left");
     KZemCamera* read = KZemCamera::Create(scene, "");
     member->SetNodeAttribute(read);
@@ -330,7 +333,8 @@ TEST_F(Conversion, ProducerCamerasAreConvertedUnlessResetToDefaultPosition)
     expect({0, 0, 40}, {-40, 0, 0});
     EXPECT_NEAR(read->FarPlane.Get(), 40, 1e-9);
 
-    // The default positions are meant for centimeters with Y up, so they aren't converted.
+    // This resets `made`, but not `read`. The default position is already meant for centimeters with Y up, so
+    // the conversion to these must not change it.
     settings.RestoreDefaultSettings();
     // `RestoreDefaultSettings` doesn't reset the rotation, which the conversion to Z up has changed.
     made->GetNode()->SetDefaultR({0, 0, 0});
@@ -362,6 +366,7 @@ TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
     Unit::m.ConvertScene(scene);
     Axes::ToviZUp.ConvertScene(scene);
     expect(0.01, {0, 0, 1});
+    // `InsertZemRoot` also converts the whole scene, here back to the original axes and unit.
     ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
     expect(1, {0, 1, 0});
 }
@@ -407,6 +412,7 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
         }
         EXPECT_FLOAT_EQ(brightness->Evaluate(KTime(0)), 100 * metres * metres);
         EXPECT_FLOAT_EQ(start->Evaluate(KTime(0)), 100 * metres);
+        // The conversion changes only the curves of the intensity, not the value of the property.
         EXPECT_EQ(light->Intensity.Get(), 100);
     };
     scene->SetCurrentTake("day");
@@ -420,7 +426,8 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
 
 TEST_F(Conversion, SkinClustersAreConvertedWithTheirBones)
 {
-    // A cluster stores the global matrices of the mesh and the bone at the time of binding.
+    // A cluster stores the global matrices of the mesh and the bone at the time of binding. Two nodes use the
+    // mesh, but its cluster must be converted only once.
     KZemNode* bone = Add(Add(root));
     bone->SetDefaultT({1, 2, 3});
     KZemMesh* mesh = KZemMesh::Create(manager, "");
@@ -451,6 +458,7 @@ TEST_F(Conversion, SkinClustersAreConvertedWithTheirBones)
 
 TEST_F(Conversion, ConvertedPoseEntriesMoveToTheEndInReverseOrder)
 {
+    // The pose contains global matrices for `nodes[0]` and `nodes[3]`, and local ones for the other two.
     KZemNode* top = Add(root);
     KZemNode* nodes[] = {Add(top), top, Add(top), Add(top)};
     KZemPose* pose = KZemPose::Create(manager, "");
@@ -463,12 +471,13 @@ TEST_F(Conversion, ConvertedPoseEntriesMoveToTheEndInReverseOrder)
         EXPECT_EQ(pose->GetMatrix(index).GetRow(3), place) << index;
         EXPECT_EQ(pose->IsLocalMatrix(index), isLocal) << index;
     };
-    // Only global matrices are converted, and their entries move to the end. The order is now 1, 2, 3, 0.
+    // Only global matrices are converted, and their entries move to the end. The nodes are now in the order
+    // 1, 2, 3, 0.
     Axes::ToviZUp.ConvertScene(scene);
     expect(0, 1, {100, 200, 300}, true);
     expect(2, 3, {100, -300, 200}, false);
-    // Also converts the local matrix of `top`, because this is a child of the root node.
-    // The order is now 2, 0, 3, 1.
+    // Converting the unit also converts the local matrix of `top`, because this is a child of the root node.
+    // The nodes are now in the order 2, 0, 3, 1.
     Unit::m.ConvertScene(scene);
     expect(0, 2, {100, 200, 300}, true);
     expect(1, 0, {1, -3, 2}, false);
@@ -511,14 +520,15 @@ TEST_F(Conversion, AnimationStacksAreConvertedEvenIfCurvesAreMissingOrShared)
     EXPECT_FLOAT_EQ(y->Evaluate(KTime(0)), -3);
     EXPECT_EQ(y->GetPostExtrapolation(), KZemAnimCurve::eExtrapolationMirror);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[0], "Z")->Evaluate(KTime(0)), 2);
-    // The shared curve is split, because the new Y is reversed. The old layer had no Y, so the new one has no
-    // Z.
+    // X and Z shared a curve in the second layer. X and the new Y have separate curves, because Y is
+    // reversed. The layer had no curve for Y, so it now has none for Z.
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "X")->Evaluate(KTime(0)), 5);
     EXPECT_FLOAT_EQ(GetCurve(t, layers[1], "Y")->Evaluate(KTime(0)), -5);
     EXPECT_EQ(GetCurve(t, layers[1], "Y")->GetScene(), scene);
     EXPECT_EQ(GetCurve(t, layers[1], "Z"), nullptr);
     EXPECT_FLOAT_EQ(scale->Evaluate(KTime(0)), 0.02f);
-    // The second layer contains a factor for the scaling, which doesn't depend on the unit.
+    // In the second layer, the value is a factor for the scaling of the first one. It doesn't depend on the
+    // unit.
     EXPECT_FLOAT_EQ(laterScale->Evaluate(KTime(0)), 2);
 }
 
@@ -624,8 +634,8 @@ TEST_F(Conversion, UnitMultiplierAffectsScalingButNotTranslation)
     KZemNode* node = Add(root);
     node->SetDefaultT({100, 0, 0});
     Unit(2.0, 10.0).ConvertScene(scene);
-    // The unit is 2 cm long, and its multiplier is 2 * 10. A length of 1 becomes 1 / 2, and the scaling is
-    // also multiplied by the multiplier.
+    // The new unit is 2 cm long, so the translation and the scaling are halved. The scaling is also
+    // multiplied by the multiplier, which is 2 * 10.
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix({50, 0, 0}, {}, {10, 10, 10}));
     EXPECT_EQ(node->GetScalingOffset(kSet), KZemVector4());
 }
@@ -644,7 +654,7 @@ TEST_F(Conversion, InvalidUnitsAndAxesConvertNothing)
         EXPECT_FALSE(settings.GetSystemUnit() == Unit::m);
         EXPECT_FALSE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviZUp, Unit::m));
     }
-    // Y is now the up axis and the front axis.
+    // Y is now both the up axis and the front axis of the scene, which is invalid.
     const int y = 1;
     settings.GetRootProperty().Find("FrontAxis").Set(&y, KZemTypeOf<int>::value);
     Axes::ToviZUp.ConvertScene(scene);
@@ -693,7 +703,8 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
         auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
         curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     };
-    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept.
+    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept. In the names of the cases,
+    // "it" is the node, and "stack" an animation stack.
     const struct {
         const char* name;
         std::function<void(KZemNode&)> edit;
@@ -749,6 +760,7 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
             scene->CreateTake("Walk");
             scene->SetCurrentTake("Walk");
             root = scene->GetRootNode();
+            // The transform of the scene's root node makes no difference.
             if (rootIsMoved) {
                 root->SetDefaultT({10, 20, 30});
                 root->SetDefaultR({0, 40, 0});
@@ -769,6 +781,7 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
             // The scene already has these axes and this unit, so no new "Zem_Root" is added.
             EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
             EXPECT_EQ(node->GetParent(), c.stays ? carrier : root);
+            // Whether "Zem_Root" is kept or not, its child has the same global matrix as before.
             const std::vector<KZemXMatrix> after = getPlaces();
             for (size_t i = 0; i < before.size(); ++i) EXPECT_TRUE(AreNear(after[i], before[i], 1e-6)) << i;
         }

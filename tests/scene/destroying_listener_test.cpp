@@ -181,6 +181,7 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
          [&] {
              node->mLclTranslation.Set({1, 2, 3});
          }},
+        // "More to change" means that the function sets several properties.
         {"a node with more to change", [&] { return node = KZemNode::Create(scene, ""); },
          [&] { node->SetVisibility(false); }},
         {"an animated light",
@@ -200,8 +201,10 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
          [&] {
              double value = 0;
              const KZemEvaluationInfo info{};
+             // There is no value, because the light was destroyed.
              EXPECT_FALSE(light->Intensity.Get(&value, eZemDouble, &info));
          }},
+        // The event 1 means that the default value of the curve has changed. The property gets this value.
         {"a light whose curve announces a default",
          [&] {
              light = KZemLight::Create(scene, "");
@@ -258,6 +261,7 @@ TEST_F(DestroyingListener, MayDestroyTheSceneOfTheChangedObject)
 TEST_F(DestroyingListener, MayDestroyTheNodeThatGetsItsFirstAttribute)
 {
     // The first attribute of a node becomes its default attribute, which changes a property of the node.
+    // `SetNodeAttribute` returns the previous default attribute, which is null here.
     const std::function<void(KZemNode&)> ways[] = {
         [](KZemNode& node) { KZemLight::Create(&node, ""); },
         [this](KZemNode& node) { EXPECT_TRUE(node.AddNodeAttribute(KZemLight::Create(scene, ""))); },

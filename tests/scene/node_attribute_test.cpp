@@ -40,6 +40,7 @@ TEST_F(NodeAttributeTest, GetNodeReturnsLastConnectedNode)
     other->Destroy();
     EXPECT_EQ(attribute->GetNode(), node);
     EXPECT_EQ(node->RemoveNodeAttribute(attribute), attribute);
+    // The attribute is still in the document, but has no node.
     EXPECT_EQ(attribute->GetDocument(), document);
     EXPECT_EQ(attribute->GetNode(), nullptr);
 
@@ -136,7 +137,7 @@ TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrRet
     EXPECT_EQ(node->GetNodeAttributeCount(), 1);
     EXPECT_EQ(node->GetTypeName(), "NodeAttribute");
 
-    // With null, the node has no attribute anymore.
+    // With null, the node has no attribute anymore. This also records an error, although it is allowed.
     EXPECT_EQ(node->SetNodeAttribute(nullptr), next);
     EXPECT_EQ(node->GetLastErrorID(), KZemNode::eIndexOutOfRange);
     EXPECT_EQ(node->GetTypeName(), "Null");
@@ -200,7 +201,7 @@ TEST_F(NodeAttributeTest, GetMeshFindsNonDefaultAttributesButGetLightDoesNot)
     }
 }
 
-TEST_F(NodeAttributeTest, ClonesHaveTheirOwnColorAndNode)
+TEST_F(NodeAttributeTest, ClonesCopyColorAndTakesButNotConnectionToNode)
 {
     KZemNodeAttribute* attribute = Attach();
     attribute->mColor.Set({2, 0.5, 0});
@@ -215,6 +216,7 @@ TEST_F(NodeAttributeTest, ClonesHaveTheirOwnColorAndNode)
         // This doesn't change the color of the original.
         clone->SetColor(KZemColor(0, 0, 1, 1));
         EXPECT_EQ(attribute->mColor.Get()[0], 2);
+        // The first argument of `TypedClone` is the node to which the clone is connected.
         EXPECT_EQ(attribute->TypedClone(other, type)->GetNode(), other);
     }
 }

@@ -120,12 +120,13 @@ TEST_F(NodeChanges, CurveChangesInOtherThreadsMoveNodesOfAllManagersThatUseTheCu
          3, 1},
         {"value of a layer", [&] { layerCurve->SetValue(10); }, 13, 1},
         {"time warp", [&] { scene.GetX().TimeWarpSet(warp); }, 13, 1},
-        // At 1 s, the curve has the value 2 instead of 3.
+        // The node is now evaluated at 1 s, where `x` has the value 2 instead of 3.
         {"curve of the time warp", [&] { warpCurve->SetValue(1); }, 12, 1},
         {"time warp of two managers", [&] { other.GetX().TimeWarpSet(warp); }, 12, 2},
         {"its curve", [&] { warpCurve->SetValue(0); }, 13, 1},
         {"first channel of the parent", [&] { parentTranslation.GetKFCurveNode(true); }, 13, 1},
         {"its value", [&] { parentTranslation.GetKFCurve("X")->SetValue(100); }, 113, 1},
+        // `scene` gets the curve of `other`, which has the value 1. `other` then has no curve.
         {"curve from another manager",
          [&] { scene.GetX().FCurveSet(other.GetX().FCurveSet(nullptr, false)); }, 111, 0},
         {"its key", [&] { scene.GetX().FCurveGet()->KeySetValue(0, 5); }, 115, 0},

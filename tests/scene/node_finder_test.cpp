@@ -49,7 +49,8 @@ protected:
 
 TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
 {
-    // The root "R" has the children "A" and "B". "x" is a child of "1".
+    // The root "R" has the children "A" and "B". "A" has the children "1" and "2", "B" has the child "3", and
+    // "1" has the child "x".
     Add(Add(a, "1"), "x");
     Add(a, "2");
     Add(b, "3");
@@ -86,19 +87,22 @@ TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
 
 TEST_F(NodeWalkers, FinderRemembersNamesFromEarlierSearchesUntilReset)
 {
-    // The root "R" has the children "A" and "B". "A" gets a child that is also called "B". This child is
-    // visited first, so `b` is the duplicate.
+    // `Apply` returns the nodes with duplicate names. The root "R" has the children "A" and "B". "A" gets a
+    // child that is also called "B". This child is visited first, so its name isn't a duplicate, but the name
+    // of `b` is.
     Add(a, "B");
     Add(b, "b");
     Finder finder;
     const KArrayTemplate<KZemNode*>& found = finder.Apply(*root);
     ASSERT_EQ(found.GetCount(), 1);
     EXPECT_EQ(found[0], b);
-    // The second search adds all nodes, because their names have been checked before.
+    // The second search adds all nodes to the result "B" of the first one, because it finds all names again.
+    // `GetNodeArray` returns the nodes that have been checked.
     EXPECT_EQ(Names(finder.Apply(*root)), "BRABBb");
     EXPECT_EQ(Names(finder.GetNodeArray()), "RABBb");
 
-    // If names aren't compared, there are no duplicates, and each search adds all nodes again.
+    // If names aren't compared, there are no duplicates. Each search then adds all nodes to `GetNodeArray`
+    // again.
     finder.Reset();
     finder.SetState(Finder::eCheckNodeName, false);
     finder.Apply(*b);
@@ -145,7 +149,8 @@ TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoName
         }
     }
     // `found` contains the names of the returned nodes. `seen` and `duplicates` contain those of materials
-    // (m, n), textures (t) and videos (v). Normal maps aren't searched.
+    // (m, n), textures (t) and videos (v). Normal maps aren't searched. For each node, only the first
+    // duplicate material is reported, so "n" isn't in `duplicates`.
     const struct {
         int state;
         const char *found, *seen, *duplicates;
@@ -169,10 +174,10 @@ TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoName
     }
 }
 
-TEST_F(NodeWalkers, ApplyRecursiveOverrideIsCalledForAllNodesOfDeepTree)
+TEST_F(NodeWalkers, ApplyRecursiveOverrideCanSkipNodesEvenInVeryDeepTree)
 {
     // Searching a very deep tree must not overflow the stack. `Pruning` skips nodes whose name starts with
-    // "-", and their descendants.
+    // "-", and their descendants. Most nodes have an empty name, so `Names` doesn't show them.
     struct Pruning : KZemNodeFinder {
         void Reset() override { KZemNodeFinder::Reset(); }
         bool CheckNode(KZemNode&) override { return true; }
