@@ -521,7 +521,7 @@ TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
         // 1 + 100 - 7, because the origin of the node has moved to the rotation pivot.
         EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
         const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
-        // The new origin.
+        // The skin stores the new global position of the node.
         EXPECT_EQ(skin->GetCluster(0)->GetTransformMatrix(matrix).GetT().x, 7);
     }
 }
@@ -549,6 +549,8 @@ TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
     EXPECT_LT(Distance(parent->GetMesh()->GetPivot(pivot).GetT(), {0, 2, 0}), 1e-9);
     // The key, the rotation pivot and the rotation offset: 10 + 4 + 1.
     EXPECT_LT(Distance(parent->GetLocalTFromCurrentTake(Frame(kLastFrame)), {15, 0, 0}), 1e-5);
+    // The child compensates for the rotation pivot of its parent: the negative pivot, rotated by the inverse
+    // post-rotation.
     EXPECT_LT(Distance(child->GetLocalTFromCurrentTake(Frame(0)), {0, 4, 0}), 1e-5);
     // The property still has its default value.
     EXPECT_EQ(Distance(parent->GetDefaultT(value), {}), 0);

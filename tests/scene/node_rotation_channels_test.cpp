@@ -120,8 +120,8 @@ TEST_F(RotationChannels, ChannelsOfAllTakesAreUpdatedWhenRotationSettingsOfTheNo
 
 TEST_F(RotationChannels, SetUseQuaternionOnAChannelOverridesTheSettingOfTheNode)
 {
-    // `own` is the setting of the channel, and `asked` that of the node. The channel and its clone must keep
-    // `own`.
+    // `own` is the setting of the channel, and `asked` that of the node. The channel must keep `own`, even in
+    // a clone of the node.
     for (const bool own : {false, true}) {
         KZemNode* node = MakeTurning();
         GetChannel(node)->SetUseQuaternion(own);

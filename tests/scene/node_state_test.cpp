@@ -82,8 +82,9 @@ TEST_F(NodeState, ComputeLocalStateRestoresLocalStatesFromGlobalStates)
     }
 }
 
-TEST_F(NodeState, ComputeGlobalStateSkipsNodesWithTheSameIdEvenInDeepTrees)
+TEST_F(NodeState, ComputeGlobalStateSkipsStatesThatAlreadyHaveTheId)
 {
+    // In such a deep tree, recursion would overflow the stack.
     constexpr int kDepth = 50000;
     KZemNode* top = KZemNode::Create(manager, "top");
     KZemNode* last = top;
@@ -252,7 +253,7 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
     using U = KZemLimitsUtilities;
     KZemNode* node = Add(root, {-5, 0, 0});
     U limits(&node->GetLimits());
-    // Sets both the minimum and the maximum.
+    // Sets both the minimum and the maximum, so no other position is allowed.
     limits.SetDefault(U::eTranslation, {1, 2, 3});
     limits.SetEnable(U::eTranslation, true);
     EXPECT_EQ(node->GetGlobalFromDefaultTake().GetT(), KZemVector4(1, 2, 3));
@@ -297,7 +298,7 @@ TEST_F(LimitsUtilities, GetEndPointTranslationPrefersChildBonesToOtherChildrenAn
     EXPECT_EQ(limits.GetEndPointTranslation(leaf), KZemVector4(0, 0, 2));
 }
 
-TEST_F(LimitsUtilities, UpdateAutomaticPointsXAxisOfTheRotationSpaceAtTheChild)
+TEST_F(LimitsUtilities, XAxisOfTheRotationSpacePointsAtTheChildAfterUpdateAutomatic)
 {
     using U = KZemLimitsUtilities;
     for (const KZemVector4& place : {KZemVector4(1, 2, 3), KZemVector4(0, 0, 0)}) {
@@ -341,7 +342,8 @@ TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
             {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
         EXPECT_EQ(child->GetGlobalFromDefaultTake(), expected) << type;
 
-        // Global states have the same scaling, and the local scaling can be computed from them.
+        // The global state has the same scaling. Computing the local state from it restores the local
+        // scaling.
         const unsigned id = 10 + unsigned(type);
         root->SetLocalStateFromDefaultTake(true, false);
         root->ComputeGlobalState(id, true);

@@ -48,10 +48,11 @@ protected:
     KZemNode* d = KZemNode::Create(c, "d");
 };
 
-TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
+TEST_F(NodeTest, AddChildAppendsTheNodeAndRemoveChildDetachesIt)
 {
     // The tree is root(a(c(d)), b). The root also gets an attribute, which doesn't count as a child.
     KZemNodeAttribute::Create(root, "no child");
+    // `a` is already a child of the root. `AddChild` moves it to the end.
     EXPECT_TRUE(root->AddChild(a));
     EXPECT_EQ(ChildNames(root), "ba");
     EXPECT_TRUE(root->AddChild(c));
@@ -61,7 +62,7 @@ TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
     EXPECT_EQ(root->GetChildCount(true), 4);
 
     EXPECT_FALSE(root->AddChild(nullptr));
-    // Has no effect, because d is a child of c.
+    // This has no effect, because `d` is a child of `c`.
     EXPECT_EQ(root->RemoveChild(d), d);
     EXPECT_EQ(d->GetParent(), c);
     EXPECT_EQ(root->RemoveChild(a), a);
@@ -74,7 +75,8 @@ TEST_F(NodeTest, AddChildAppendsAndRemoveChildDetachesNodes)
 TEST_F(NodeTest, ConnectionsThatWouldCreateCyclesOrSecondParentsAreRefused)
 {
     // The tree is root(a(c(d)), b). Each case tries to connect `child` to `parent`. If `isCircle` is set,
-    // this would create a cycle. Otherwise, it would give `child` a second parent.
+    // this would create a cycle. Otherwise, `child` already has a parent. In the last case, this is `parent`
+    // itself.
     const struct {
         KZemNode* parent;
         KZemNode* child;
@@ -166,7 +168,8 @@ TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfDescendantsAndTheirDefaultAtt
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
-    // This key is ignored, because the first attribute is the default attribute.
+    // This key belongs to the second attribute. It is ignored, because the first attribute becomes the
+    // default attribute.
     AddKey(KZemNodeAttribute::Create(d, "")->mColor, "Default", 99);
     d->SetDefaultNodeAttributeIndex(0);
     EXPECT_FALSE(root->GetAnimationInterval(start, stop));

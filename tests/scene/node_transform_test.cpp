@@ -460,8 +460,8 @@ TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
         up->SetDefaultT(c.up);
         node->SetTargetUp(c.hasUp ? up : nullptr);
         node->SetPostTargetRotation(c.before);
-        // The last argument of the evaluation functions aims the node at its target. Children don't rotate
-        // with it, whether the parent or the child is evaluated first.
+        // The last argument of the evaluation functions aims the node at its target. The child must not
+        // rotate with the node. Check this before and after the node itself is evaluated.
         EXPECT_EQ(child->GetGlobalFromCurrentTake(KTime(0), kSource, true).GetT(), KZemVector4(0, 1, 0));
         for (const KZemXMatrix& aimed : {node->GetGlobalFromCurrentTake(KTime(0), kSource, true),
                                          node->GetGlobalFromDefaultTake(kSource, true)}) {
@@ -525,10 +525,12 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimStraightUpOrDown)
     KZemNode* eye = KZemNode::Create(group, "eye");
     KZemNode* target = KZemNode::Create(group, "target");
     eye->SetTarget(target);
-    // The eye is above the target by `height`, and beside it by `aside`. If `isStill` is set, `aside` is 0 or
-    // only a rounding error, and the eye must not rotate about the vertical axis because of it. Far from the
-    // origin, rounding errors are larger. `group` is the X position of the parent, and `x` the X position of
-    // the target in the parent.
+    // If an eye is straight above or below its target, rounding errors must not rotate it about the vertical
+    // axis. These errors are larger far from the origin.
+
+    // In each case, the eye is above the target by `height`, and beside it by `aside`. If `isStill` is set,
+    // `aside` is 0 or only a rounding error. `group` is the X position of the parent, and `x` the X position
+    // of the target in the parent.
     const struct {
         const char* what;
         double group, x, height, aside;

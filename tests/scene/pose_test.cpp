@@ -72,7 +72,7 @@ TEST_F(PoseTest, FindIgnoresPrefixesOfNamesAndSearchesInitialOrCurrentNames)
     c->SetNameSpace("rig");
     const struct {
         const char* name;
-        char flags;  // 1 searches initial names, 2 current names, and 3 both.
+        char flags;  // 1 searches initial names, 2 current names, 3 both, and 0 neither.
         int index;
     } cases[] = {
         {"b", 3, 1}, {"Other::c", 1, 2}, {"c", 2, -1}, {"renamed", 2, 2}, {"renamed", 1, -1}, {"a", 0, -1},
@@ -95,7 +95,7 @@ TEST_F(PoseTest, CloneReturnsAnEmptyPoseOfTheSameType)
     EXPECT_EQ(clone->GetCount(), 0);
 }
 
-TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromAnotherBindPose)
+TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromTheOneInAnotherBindPose)
 {
     KZemScene* first = KZemScene::Create(manager, "");
     KZemScene* second = KZemScene::Create(manager, "");
@@ -104,8 +104,8 @@ TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromAnotherBindPose)
     KZemPose* other = MakePose(second, "o", true);
     bind->Add(b, At(0));
     bind->Add(a, At(1));
-    // If the last argument of `Add` is false, a node must have the same matrix in all bind poses. In `bind`,
-    // this node has the matrix At(1). The rest pose can have another matrix.
+    // If the last argument of `Add` is false, a node must have the same matrix in all bind poses, except for
+    // rounding errors. In `bind`, the node `a` has the matrix At(1). The rest pose can have another matrix.
     EXPECT_EQ(rest->Add(a, At(2), false, false), 0);
     EXPECT_EQ(other->Add(a, At(2), false, false), -1);
     EXPECT_EQ(other->Add(a, At(1 + 1e-7), false, false), 0);

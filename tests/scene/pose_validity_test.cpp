@@ -76,9 +76,12 @@ protected:
 
 TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 {
-    // Each letter is a node. The mesh m has the ancestors a and b. It is skinned to the bone l, which has the
-    // ancestors c and d. `entries` are the nodes in the pose. `faults` has four lists, each followed by a
-    // semicolon: missing ancestors, missing bones, missing ancestors of bones, and bones with wrong matrices.
+    // Each letter is a node. The mesh `m` has the ancestors `a` and `b`. It is skinned to the bone `l`, which
+    // has the ancestors `c` and `d`. `entries` are the nodes in the pose.
+
+    // `faults` has four lists, each followed by a semicolon: missing ancestors, missing bones, missing
+    // ancestors of bones, and bones with wrong matrices. `a` and `c` are children of the root, so they can be
+    // missing. Only the ancestors of a missing bone must all be in the pose.
 
     // `IsValidBindPose` stops at the first error, `first`. `IsValidBindPoseVerbose` continues, so its last
     // error is `last`.
@@ -103,16 +106,16 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 
 TEST_F(PoseValidity, ChildrenOfTheRootCanBeMissingInBindPoseUnlessTheRootIsABone)
 {
-    // The pose lacks the ancestors a and c of its nodes, and their parent `root`, whose name is r.
-    // `ListFaults` checks the ancestors up to its second argument, and returns the missing ones before the
-    // first semicolon.
+    // The pose lacks the ancestors `a` and `c` of its nodes, and the parent of these two: `root`, which is
+    // called "r". `ListFaults` returns the missing ancestors before the first semicolon. Its second argument
+    // is the node that counts as the root.
 
-    // Here, r is a child of the root, so only a and c count as missing.
+    // Here, "r" is a child of the root, so only `a` and `c` count as missing.
     KZemPose* pose = MakePose("mbld");
     EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), "ac;;;;");
-    // This node isn't an ancestor of r, so r counts as missing too.
+    // Here, "r" isn't a child of the root, so it counts as missing too.
     EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")), "arc;;;;");
-    // a and c are children of `root`, but `root` is now a bone.
+    // Here, `a` and `c` are children of the root. They still count as missing, because the root is a bone.
     root->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
     EXPECT_EQ(ListFaults(*pose, root), "ac;;;;");
 }

@@ -135,12 +135,17 @@ TEST_F(SceneMaterials, ConnectMaterialsAdaptsMaterialIndicesToTheListOfTheNode)
         const char* list;
         Indices renumbered;
     } cases[] = {
+        // With the mode `eDirect`, an index for each material is inserted before the existing indices.
         {Element::eDirect, "ab", {1}, "", "ab", {0, 1, 1}},
         {Element::eDirect, "ab", {}, "b", "ba", {1, 0}},
         {Element::eDirect, "", {}, "ab", "ab", {0, 1}},
+        // Indices without a material become -1.
         {Element::eIndexToDirect, "ab", {7, -3, 1}, "", "ab", {-1, -1, 1}},
+        // The index 2 can refer to the additional material of the node only if the node's list starts with
+        // `items`.
         {Element::eIndexToDirect, "ab", {2, 3}, "abc", "abc", {2, -1}},
         {Element::eIndexToDirect, "ab", {2, 0}, "bac", "bac", {-1, 1}},
+        // Layer elements without materials of their own keep their indices.
         {Element::eIndexToDirect, "", {1, 5}, "ab", "ab", {1, 5}},
         {Element::eIndex, "", {1, 5}, "ab", "ab", {1, 5}},
     };
@@ -162,8 +167,8 @@ TEST_F(SceneMaterials, ConnectMaterialsAdaptsMaterialIndicesToTheListOfTheNode)
 
 TEST_F(SceneMaterials, ConnectMaterialsDoesNotRestoreReplacedOrDestroyedMaterials)
 {
-    // The layer element `following` has no materials of its own, so the mesh uses the materials a and b of
-    // the node. `ItemsOf` returns the materials of a layer element, and `ListOf` those of a node.
+    // The layer element `following` has no materials of its own, so the mesh uses the materials `a` and `b`
+    // of the node. `ItemsOf` returns the materials of a layer element, and `ListOf` those of a node.
     KZemNode* node = AddInstance("ab");
     const auto* following = AddMaterials(Element::eIndexToDirect, "", {0, 1});
     EXPECT_EQ(ItemsOf(following), "ab");
@@ -214,8 +219,9 @@ TEST_F(SceneMaterials, ConnectMaterialsAddsMissingMaterialsToNodesOfTheMesh)
 {
     AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
     // The indices of the mesh refer to three materials, so each of its nodes needs three. `AddInstance`
-    // creates a node with the given materials. The second string lists its materials after
-    // `ConnectMaterials`. The last node gets none: the next material would be b, which the node already has.
+    // creates a node with the given materials. The string after it lists the expected materials of this node.
+
+    // The last node gets none: the next material would be `b`, which the node already has.
     const std::pair<KZemNode*, const char*> instances[] = {
         {AddInstance(), "abc"},        {AddInstance(), "abc"},  {AddInstance("x"), "xbc"},
         {AddInstance("cbax"), "cbax"}, {AddInstance("b"), "b"},
@@ -242,6 +248,7 @@ TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
         {"another material on the first",
          [&] {
              first->RemoveAllMaterials();
+             // Read the layer element while the node has no materials.
              ItemsOf(mesh->GetLayer(0)->GetMaterials());
              for (const char letter : {'x', 'b'}) first->AddMaterial(Named<Material>(letter));
          },
@@ -330,7 +337,7 @@ TEST_F(SceneMaterials, MeshClonedWithItsMaterialsUsesTheClonedMaterials)
 
 TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstNode)
 {
-    // Two nodes with the same mesh, but the materials a and b or c and d.
+    // The two nodes have the same mesh, but different materials.
     const KZemNode* first = AddInstance("ab");
     const KZemNode* second = AddInstance("cd");
     auto* element = AddMaterials(Element::eIndexToDirect, "", {0, 1});
@@ -344,14 +351,14 @@ TEST_F(SceneMaterials, ReplacingMaterialInDirectArrayChangesOnlyTheFirstNode)
 TEST_F(SceneMaterials, TexturesOfADestroyedNodeAreNotAddedToOtherNodesOfTheMesh)
 {
     const auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndex, "", {0, 1});
-    // Two nodes with the same mesh, but the textures s and t or u and v.
+    // The two nodes have the same mesh, but different textures.
     const KZemNode* left = AddInstance("", "st");
     KZemNode* gone = AddInstance("", "uv");
     scene->BuildTextureLayersDirectArray();
     EXPECT_EQ(ItemsOf(element), "uv");  // From the last node.
     scene->ConnectTextures();
     EXPECT_EQ(ListOf<KZemTexture>(left), "st");
-    // The layer element still has the textures u and v of this node.
+    // The layer element still has the textures `u` and `v` of this node.
     gone->Destroy();
     scene->ConnectTextures();
     EXPECT_EQ(ListOf<KZemTexture>(left), "st");
@@ -378,11 +385,11 @@ TEST_F(SceneMaterials, ConnectTexturesAddsTexturesToTheNodeInTheOrderOfTheirChan
 TEST_F(SceneMaterials, LayerElementWithoutIndexUsesItsLastTextureForAllPolygons)
 {
     // With the mode `eAllSame`, all polygons have the same texture. Without an index, this is the last one,
-    // t.
+    // `t`.
     auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "st", {});
     element->SetMappingMode(Element::eAllSame);
     const KZemNode* node = AddInstance("", "u");
-    // The list also gets the texture u of the node, but the polygons must keep t.
+    // The list also gets the texture `u` of the node, but the polygons must keep `t`.
     for (int save = 0; save < 2; ++save) {
         scene->ConnectTextures();
         EXPECT_EQ(ListOf<KZemTexture>(node), "ust");
@@ -427,14 +434,14 @@ TEST_F(SceneMaterials, ConnectMaterialsSkipsLockedLayerElements)
     const auto* element = AddMaterials(Element::eIndexToDirect, "ab", {0, 1});
     AddInstance("b");
     // The lock prevents changes of the indices, so the materials must stay in their order too. Without the
-    // lock, they would get the order of the node, which starts with b.
+    // lock, they would get the order of the node, which starts with `b`.
     element->GetIndexArray().ReadLock();
     scene->ConnectMaterials();
     element->GetIndexArray().ReadUnlock();
     EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "ab");
 }
 
-TEST_F(SceneMaterials, ReindexAndBuildFunctionsCopyMaterialsAndTexturesFromTheNodeToLayerElements)
+TEST_F(SceneMaterials, MaterialsAndTexturesOfTheNodeAreCopiedToLayerElements)
 {
     // The layer elements have different reference modes. The last argument of `AddMaterials` is the index of
     // the layer.
@@ -447,8 +454,8 @@ TEST_F(SceneMaterials, ReindexAndBuildFunctionsCopyMaterialsAndTexturesFromTheNo
     // The node has the materials a and b, and the textures s and t.
     const KZemNode* node = AddInstance("ab", "st");
 
-    // Changes only layer elements with the mode eIndex. These get the materials in the order of their first
-    // use.
+    // This function changes only layer elements with the mode `eIndex`. They get the materials in the order
+    // of their first use. The index 2 becomes -1, because the node has only two materials.
     scene->ReindexMaterialConnections();
     EXPECT_EQ(ItemsOf(indexed), "ba");
     EXPECT_EQ(IndicesOf(indexed), (Indices{0, 0, 1, -1}));
@@ -456,14 +463,15 @@ TEST_F(SceneMaterials, ReindexAndBuildFunctionsCopyMaterialsAndTexturesFromTheNo
     EXPECT_EQ(IndicesOf(toDirect), Indices{1});
     EXPECT_EQ(ItemsOf(direct), "x");
 
-    // Layer elements with the mode eDirect keep their materials, and get the additional ones of the node.
+    // `toDirect` gets the material that its index refers to. `direct` has one material and the node has two,
+    // so `direct` also gets the second one.
     scene->BuildMaterialLayersDirectArray();
     EXPECT_EQ(ItemsOf(toDirect), "b");
     EXPECT_EQ(IndicesOf(toDirect), Indices{0});
     EXPECT_EQ(ItemsOf(direct), "xb");
     EXPECT_EQ(ListOf<Material>(node), "ab");
 
-    // With the mode eDirect, only diffuse textures are copied.
+    // If the mode is `eDirect`, only diffuse textures are copied.
     scene->BuildTextureLayersDirectArray();
     EXPECT_EQ(ItemsOf(diffuse), "st");
     EXPECT_EQ(ItemsOf(bump), "");
@@ -471,7 +479,7 @@ TEST_F(SceneMaterials, ReindexAndBuildFunctionsCopyMaterialsAndTexturesFromTheNo
     EXPECT_EQ(IndicesOf(ambient), (Indices{0, -1}));
 }
 
-TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsAndTexturesOfPolygons)
+TEST_F(SceneMaterials, BuildingDirectArraysAgainKeepsMaterialsAndTexturesOfPolygons)
 {
     const auto* materials = AddMaterials(Element::eIndex, "", {1, 0, 1});
     const auto* textures = AddTextures(Element::eBumpTextures, Element::eIndexToDirect, "uv", {1, 0});
@@ -483,8 +491,8 @@ TEST_F(SceneMaterials, CallingBuildFunctionsAgainKeepsMaterialsAndTexturesOfPoly
         EXPECT_EQ(AssignedMaterials(ItemsOf(materials), IndicesOf(materials)), "bab");
         EXPECT_EQ(AssignedMaterials(ItemsOf(textures), IndicesOf(textures)), "vu");
         EXPECT_EQ(ItemsOf(direct), assigned);
-        // Before the second call, the texture x replaces t on the node. It must replace t in `direct` too,
-        // which has the textures of the node.
+        // Replace the texture `t` of the node with `x`. The next call must do the same in `direct`, which has
+        // the textures of the node.
         node->DisconnectSrcObject(Named<KZemTexture>('t'));
         node->ConnectSrcObject(Named<KZemTexture>('x'));
     }
@@ -539,6 +547,7 @@ TEST_F(SceneMaterials, PolygonsKeepMaterialsAndTexturesWhenTheSceneIsSavedAndRea
             scene->ConnectMaterials();
             scene->ConnectTextures();
             const std::string first = ListOf<Material>(nodes[0]);
+            // The last node keeps its own materials, and gets additional ones from the first node.
             if (save == 0) lists = {first, first, own + first.substr(std::min(own.size(), first.size()))};
             for (size_t i = 0; i < nodes.size(); ++i) ASSERT_EQ(ListOf<Material>(nodes[i]), lists[i]);
             // The indices refer to the same materials in the layer elements and on the node.

@@ -524,7 +524,7 @@ KZEM_DEFINE_OBJECT(SharedAsset);
 SharedAsset::SharedAsset(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
 SharedAsset::~SharedAsset() = default;
 
-TEST_F(Scene, ClearReleasesAssetInstancesOnceAndDestroysPlainObjects)
+TEST_F(Scene, ClearReleasesAssetInstancesOnceAndDestroysOtherObjects)
 {
     SharedAsset::sReleased = 0;
     SharedAsset::ClassId = manager->Internal_RegisterZemClass(
@@ -532,8 +532,9 @@ TEST_F(Scene, ClearReleasesAssetInstancesOnceAndDestroysPlainObjects)
     KZemObject* gone = SharedAsset::Create(manager, "shared");
     const Weak shared = SharedAsset::Create(manager, "shared");
     const Weak plain = KZemObject::Create(manager, "plain");
-    // `gone` and `shared` are asset instances, `plain` isn't. `shared` is added twice, but must be released
-    // only once.
+    // `Clear` calls `release` for asset instances, and destroys other objects, such as `plain`. `shared` is
+    // added twice, but must be released only once. `gone` is destroyed before `Clear`, so it must not be
+    // released.
     for (KZemObject* object : {gone, shared.Get(), shared.Get(), plain.Get()})
         scene->AddAssetInstances(object);
     // An object that moves to another document isn't destroyed.
@@ -549,7 +550,7 @@ TEST_F(Scene, ClearReleasesAssetInstancesOnceAndDestroysPlainObjects)
     EXPECT_NE(moved.Get(), nullptr);
 }
 
-TEST_F(Scene, SceneEffectsCanBeAssignedButNotCloned)
+TEST_F(Scene, SceneEffectsSupportAssignmentButNotCloning)
 {
     KZemSceneEffect* glow = KZemSceneEffect::Create(scene, "glow");
     KZemProperty::Create(glow, "Radius", DTDouble);

@@ -164,12 +164,14 @@ TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
-TEST(GlobalTimeSettings, ScenesWithRateCustomGetTheCurrentOrNextCustomRateOfTheProcess)
+TEST(GlobalTimeSettings, SelectingRateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
-    // `early` selects eRateCustom before the process does, so it gets the next rate of the process, 12.5.
-    // `late` selects it while the process has this rate. `told` also gets a rate of its own, which it keeps.
+    // `early` selects `eRateCustom` while the process uses 25 frames per second. It gets the next custom rate
+    // of the process, 12.5, and keeps it.
+    // `late` selects `eRateCustom` while the process uses the custom rate 12.5.
+    // `told` gets a rate of its own, 14, and keeps it.
     TimeSettings early, late, told;
     for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
     told.SetFrameRateString("14");
@@ -184,7 +186,7 @@ TEST(GlobalTimeSettings, ScenesWithRateCustomGetTheCurrentOrNextCustomRateOfTheP
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsDoNotChangeTheTimeline)
+TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsChangeMarkersButNotTheTimeline)
 {
     TimeSettings settings, copy;
     EXPECT_FALSE(settings.SetCurrentTimeMarker(0));
