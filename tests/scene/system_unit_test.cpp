@@ -9,7 +9,7 @@ namespace {
 
 TEST(SystemUnit, PredefinedUnitsHaveFixedOrder)
 {
-    // The import option for the unit stores an index into this list.
+    // The import option for the unit stores an index into this list, so the order must not change.
     std::vector<std::string> names;
     for (int i = 0; i < KZemSystemUnit::kPredefinedUnitCount; i++)
         names.push_back(KZemSystemUnit::sPredefinedUnits[i].GetScaleFactorAsString_Plurial().Buffer());
@@ -17,10 +17,11 @@ TEST(SystemUnit, PredefinedUnitsHaveFixedOrder)
                                             "Kilometers", "Inches", "Feet", "Yards", "Miles"));
 }
 
-TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviationOfPredefinedUnit)
+TEST(SystemUnit, OnlyPredefinedUnitsHaveNames)
 {
-    // A unit has a length in centimeters and a multiplier. All units that aren't predefined are called
-    // "custom unit".
+    // `GetScaleFactorAsString(true)` returns the abbreviation, and `GetScaleFactorAsString(false)` the name.
+    // All units that aren't predefined are called "custom unit". The constructor expects the length of the
+    // unit in centimeters, and a multiplier.
     const struct {
         KZemSystemUnit unit;
         const char* abbreviation;
@@ -50,8 +51,8 @@ TEST(SystemUnit, GetScaleFactorAsStringReturnsNameOrAbbreviationOfPredefinedUnit
 
 TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
 {
-    // Lengths in centimeters. Those of a nanometer and an angstrom differ by less than 1e-6, the tolerance
-    // for larger units, but the units aren't equal.
+    // These lengths, in centimeters, differ by less than 1e-6. This is the tolerance for larger units, but a
+    // nanometer and an angstrom aren't equal.
     const KZemSystemUnit nanometre(1e-7), angstrom(1e-8);
     EXPECT_FALSE(nanometre == angstrom);
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
@@ -59,7 +60,8 @@ TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
 
 TEST(SystemUnit, GetMultiplierReturnsScaleFactorTimesMultiplierUnlessMultiplierIsOne)
 {
-    // The constructor expects the scale factor and the multiplier.
+    // The arguments are the scale factor and the multiplier. If the multiplier is 1, `GetMultiplier` returns
+    // 1, whatever the scale factor is.
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);
     EXPECT_EQ(KZemSystemUnit(2.0, 1.0).GetMultiplier(), 1.0);
 }
@@ -70,8 +72,8 @@ TEST(SystemUnit, ConversionFactorIsRatioOfLengthsAndNeverZero)
     EXPECT_DOUBLE_EQ(cm.GetConversionFactorTo(m), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorFrom(cm), 0.01);
     EXPECT_DOUBLE_EQ(m.GetConversionFactorTo(cm), 100.0);
-    // For a unit of length 0, the factor is a tiny number instead of 0, because a scene that is scaled by 0
-    // can't be converted back.
+    // A scene that is scaled by 0 can't be converted back. So the factor for a unit of length 0 is a tiny
+    // number instead.
     EXPECT_EQ(KZemSystemUnit(0.0, 1.0).GetConversionFactorTo(cm), -2.220446049250313e-16);
 }
 

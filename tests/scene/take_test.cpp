@@ -105,6 +105,7 @@ using namespace take_test;
 
 TEST_F(Takes, FailedTakeFunctionsRecordErrorMessage)
 {
+    // -1 means that there was no error. All errors of these functions have the id 0.
     EXPECT_EQ(actor->error.GetLastErrorID(), -1);
     ASSERT_NE(actor->CreateTakeNode("Walk"), nullptr);
     // `current` is the index of the current take after the failed call: 0 for "Default", 1 for "Walk".
@@ -135,14 +136,15 @@ TEST_F(Takes, FailedTakeFunctionsRecordErrorMessage)
     }
 }
 
-TEST_F(Takes, RemovingCurrentTakeByIndexSelectsPreviousTakeAndByNameNextTake)
+TEST_F(Takes, RemovingCurrentTakeSelectsPreviousOrNextTake)
 {
-    // If the current take is removed by index, the previous take becomes current. If it is removed by name,
-    // the next take becomes current, or none if it was the last take. Removing another take doesn't change
-    // the current one.
+    // If the current take is removed by its index, the previous take becomes current. If it is removed by its
+    // name, the next take becomes current, or none if there is no next take.
+    //
+    // If a different take is removed, the current take stays current.
     const char* names[] = {"Default", "A", "B", "C"};
-    // `current` and `removed` are indices. `byIndex` and `byName` are the names of the current take after
-    // removing a take by its index or by its name.
+    // `current` and `removed` are the indices of the current take and of the removed take. `byIndex` is the
+    // name of the new current take after a removal by index, and `byName` after a removal by name.
     const struct {
         int current, removed;
         const char *byIndex, *byName;
@@ -158,10 +160,10 @@ TEST_F(Takes, RemovingCurrentTakeByIndexSelectsPreviousTakeAndByNameNextTake)
     }
 }
 
-TEST_F(Takes, ObjectPlaysTakeThatIsRenamedToCurrentTakeOfScene)
+TEST_F(Takes, TakeBecomesCurrentIfItGetsNameOfCurrentTakeOfScene)
 {
-    // An object plays the take that is current in its scene, or "Default" if the object doesn't have that
-    // take.
+    // An object plays the take that is current in its scene, or "Default" if the object doesn't have a take
+    // with this name.
     for (bool byName : {false, true}) {
         actor->Reset();
         for (const char* take : {"Walk", "Run", "Swim"}) actor->CreateTakeNode(take);
@@ -174,7 +176,7 @@ TEST_F(Takes, ObjectPlaysTakeThatIsRenamedToCurrentTakeOfScene)
         swim->SetName("Run");
         EXPECT_EQ(actor->GetCurrentTakeNode(), swim);
 
-        // If the host has chosen another take for this object, renaming doesn't change the current take.
+        // The exception: if the host has chosen another take for this object, the object keeps playing it.
         actor->SetCurrentTakeNode("Walk");
         for (const char* name : {"Swim", "Run"}) swim->SetName(name);
         EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
@@ -183,16 +185,18 @@ TEST_F(Takes, ObjectPlaysTakeThatIsRenamedToCurrentTakeOfScene)
 
 TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
 {
+    // If an object has more than 16 takes, it finds them through a list that is sorted by name. This list
+    // must stay up to date when takes change.
     KZemTypedProperty<Vector3>& translation = actor->translation;
-    // Returns the index of the take, or -1.
+    // Returns the index of the take with this name, or -1.
     const auto find = [&](const char* name) {
         return actor->SetCurrentTakeNode(name) ? actor->GetCurrentTakeNodeIndex() : -1;
     };
     // Checks that the functions that search for takes by name find all existing takes, but not missing ones.
     const auto checkAll = [&](const char* step) {
         SCOPED_TRACE(step);
-        // If several takes have the same name, `SetCurrentTakeNode` selects the first one, and
-        // `GetKFCurveNode` searches the last one.
+        // If several takes have the same name, `SetCurrentTakeNode` selects the first of them. But
+        // `GetKFCurveNode` returns the channel from the last of them.
         std::map<std::string, int> first, last;
         for (int i = 0; i < actor->GetTakeNodeCount(); ++i) {
             first.emplace(actor->GetTakeNodeName(i), i);
@@ -213,34 +217,33 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
         }
     };
     translation.GetKFCurveNode(true, "Default");
-    // Objects with more than 16 takes have an index that finds takes by name. It must stay up to date.
-    // Create the take "gone" among takes that are called "0" to "39" in mixed order, and rename it.
+    // Create the take "gone" among takes with numbers as names, in mixed order. Then rename it to "new".
     for (int i = 0; i < 40; ++i) actor->CreateTakeNode(i == 20 ? "gone" : std::to_string(i * 7 % 40).c_str());
     KZemTakeNode* held = actor->GetTakeNode(21);
     held->SetName("new");
-    checkAll("renamed");
-    // After this step, two takes are called "0", and two "14".
+    checkAll("after renaming a take");
+    // Now two takes are called "0", and two are called "14".
     held->SetName("0");
     actor->GetDefaultTakeNode()->SetName("14");
-    checkAll("namesakes");
+    checkAll("after giving two takes the names of other takes");
     actor->RemoveTakeNode("0");
     actor->RemoveTakeNode(30);
-    checkAll("removed");
+    checkAll("after removing takes");
     // Changing and destroying a copy of the object doesn't affect the original.
     Actor* copy = Actor::Create(scene, "copy");
     *copy = *actor;
     copy->GetTakeNode(5)->SetName("zz");
     copy->Destroy();
-    checkAll("copied");
-    // Remove takes until the object doesn't need the index, and then add takes until it needs the index
+    checkAll("after destroying a copy of the object");
+    // Remove takes until the object doesn't need the sorted list. Then add takes until it needs the list
     // again.
     while (actor->GetTakeNodeCount() > 10) actor->RemoveTakeNode(3);
     held = actor->CreateTakeNode("late");
     for (int i = 100; i < 120; ++i) actor->CreateTakeNode(std::to_string(i).c_str());
     held->SetName("later");
-    checkAll("few, then many");
+    checkAll("after removing most takes and adding new ones");
     actor->Reset();
-    checkAll("reset");
+    checkAll("after resetting the object");
 }
 
 TEST_F(Takes, SelectingTakeInvalidatesCachedMatricesButEvaluatingCurveDoesNot)
@@ -257,9 +260,10 @@ TEST_F(Takes, SelectingTakeInvalidatesCachedMatricesButEvaluatingCurveDoesNot)
 
 TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
 {
-    // `tree` is the expected channel: its name, and the value of its curve. If the property has several
-    // components, the channel has a curve for each. Vectors and matrices are set to 0, 1, 2 and so on, all
-    // other properties to 2.
+    // A channel has a curve for each component of the property. `tree` contains the name of the channel, and
+    // the names and values of its curves.
+    //
+    // The components of vectors and matrices are set to 0, 1, 2 and so on, and all other properties to 2.
     const struct {
         const char* name;
         const KZemDataType& type;
@@ -268,7 +272,7 @@ TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
         {"Number", DTDouble, "Number=2"},
         {"Count", DTInteger, "Count=2"},
         {"On", DTBool, "On=1"},
-        // The curves of enumerations and strings always start with 0.
+        // The exceptions: the curves of enumerations and strings always start with 0.
         {"Kind", DTEnum, "Kind=0"},
         {"Text", DTString, "Text=0"},
         {"Tint", DTColor4, "Tint(X=0 Y=1 Z=2 W=3)"},
@@ -305,6 +309,7 @@ TEST_F(Takes, GettersOfTakeNodeReturnCurveOfPropertyOrNull)
     for (KZemProperty* property : {&rotation, &visibility, &offset})
         actor->CreateChannelsForProperty(property, &take);
 
+    // `Tree` returns all channels of the take, with the values of their curves.
     EXPECT_EQ(Tree(), "Defaults(Transform(R(X=0 Y=0 Z=0)) Visibility=0 left/arm.Offset R(X=0 Y=0 Z=0))");
     const KFCurveNode* channel = take.GetPropertyAnimation(&rotation);
     EXPECT_EQ(channel->GetDataType(), KDataTypeLclRotation::DataType);
@@ -322,9 +327,10 @@ TEST_F(Takes, GettersOfTakeNodeReturnCurveOfPropertyOrNull)
     EXPECT_EQ(take.GetConstraintObjectWeight(nullptr), nullptr);
 }
 
-TEST_F(Takes, GetShapeChannelReturnsCurveFromTakeOfMeshWithSameName)
+TEST_F(Takes, GetShapeChannelSearchesMeshTakeWithNameOfTakeNode)
 {
-    // `KZemTakeNode::GetShapeChannel` searches the take of the mesh that has the name of the take node.
+    // The mesh has several takes. A take node finds the curve of a shape in the take with its own name, even
+    // if another take is current.
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     KZemNode::Create(scene, "")->SetNodeAttribute(mesh);
     mesh->AddShape(KZemShape::Create(scene, ""), "Smile");
@@ -344,15 +350,17 @@ TEST_F(Takes, GetShapeChannelReturnsCurveFromTakeOfMeshWithSameName)
     } missing[] = {{"Walk", nullptr, 1}, {"Walk", mesh, 2}, {"Walk", mesh, -1}, {"Jump", mesh, 1}};
     for (const auto& c : missing) {
         const KZemTakeNode take(c.take);
-        EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << &c - missing;
-        EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << &c - missing;
+        EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << "row " << &c - missing;
+        EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << "row " << &c - missing;
     }
     // "Default", "Walk" and "Run": the search for "Jump" hasn't created this take.
     EXPECT_EQ(mesh->GetTakeNodeCount(), 3);
 }
 
-TEST_F(Takes, EvaluateOfSceneSetsPropertyOfAnotherObjectToValueOfCurve)
+TEST_F(Takes, SceneCanEvaluatePropertyOfAnotherObject)
 {
+    // `Evaluate` sets a property to the value that its curve has at the given time. It can be called on the
+    // scene, although the property belongs to `actor`.
     actor->translation.GetKFCurveNode(true, nullptr);
     // A key at 0 seconds with the value 7.
     Key(actor->translation.GetKFCurve("Y"), 0, 7);
@@ -363,11 +371,13 @@ TEST_F(Takes, EvaluateOfSceneSetsPropertyOfAnotherObjectToValueOfCurve)
 
 TEST_F(Takes, PropertyNamedLikeChannelOfTranslationGetsSeparateChannel)
 {
-    // The curves of the translation are in the channels "Defaults", "Transform", "T" and "X", "Y" or "Z". A
-    // property of the user can have one of these names, but must not use or delete these channels.
+    // The curves of the translation are in nested channels: "Defaults", "Transform", "T", and then "X", "Y"
+    // or "Z". A property of the user can have one of these names too. It must not use or delete these
+    // channels.
     for (const char* name : {"x", "T", "t", "Transform", "Defaults"}) {
         for (bool userFirst : {false, true}) {
-            SCOPED_TRACE(std::string(name) + (userFirst ? " first" : " last"));
+            SCOPED_TRACE(std::string(name) + (userFirst ? " gets its channel before the translation"
+                                                        : " gets its channel after the translation"));
             actor->Reset();
             KZemTypedProperty<double> user = actor->Add(name, DTDouble);
             if (userFirst) user.GetKFCurveNode(true);
@@ -377,6 +387,7 @@ TEST_F(Takes, PropertyNamedLikeChannelOfTranslationGetsSeparateChannel)
             EXPECT_EQ(Describe(user.GetKFCurveNode()), std::string(name) + "=9");
             EXPECT_EQ(actor->GetDefaultTakeNode()->GetTranslationX(), actor->translation.GetKFCurve("X"));
             user.Destroy();
+            // Only the channels of the translation are left.
             EXPECT_EQ(Tree(), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
         }
     }
@@ -384,6 +395,8 @@ TEST_F(Takes, PropertyNamedLikeChannelOfTranslationGetsSeparateChannel)
 
 TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
 {
+    // A property also uses a channel whose name differs from its own only in case. But if another property
+    // has exactly the name of the channel, the channel belongs to that property.
     KZemProperty heat = actor->Add("heat", DTDouble);
     KFCurveNode* channel = heat.GetKFCurveNode(true);
     // The channel "heat" belongs to the property "heat", so the property "Heat" gets another channel.
@@ -392,15 +405,15 @@ TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
     EXPECT_NE(other.GetKFCurveNode(true), channel);
     Key(other.GetKFCurveNode()->FCurveGet(), 0, 5);
     EXPECT_EQ(heat.GetKFCurve(nullptr)->KeyGetCount(), 0);
-    // Destroying a property deletes only its own channel.
+    // Destroying "heat" deletes only its own channel. `Tree` returns the remaining ones.
     heat.Destroy();
     EXPECT_EQ(Tree(), "Defaults(Heat=0)");
     EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
     other.Destroy();
     EXPECT_EQ(Tree(), "Defaults");
 
-    // Now there is a channel "Heat", but no property with exactly this name. This happens if a file contains
-    // the name in another case. So the property "HEAT" uses the channel.
+    // The property "HEAT" uses the channel "Heat", because no property has exactly the name of the channel.
+    // This happens if a file contains the name in another case.
     actor->GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate("Heat", true);
     EXPECT_NE(actor->FindProperty("HEAT").GetKFCurveNode(), nullptr);
 }
@@ -410,8 +423,8 @@ TEST_F(Takes, DestroyingPropertyRemovesChannelFromAllTakes)
     KZemProperty glow = actor->Add("Glow", DTDouble);
     glow.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
-    // Destroying a property "glow" keeps the channels, because they belong to "Glow". `Tree(0)` lists the
-    // channels of the take "Default", and `Tree(1)` those of "Walk".
+    // The channels belong to "Glow", so destroying another property that is called "glow" doesn't remove
+    // them. `Tree(0)` returns the channels of the take "Default", and `Tree(1)` those of the take "Walk".
     KZemProperty::Create(actor, "glow", DTString).Destroy();
     EXPECT_EQ(Tree(0) + Tree(1), "Defaults(Glow=0)Defaults(Glow=0)");
     glow.Destroy();
@@ -426,7 +439,8 @@ TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
     actor->SetCurrentTakeNode("Run");
     actor->translation.Set(Vector3(4, 5, 6));
     const std::string moved = "Defaults(Transform(T(X=4 Y=5 Z=6)))";
-    // The curves of the takes "Default", "Walk" and "Run". Before, the translation was (1, 2, 3).
+    // The translation was (1, 2, 3). "Default" (0) and the current take "Run" (2) have the new values. "Walk"
+    // (1) still has the old ones.
     EXPECT_EQ(Tree(0), moved);
     EXPECT_EQ(Tree(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
     EXPECT_EQ(Tree(2), moved);
@@ -435,10 +449,9 @@ TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
     EXPECT_EQ(Tree(1), moved);
 }
 
-TEST_F(Takes, PropertyGetsDefaultValueOfCurveAfterCallbackEvent)
+TEST_F(Takes, EventOfCurveSetsPropertyToDefaultValueOfCurve)
 {
-    // Curves don't report a new default value themselves. A host has to send this event, which sets the
-    // property to the value.
+    // Changing the default value of a curve doesn't change the property. A host also has to send this event.
     const auto announce = [](KFCurve* curve, float value) {
         curve->SetValue(value);
         curve->CallbackAddEvent(1, -1);
@@ -469,15 +482,15 @@ TEST_F(Takes, PropertyGetsDefaultValueOfCurveAfterCallbackEvent)
         property.Destroy();
     }
 
-    // Curves and properties can be destroyed in any order. The curve of X is replaced before the property is
-    // destroyed. The curve of Y still exists afterwards, and its event must not access the property.
+    // Curves and properties can be destroyed in any order. Here, the curve of X is destroyed before the
+    // property. The curve of Y still exists after the property, which its event must not access.
     actor->translation.GetKFCurveNode()->Get(0)->FCurveSet(KFCurveCreate());
     actor->translation.Destroy();
     announce(actor->GetDefaultTakeNode()->GetTranslationY(), 8.0f);
     EXPECT_EQ(actor->GetDefaultTakeNode()->GetTranslationY()->GetValue(), 8.0f);
 }
 
-TEST_F(Takes, NewTakesAndAssignedObjectsGetIndependentCopiesOfKeys)
+TEST_F(Takes, NewTakesAndCopiedObjectsHaveTheirOwnKeys)
 {
     actor->translation.CreateKFCurveNode("Default");
     Key(actor->translation.GetKFCurve("X"), 12, 5.0f);
@@ -509,7 +522,8 @@ TEST_F(Takes, NewTakesAndAssignedObjectsGetIndependentCopiesOfKeys)
 
 TEST_F(Takes, GetKFCurveNodeForNewTakeCopiesValuesOfDefaultTake)
 {
-    // The translation is (1, 2, 3). In the default take, the curve of X gets the value 7.
+    // The translation is (1, 2, 3). The curve of X in the default take gets the value 7, which doesn't change
+    // the property.
     actor->translation.GetKFCurveNode(true, "Default")->Get(0)->FCurveGet()->SetValue(7);
     KFCurveNode* channel = actor->translation.GetKFCurveNode(true, "walk");
     ASSERT_NE(channel, nullptr);
@@ -519,8 +533,9 @@ TEST_F(Takes, GetKFCurveNodeForNewTakeCopiesValuesOfDefaultTake)
 
 TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
 {
+    // `GetKFCurveNode(true)` creates the channel if it doesn't exist. This fails for an object that isn't in
+    // a scene, unless the caller passes the name of a take.
     Actor* late = Actor::Create(manager, "late");
-    // An object that isn't in a scene needs the name of a take.
     EXPECT_EQ(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_EQ(late->GetTakeNodeCount(), 1);
 
@@ -532,7 +547,7 @@ TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
     EXPECT_EQ(Tree(0), "Defaults");
     EXPECT_EQ(actor->GetTakeNodeCount(), 2);
 
-    // `late` doesn't have the current take of the scene yet. Creating a channel also creates this take.
+    // If an object doesn't have the current take of its scene yet, creating a channel also creates this take.
     scene->SetCurrentTake("Walk");
     scene->AddMember(late);
     late->translation.CreateKFCurveNode("Run");
@@ -546,7 +561,7 @@ TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfObjectLacksThatTake)
     const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
     actor->translation.GetKFCurveNode(true);
     Key(curve("Default"), 1, 5.0f);
-    // The object has no take "Walk" yet.
+    // The object has no take "Walk" yet, so it plays "Default".
     scene->SetCurrentTake("Walk");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Default"));
     EXPECT_TRUE(actor->IsAnimated());
@@ -555,7 +570,7 @@ TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfObjectLacksThatTake)
     EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Walk"));
 
-    // Hosts can choose another take for a single object.
+    // The exception: a host can choose another take for a single object.
     actor->CreateTakeNode("Run");
     actor->SetCurrentTakeNode("Run");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Run"));
@@ -588,7 +603,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(10, 2, 3));
 
-    // Properties with a single value can be evaluated too, except strings.
+    // Properties without components can be evaluated too, except strings.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
         Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
@@ -598,7 +613,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     }
 }
 
-TEST_F(Takes, AddRotationToTranslationRotatesCurvesAndGivesThemKeysAtSameTimes)
+TEST_F(Takes, AddRotationToTranslationRotatesValuesAndGivesAllCurvesSameKeyTimes)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
     // The translation has no curves yet.
@@ -614,7 +629,8 @@ TEST_F(Takes, AddRotationToTranslationRotatesCurvesAndGivesThemKeysAtSameTimes)
     Key(curves[1], 1, 7.0f);
     Key(curves[1], 2, 8.0f);
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
-    // X, Y and Z at 0, 1 and 2 seconds. Each curve gets a key wherever one of the curves had a key.
+    // Each curve now has a key at each time at which one of the curves had a key: at 0, 1 and 2 seconds.
+    // These are the values of X, Y and Z.
     const float expected[3][3] = {{0, 5, 10}, {-2, -2, -2}, {7, 7, 8}};
     for (int axis = 0; axis < 3; ++axis) {
         ASSERT_EQ(curves[axis]->KeyGetCount(), 3);
@@ -623,13 +639,15 @@ TEST_F(Takes, AddRotationToTranslationRotatesCurvesAndGivesThemKeysAtSameTimes)
             EXPECT_FLOAT_EQ(curves[axis]->KeyGetValue(key), expected[axis][key]);
             EXPECT_TRUE(curves[axis]->IsKeyInterpolationPureCubicAuto(key));
         }
+        // The default value of the curve is the value of its last key.
         EXPECT_FLOAT_EQ(curves[axis]->GetValue(), expected[axis][2]);
     }
 }
 
-TEST_F(Takes, TakeFunctionsOfDocumentChangeOtherMembersIfOneFails)
+TEST_F(Takes, TakeFunctionsOfDocumentFailIfOneMemberFailsButChangeOthers)
 {
-    // These functions change the takes of all members, and return false if one of the members fails.
+    // These functions change the takes of all members. If this fails for one member, they return false, but
+    // still change the others.
     KZemDocument* document = KZemDocument::Create(manager, "document");
     Actor* first = Actor::Create(document, "first");
     Actor* second = Actor::Create(document, "second");
@@ -660,8 +678,9 @@ TEST_F(Takes, TakeFunctionsOfDocumentChangeOtherMembersIfOneFails)
     EXPECT_TRUE(document->SetTakeInfo(info));
     EXPECT_EQ(kept->mDescription, "again");
 
-    // The passed name "A" belongs to a take that `RemoveTake` destroys.
+    // Both members have a take "A". The passed string belongs to one of these takes, which are destroyed.
     EXPECT_TRUE(document->RemoveTake(first->GetTakeNodeName(1)));
+    // Only `second` has a take "B". Afterwards, both members have only "Default".
     EXPECT_FALSE(document->RemoveTake("B"));
     EXPECT_EQ(first->GetTakeNodeCount() + second->GetTakeNodeCount(), 2);
 }

@@ -179,13 +179,16 @@ TEST(AssetStrings, ConvertingToWideStringAndBackPreservesInvalidUTF8)
     } cases[] = {
         {"", L""},
         {"w\xC3\xB6\xE2\x82\xAC\xF0\x9F\x8C\xB2", L"w\u00F6\u20AC\U0001F332"},
-        // Each invalid byte is stored as 0xDC00 plus its value. The cases are a character that isn't encoded
-        // as UTF-8, an encoding that is too long, a surrogate, a number above 0x10FFFF, and an incomplete
-        // character.
+        // In the wide string, each invalid byte is stored as 0xDC00 plus its value.
+        // A character in another encoding than UTF-8.
         {"w\xF6x", {L'w', 0xDCF6, L'x'}},
+        // An encoding that is longer than necessary.
         {"\xC0\xAF", {0xDCC0, 0xDCAF}},
+        // A surrogate.
         {"\xED\xB2\x80", {0xDCED, 0xDCB2, 0xDC80}},
+        // A number above 0x10FFFF.
         {"\xF4\x90\x80\x80", {0xDCF4, 0xDC90, 0xDC80, 0xDC80}},
+        // An incomplete character.
         {"\xE2\x82", {0xDCE2, 0xDC82}},
     };
     for (const auto& c : cases) {
@@ -206,8 +209,9 @@ TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
     // The stream isn't open yet.
     EXPECT_EQ(stream.write("x", 1), 0u);
     ASSERT_TRUE(stream.open() && stream.write("abcde", 5) == 5 && stream.open());
-    // Seek to "b", 4 bytes before the end. Read it, replace "c" by "C", and read "de".
+    // Seek to "b", 4 bytes before the end. The argument 2 means that the offset is relative to the end.
     EXPECT_EQ(stream.rseek(-4, 2), 1);
+    // Read "b", replace "c" by "C", and read "de". These are 4 bytes in total.
     EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
     EXPECT_STREQ(text, "bde");
     EXPECT_TRUE(stream.close());
@@ -246,11 +250,13 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty
     for (const auto& properties : unsound) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
     // The fixture has already added this schema.
     EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
-    // Without a schema, no asset can be created.
+    // The schema "Bad" wasn't added, so no asset with this schema can be created.
     EXPECT_EQ(Make("Bad", ""), nullptr);
     const auto bitmap = Own(Make("Bitmap", "b"));
-    // The asset's name, schema and type. Then, for each property: its name, kind, flags and texts, whether
-    // connections are enabled, and the values.
+    // `AddSchema` has added the property "BaseSchema", which contains the name of the schema.
+    //
+    // The first line contains the asset's name, schema and type. Each further line describes a property: its
+    // name, kind, flags and texts, whether connections are enabled, and the values.
     EXPECT_EQ(Dump(*bitmap), "b Bitmap texture\nFiles 4 4 / 1:\nInput 9 0 / 1:\nBaseSchema 2 0 / 1: Bitmap");
     // The list "Files" is empty.
     EXPECT_THROW(ValueOf<P::IUriValue>(*bitmap, 0).get(0), std::out_of_range);
@@ -265,7 +271,7 @@ TEST_F(AssetLibrary, AddInstanceReturnsOneIdPerInstanceAndRejectsDuplicateId)
     ASSERT_TRUE(library->addInstance(Own(Make("Bitmap", "same")).get(), other));
     EXPECT_EQ(id, again);
     EXPECT_NE(id, other);
-    // A different instance with the id of the first can't be added.
+    // A different instance with the id of the first instance can't be added.
     EXPECT_FALSE(library->addInstance(Own(assets.createInstance(first->schema(), id, "")).get(), other));
     // `other` isn't found in a library that contains only the first instance.
     Save(*first);
@@ -287,7 +293,7 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
                                   {"Maps", P::eReferenceList},
                                   // An unknown kind.
                                   {"Odd", 99}}));
-    // Set the values of the properties, which have the indices 0 to 6.
+    // Set the values of the properties. The second argument of `ValueOf` is the index of the property.
     const auto material = Own(Make("All", "Model::m"));
     ValueOf<P::IBinaryValue>(*material, 0).setData("a\0b", 3);
     ValueOf<P::IStringValue>(*material, 1).set("a::b \"\xFF\"\n", 1);
@@ -340,18 +346,20 @@ TEST_F(AssetLibrary, ChainOf50000ConnectedAssetsIsStoredAndRead)
     EXPECT_EQ(length, kLength);
 }
 
-TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
+TEST_F(AssetLibrary, ExtractFileReplacesDifferentFileOnlyIfOverwriteIsTrue)
 {
     // Two different files are called "wood.png". They contain "oak" and "pine".
     folder.Write("textures/wood.png", "oak");
     assets.pathResolver()->addSearchPath("textures");
     const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
                                         folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
-    // Without embedded files, the library contains only the path of each file. The host can change this path
-    // when the library is stored. Here, it adds "stored/".
+    // First, store a library without embedded files. It contains only the path of each file. The host can
+    // change this path when the library is stored. Here, it adds "stored/".
     paths.prefix = "stored/";
     EXPECT_EQ(ValueOf<P::IUriValue>(*Own(Read(Save(*bitmap))), 0).get(0), "stored/wood.png");
-    // Embedded files get a URI that starts with "qmp:". The missing file keeps its path.
+    // Then store a library with embedded files. They get URIs that start with "qmp:". The second "wood.png"
+    // is called "wood_1.png" in the library. The missing file "lost.png" can't be embedded, so its path is
+    // stored.
     const auto read = Own(Read(Save(*bitmap, true)));
     // Both libraries store five paths.
     EXPECT_EQ(paths.calls, 10);
@@ -369,9 +377,11 @@ TEST_F(AssetLibrary, ExtractFileDoesNotReplaceDifferentFileWithSameName)
         const std::string name = path.substr(folder.Path().size() + 1).value();
         return name + "=" + folder.Read(name);
     };
-    // The arguments are the index of the embedded file, the target folder, and whether to replace an existing
-    // file. The result is the path of the extracted file and its content. Unless an existing file has the
-    // same content, the extracted file gets another name.
+    // If the target folder contains a different file with the same name, the extracted file gets another
+    // name. If the existing file has the same content, it is used instead.
+    //
+    // The arguments are the index of the embedded file, the target folder, and whether to replace a different
+    // file. The result is the path of the extracted file and its content.
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
     EXPECT_EQ(extract(1, "new/media"), "new/media/wood_1.png=pine");
     EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
@@ -420,7 +430,9 @@ TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
         decltype(Record::values) instance;
         bool isRead;
     } cases[] = {
+        // Valid: the number 7, and a connection to the instance itself, which has the index 0.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 0}, true},
+        // Valid: an empty list.
         {P::eInteger, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, true},
         // No entries, although the value isn't a list.
         {P::eInteger, 0, {0, "id", "", 1, 1, 0, 0, 0}, false},
@@ -442,14 +454,14 @@ TEST_F(AssetLibrary, OpenLibraryRejectsInstancesThatDoNotMatchSchema)
         const auto library = OpenForged({{"AssetLibrary", {1}},
                                          {"Schema", {"S", "", 1, "p", c.kind, c.flags, 1, "", ""}},
                                          {"Instance", c.instance}});
-        EXPECT_EQ(library != nullptr, c.isRead) << &c - cases;
+        EXPECT_EQ(library != nullptr, c.isRead) << "row " << &c - cases;
     }
 }
 
-TEST_F(AssetLibrary, StoringAssetThrowsIfValueHasNoEntries)
+TEST_F(AssetLibrary, StoringAssetThrowsIfSingleValueIsMissing)
 {
     const auto bitmap = Own(Make("Bitmap", "b"));
-    // The property "BaseSchema" isn't a list, so its value needs an entry.
+    // The property "BaseSchema" (2) isn't a list, so it needs exactly one value. Remove this value.
     ValueOf<P::IStringValue>(*bitmap, 2).resize(0);
     EXPECT_THROW(Save(*bitmap), std::runtime_error);
 }
@@ -460,7 +472,7 @@ TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
     const auto open = [&](const std::string& name, int version) {
         return OpenForged({{"AssetLibrary", {version}}, {"File", {"qmp:?asset=/x", name, "evil"}}});
     };
-    // An unknown version of the format.
+    // Libraries with an unknown version of the format can't be opened. Only version 1 exists.
     EXPECT_EQ(open("x", 2), nullptr);
     folder.Write("media/other");
     // This link leads out of the target folder.
@@ -475,6 +487,7 @@ TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
         const auto library = open(c.name, 1);
         ASSERT_NE(library, nullptr);
         UTF8String path;
+        // The URI of the embedded file can also contain `\` instead of `/`.
         EXPECT_EQ(library->extractFile(path, "qmp:?asset=\\x", (folder / "media").c_str(), false),
                   !c.path.empty());
         EXPECT_EQ(path.value(), c.path);

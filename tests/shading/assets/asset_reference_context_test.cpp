@@ -288,9 +288,12 @@ TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
     KZemScene* once = Load();
     EXPECT_EQ(error, KZemIO::eNoError);
     const Facts after = Tell(*once);
-    // Only three properties of the asset "blue" differ: the platform determines the length of a list of
-    // choices and the values of read-only properties, and doesn't store properties that aren't in the schema.
-    // Each line contains the value before saving and, if the property still exists, the value after loading.
+    // Only three properties of the asset "blue" have changed. The asset platform determines the length of a
+    // list of choices, and the values of read-only properties. It doesn't store properties that aren't in the
+    // schema.
+    //
+    // Each line contains the value before saving. If the property still exists, the line also contains the
+    // value after loading.
     EXPECT_THAT(ListMissing(before, after),
                 testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
                                      "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
@@ -320,10 +323,11 @@ TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows
         KZemAssetReferenceContext context(*manager);
         const bool isDone = context.WriteAssetReferences(scene);
         hasFailed = failing.HasFailed();
-        // Both can be true: exceptions are ignored when objects are released.
+        // The call can succeed although the platform has thrown an exception, because exceptions are ignored
+        // when objects of the platform are released.
         EXPECT_TRUE(isDone || hasFailed);
         EXPECT_TRUE(isDone || DumpConnections(*scene) == before) << call;
-        // Everything that the platform has returned was released.
+        // All objects that the platform has returned were released.
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         context.RestoreAfterWrite(scene);
         ASSERT_THAT(DumpConnections(*scene), testing::ContainerEq(before)) << call;
@@ -340,7 +344,8 @@ TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
     Build();
     ASSERT_TRUE(Save(scene));
     const Facts whole = Tell(*Load());
-    // Without an asset platform, the loaded scene contains a proxy for each asset.
+    // Without an asset platform, the loaded scene contains a proxy in place of each asset. A proxy is a small
+    // object with the id of the asset.
     Use(nullptr);
     KZemScene* poor = Load();
     EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
@@ -396,7 +401,8 @@ TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrow
         hasFailed = failing.HasFailed();
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         if (isRead) {
-            // Even after an exception, this is possible: exceptions are ignored when objects are released.
+            // This is possible even after an exception, because exceptions are ignored when objects of the
+            // platform are released.
             ASSERT_THAT(ListMissing(whole, Tell(*poor)), testing::IsEmpty()) << call;
             std::exchange(poor, nullptr)->Destroy();
             continue;
@@ -429,9 +435,10 @@ TEST_F(AssetReferences, ImporterReportsDamagedAssetLibraryAndKeepsProxies)
         zemBlob("no library", 10));
 }
 
-TEST_F(AssetReferences, ObjectWithAssetLibraryIsNotReplacedByAssetIfMarkedAsProxy)
+TEST_F(AssetReferences, AssetLibraryThatIsMarkedAsProxyIsNotReplacedByAsset)
 {
-    // Loading a scene replaces each proxy by the asset with the proxy's id.
+    // The object "QMARAssetReferencesVersion3.0" contains the asset library. Loading a scene replaces each
+    // proxy by the asset with the proxy's id, and then destroys the library.
     Asset<KZemTexture>("wood", "Bitmap");
     ASSERT_TRUE(Save(scene));
     Use(nullptr);
@@ -439,14 +446,13 @@ TEST_F(AssetReferences, ObjectWithAssetLibraryIsNotReplacedByAssetIfMarkedAsProx
     Use(&platform);
     const KString id =
         KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
-    // A damaged file can mark the object that contains the asset library as a proxy, by giving it the id of
-    // an asset.
+    // In a damaged file, the library can have the id of an asset too. This marks it as a proxy.
     Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
     const int objectCount = CountLiving<KZemObject>();
     EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
     EXPECT_NE(Find(loaded, "wood"), nullptr);
     EXPECT_EQ(Find(loaded, "QMARAssetReferencesVersion3.0"), nullptr);
-    // The asset has replaced its proxy, and the library has been destroyed.
+    // The asset has replaced its proxy, and there is one object fewer, because the library was destroyed.
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
 }
 
@@ -494,8 +500,8 @@ TEST_F(AssetReferences, EmbeddedFileOfSeveralAssetsIsExtractedOnceToMediaFolder)
 
 TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAssetsUse)
 {
-    // The asset "paint" uses "alone", which uses "behind". It also uses "shared", which uses "below". But
-    // "shared" is also used by "plain", which isn't an asset.
+    // The asset "paint" uses two textures. "alone" is used only by "paint", and "shared" is also used by
+    // "plain", which isn't an asset. Each of these textures uses another one: "behind" and "below".
     auto* paint = Asset<KZemSurfaceMaterial>("paint", "Paint");
     KZemTexture *alone = builder.Texture("alone"), *behind = builder.Texture("behind");
     KZemTexture *shared = builder.Texture("shared"), *below = builder.Texture("below");
@@ -512,6 +518,7 @@ TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAsse
              {paint, false}, {alone, false}, {behind, false}, {shared, true}, {below, true}}) {
         EXPECT_EQ(scene->IsMember(object), stays) << object->GetName();
     }
+    // The objects are removed only while the scene is written.
     context.RestoreAfterWrite(scene);
     EXPECT_EQ(DumpConnections(*scene), before);
 }
@@ -519,12 +526,13 @@ TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAsse
 TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
 {
     constexpr char kCurrent[] = "QMARAssetReferencesVersion3.0", kLegacy[] = "QMARAssetReferences";
-    // Objects with these names contain the asset libraries of a scene. These two are empty.
+    // Objects with these names contain the asset libraries of a scene. Add two such objects without a
+    // library.
     for (const char* name : {kCurrent, kLegacy}) scene->AddRootMember(KZemObject::Create(scene, name));
     Asset<KZemTexture>("wood", "Bitmap");
     for (const bool hasLegacy : {true, false}) {
-        // A scene gets two libraries: the current one, and one for older readers. Scenes with this property
-        // get only the current one.
+        // A scene gets two libraries: one for current readers, and one for older readers. Scenes with the
+        // property "OOP" get only the first of them.
         if (!hasLegacy) KZemProperty::Create(scene, "OOP", DTBool);
         KZemAssetReferenceContext context(*manager);
         ASSERT_TRUE(context.WriteAssetReferences(scene));
@@ -532,7 +540,7 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
             KZemObject* holder = Find(scene, name);
             ASSERT_EQ(holder != nullptr, hasLegacy || name == kCurrent);
             EXPECT_TRUE(!holder || scene->IsRootMember(holder));
-            // The new object has a property that contains the library. The old one had no properties.
+            // This is a new object. Its property contains the library, but the old object had no properties.
             EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
         }
         // The scene contains the new libraries only while it is written.

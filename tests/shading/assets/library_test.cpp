@@ -74,8 +74,8 @@ TEST_F(Library, NestedLibrariesAreRestoredFromNativeFiles)
 {
     KZemLibrary* kitchen = KZemLibrary::Create(library, "kitchen");
     KZemLibrary::Create(kitchen, "floor");
-    // Replace the document information of "kitchen" by an object without the properties that only libraries
-    // have. This also happens if a library is read from the file of a scene.
+    // "kitchen" is recognized as a library even if its document information lacks the properties that only
+    // libraries have. This happens if the library was read from the file of a scene.
     kitchen->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemDocument::Create(library, "notes");
     // The ids of the binary, text and encrypted formats of version 6, and of the binary and text formats of
@@ -154,7 +154,7 @@ TEST_F(Library, GetShadingObjectWithFilterReturnsObjectsWithMatchingImplementati
         return objects;
     };
     using Objects = std::vector<KZemObject*>;
-    // The default filter also selects objects without an implementation.
+    // Without arguments, the filter also selects objects without an implementation.
     EXPECT_EQ(select(KZemImplementationFilter()), Objects({light, phong, texture}));
     EXPECT_EQ(select(KZemImplementationFilter("*", "*", "HLSL")), Objects({phong}));
     // "MentalRay" is the default API of implementations.
@@ -174,7 +174,7 @@ TEST_F(Library, GetShadingObjectWithFilterReturnsObjectsWithMatchingImplementati
 TEST_F(Library, LocalizationBaseNamePrefixDefaultsToNameOfLibraryFile)
 {
     // The names of the library's translation files start with this prefix. By default, it is the name of the
-    // library's file up to the first dot.
+    // library's file up to the first dot. If this name is empty, the prefix is "assetlibrary_base".
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "assetlibrary_base");
     const std::pair<const char*, const char*> cases[] = {
         {"C:/libs/wood.oak.zem", "wood"},
@@ -185,11 +185,12 @@ TEST_F(Library, LocalizationBaseNamePrefixDefaultsToNameOfLibraryFile)
         KZemTypedProperty<zemURI>(library->GetDocumentInfo()->mSrcDocumentUrl).Set(zemURI(file));
         EXPECT_STREQ(library->LocalizationBaseNamePrefix(), prefix) << file;
     }
+    // A host can set another prefix.
     library->LocalizationBaseNamePrefix("metal");
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "metal");
 
-    // The document information stores the prefix, and whether this is a system library. Without it, neither
-    // can be set.
+    // The document information stores the prefix, and whether this is a system library. A library without
+    // document information has no prefix, and can't become a system library.
     library->SetDocumentInfo(nullptr);
     library->SystemLibrary(true);
     EXPECT_FALSE(library->IsSystemLibrary());
@@ -206,6 +207,7 @@ TEST_F(Library, LocalizeFindsTranslationsNextToLibraryFile)
     KZemTypedProperty<zemURI>(library->GetDocumentInfo()->mSrcDocumentUrl)
         .Set(zemURI((folder / "wood.zem").c_str()));
 
+    // The second argument is returned if there is no translation.
     EXPECT_STREQ(library->Localize("oak", "Oak"), "English oak");
     EXPECT_STREQ(library->Localize("ash", "Ash"), "Ash");
     // The SDK manager also searches the translations of its libraries, until the libraries are destroyed.

@@ -51,9 +51,9 @@ protected:
 
 TEST_F(LastingMedia, TexturesReferToCopiesWhilePersistentMediaExists)
 {
-    // The files of both textures are in the system's temporary folder. `KZemPersistentMedia` copies them to
-    // the media folder of the new scene file "a.zem", and restores the original file names when it is
-    // destroyed.
+    // The files of both textures are in the system's temporary folder, where they can soon be deleted. So
+    // `KZemPersistentMedia` copies them to "a.zmf", the media folder of the new scene file "a.zem". Its
+    // destructor restores the original file names.
     KZemTexture* stays = AddTexture("stays");
     KZemTexture* goes = AddTexture("goes");
     const std::string own = stays->GetFileName().Buffer();
@@ -137,8 +137,8 @@ TEST_F(LastingMedia, MediaThatWriterEmbedsInSceneFileAreNotCopied)
     const KZemTexture* texture = AddTexture("picture");
     container->TemplatePath.Set(folder.Write("temporary/wheel.template").c_str());
     light->FileName.Set(folder.Write("temporary/gobo").c_str());
-    // `packed` says which media the writer embeds. The other values are true if the object still refers to
-    // its original file, because this file wasn't copied.
+    // `packed` says which media the writer embeds. The other values say whether the texture, the light and
+    // the container still refer to their original files, because these files weren't copied.
     const struct {
         KZemPersistentMedia::EPacked packed;
         bool hasTexture, hasGobo, hasTemplate;
@@ -146,7 +146,7 @@ TEST_F(LastingMedia, MediaThatWriterEmbedsInSceneFileAreNotCopied)
                  {KZemPersistentMedia::eMediaButOfLights, true, false, false},
                  {KZemPersistentMedia::eMedia, true, true, false},
                  {KZemPersistentMedia::eMediaAndTemplates, true, true, true}};
-    // Whether the path leads to an original file.
+    // Returns whether the path leads to an original file.
     const auto isOwn = [this](const KString& name) {
         return std::string(name.Buffer()).rfind(folder / "temporary/", 0) == 0;
     };
@@ -160,7 +160,8 @@ TEST_F(LastingMedia, MediaThatWriterEmbedsInSceneFileAreNotCopied)
 
 TEST_F(LastingMedia, CacheRefersToCopyByAbsoluteAndRelativePathUnlessFileIsXML)
 {
-    // A cache stores two paths of its file. Both lead to the copy as long as `media` exists.
+    // A cache stores the absolute and the relative path of its file. Both lead to the copy while `media`
+    // exists.
     KZemCache* cache = KZemCache::Create(scene, "");
     KZemProperty whole = cache->FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     KZemProperty relative = cache->FindProperty(KZemCache::CacheFilePropertyName);

@@ -126,7 +126,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsExistingFilesAndPropertiesThatRef
 {
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    // `ProcessCollection` searches only the members of the collection, so this file isn't found.
+    // `ProcessCollection` doesn't search the properties of the collection itself, so this file isn't found.
     Name(collection->GetRootProperty(), "File", "own.png");
     const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();
     // A URL property can contain several paths. Missing files, pipes and folders are ignored.
@@ -136,7 +136,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsExistingFilesAndPropertiesThatRef
     // This isn't a URL property, so its file isn't found.
     KZemProperty text = KZemProperty::Create(one, "Text", DTString);
     KZemTypedProperty<KString>(text).Set(KString("own.png"));
-    // A nested document, which is searched too.
+    // Nested documents are searched too.
     KZemDocument* inner = KZemDocument::Create(collection, "inner");
     Name(inner->GetRootProperty(), "Skipped", "a.png");
     Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
@@ -147,12 +147,13 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsExistingFilesAndPropertiesThatRef
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", skipped);
     KZemEmbeddedFilesAccumulator assigned = accumulator;
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
-    // "path=URL" for each file, followed by the properties that refer to it, such as "object.property#index".
-    // The index is that of the path in the property.
+    // Each line starts with the path and the URL of a file. Then it lists the properties that refer to the
+    // file, in the form "object.property#index". The index is the position of the file's path in the
+    // property.
     const std::vector<std::string> expected = {"/a.png=a.png inner.Skipped#0 one.File#4",
                                                "/b.png=b.png one.File#1 two.Group|File#0"};
     EXPECT_EQ(List(accumulator), expected);
-    // A copy of an accumulator contains the files that the accumulator had found until then.
+    // A copy of an accumulator contains the files that were found before it was copied.
     EXPECT_TRUE(List(assigned).empty());
     assigned = accumulator;
     EXPECT_EQ(List(assigned), expected);

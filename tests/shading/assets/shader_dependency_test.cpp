@@ -55,13 +55,14 @@ protected:
 TEST_F(ShaderDependency, IncludeDirectivesInCopiesReferToOtherCopies)
 {
     // Shader files and the files that they include are copied to one folder. If two files have the same name,
-    // a number is added to the name of the second copy. So "common.h" is the copy of "in/x/common.h", and
-    // "common1.h" that of "in/common.h".
+    // the second copy gets a number. So "common.h" is the copy of "in/x/common.h", and "common1.h" is the
+    // copy of "in/common.h".
     const std::string main =
         folder.Write("in/main.fx",
                      "#include <x/common.h>\n  #include\t\"common.h\"\n#include \"common.h\"\nmain #include");
     folder.Write("in/x/common.h", "x #include \"deep/part.h\"\n");
     folder.Write("in/common.h", "plain");
+    // This file includes "in/common.h", because the folder of "main.fx" is searched first.
     folder.Write("in/x/deep/part.h", "part #include \"common.h\"");
     const std::string second = folder.Write("other/main.fx", "second");
     KZemBindingTable* table = AddTable(main + "|" + second);
@@ -109,11 +110,13 @@ TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
     }
     EXPECT_EQ(folder.Read("out/unknown.fx"), folder.Read("unknown.fx"));
     EXPECT_EQ(folder.Read("out/large.fx"), folder.Read("large.fx"));
+    // The collection contains all these tables, and some of them fail.
     EXPECT_FALSE(processor->ProcessCollection(tables));
 }
 
 TEST_F(ShaderDependency, CyclicChainOf200IncludesIsCopied)
 {
+    // Each file includes the next one, and the last file includes the first.
     constexpr int kDepth = 200;
     for (int i = 0; i < kDepth; ++i) {
         folder.Write("in/" + std::to_string(i) + ".h",
@@ -129,8 +132,9 @@ TEST_F(ShaderDependency, CleanupOnDestroyDeletesOnlyCreatedFilesAndFolders)
 {
     const std::string file = folder.Write("main.fx", "main");
     folder.Write("present/main.fx", "present");
-    // The folder for the copies, the option "CleanupOnDestroy", and whether the folder and the copy still
-    // exist after the processor is destroyed. Only the folder "present" exists before the file is copied.
+    // `folder` is the folder for the copies. Only "present" exists before the file is copied. `cleansUp` is
+    // the value of the option. The last two values say whether the folder and the copy still exist after the
+    // processor was destroyed.
     const struct {
         const char* folder;
         bool cleansUp, folderStays, copyStays;

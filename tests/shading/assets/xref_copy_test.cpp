@@ -91,10 +91,11 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 {
     for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
         folder.Write(std::string("in/") + name, name);
-    // This path leads to the same file as "in/../textures/ash.png", so the content of that file is replaced.
+    // Replace the content of "in/../textures/ash.png", which is the same file.
     folder.Write("textures/ash.png", "not this one");
-    // The paths in a property before and after the files are copied. A copy has the relative path of the
-    // file, but without "..". The copy of a file with an absolute path has only its name.
+    // `files` contains the paths in a property before the files are copied, and `expected` the paths
+    // afterwards. Relative paths are relative to the folder "in". The copies have the same relative paths,
+    // but without "..". The copy of a file with an absolute path has only the name of the file.
     const struct {
         std::string files, expected;
     } cases[] = {
@@ -124,7 +125,7 @@ TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
     const std::string present = folder.Write("out/wood.png", "present");
     folder.Write("out/old.png", "old");
     const std::string renewed = folder.Write("a/old.png", "new");
-    // An object refers to "out/wood.png" through this link, so no copy may replace that file.
+    // The last object refers to "out/wood.png" through this link, so no copy may replace this file.
     std::filesystem::create_directory_symlink(folder / "out", folder / "way");
     const KZemProperty properties[] = {Add(a), Add(b),       Add("wood.png"),
                                        Add(a), Add(renewed), Add(folder / "way/wood.png")};
@@ -152,8 +153,8 @@ TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
     processor->mOutputDirectory.Set((folder / "library.zmf").c_str());
     KZemTypedProperty<KString>(library->GetDocumentInfo()->mDocumentUrl)
         .Set((folder / "library.zem").c_str());
-    // The document searches for files in its own folder first. So if the copy were called "wood.png", the
-    // document would find this file instead.
+    // The copy is written to "library.zmf", but the folder of the document is searched first. So if the copy
+    // were called "wood.png" too, this file would be found instead.
     folder.Write("wood.png", "beside");
     const KZemProperty property = Add(folder.Write("a/wood.png", "a"));
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -204,7 +205,7 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     const KZemProperty root = KZemObject::Create(library, "asset")->GetRootProperty();
     const KZemProperty one = Name(Name(root, "A", ""), "File", first);
     const KZemProperty two = Name(Name(root, "B", ""), "File", second);
-    // Files are copied without changing the URLs.
+    // Without `mUpdateProperties`, the files are copied, but the URLs don't change.
     processor->mUpdateProperties.Set(false);
     EXPECT_TRUE(processor->ProcessCollection(library));
     EXPECT_EQ(Read(one), first);
@@ -214,20 +215,20 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     processor->mTrackUpdatedProperties.Set(true);
     {
         const KZemProcessorXRefCopy::KZemAutoRevertPropertyChanges revert(processor);
-        // The second call must not record the changed URLs as original ones.
+        // The second call must not record the changed URLs as the original ones.
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(processor->ProcessCollection(library));
         EXPECT_EQ(Read(one) + Read(two), "wood.pngwood1.png");
     }
     EXPECT_EQ(Read(one), first);
     EXPECT_EQ(Read(two), second);
-    // Both properties belong to the same object.
+    // The result has an entry for each object with updated properties. Both properties belong to one object.
     EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
 }
 
 TEST_F(XRefCopy, FilesWithSameNameInFoldersWithHigherNumbersAreCopiedToo)
 {
-    // If a property refers to "1/wood.png", the files "2/wood.png", "3/wood.png" and so on are copied too.
-    // They can be the frames of a video, for example.
+    // If a property refers to "1/wood.png", the files from "2/wood.png" to "10/wood.png" are copied too. They
+    // can be the frames of a video, for example.
     for (const char* name : {"in/tex/1/wood.png", "in/tex/2/wood.png", "in/tex/10/wood.png",
                              "in/tex/11/wood.png", "in/4/flat.png", "in/5/flat.png", "b/tex/1/wood.png"})
         folder.Write(name, name);
@@ -235,13 +236,13 @@ TEST_F(XRefCopy, FilesWithSameNameInFoldersWithHigherNumbersAreCopiedToo)
     // The copy of a file with an absolute path isn't in a numbered folder, so "5/flat.png" isn't copied.
     Add(folder / "in/4/flat.png");
     EXPECT_TRUE(processor->ProcessCollection(library));
-    // Folders with numbers above 10 are ignored.
+    // "11/wood.png" isn't copied.
     EXPECT_EQ(ListCopies(),
               (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
                        "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
 
-    // Without `mForceCopy`, files in the folders with higher numbers aren't copied again if they have the
-    // same size and date as their copies. This is the case for "2/wood.png", but not for "10/wood.png".
+    // Without `mForceCopy`, these additional files aren't copied again if they have the same size and date as
+    // their copies. This is the case for "2/wood.png", but not for "10/wood.png".
     processor->mForceCopy.Set(false);
     folder.Write("out/tex/2/wood.png", "IN/tex/2/wood.png");
     folder.Write("out/tex/10/wood.png", "shorter");
@@ -284,10 +285,12 @@ TEST_F(XRefCopy, UserLibraryProcessorSkipsFilesOfSystemLibraryAndAbsolutePathsBy
     KZemObject* original = KZemObject::Create(system, "wood");
     Name(original->GetRootProperty(), "File", "wood.png");
 
-    // Copy all files, only files from the folder of the object's library, or also files with absolute paths.
+    // The options: copy all files, only files from the folder of the object's library, or also files with
+    // absolute paths.
     enum { eDefault, eAll = 1, eOnlyOwn = 2, eAbsolute = 4 };
-    // Each case is an object that refers to `file`. `isInSystem` is true if the object belongs to the system
-    // library. `isClone` is true if it is a clone of an object from that library, which refers to "wood.png".
+    // In each row, an object refers to `file`. `isInSystem` is true if the object belongs to the system
+    // library. `isClone` is true if the object is a clone. Its original belongs to the system library, and
+    // refers to "wood.png" there.
     const struct {
         const char* what;
         std::string file;
@@ -295,16 +298,16 @@ TEST_F(XRefCopy, UserLibraryProcessorSkipsFilesOfSystemLibraryAndAbsolutePathsBy
         int flags;
         bool isCopied;
     } cases[] = {
-        {"own", "oak.png", false, false, eDefault, true},
-        {"own of two", "lost.png|oak.png", false, false, eOnlyOwn, true},
-        {"project", "project.png", false, false, eDefault, true},
-        {"project, own only", "project.png", false, false, eOnlyOwn, false},
-        {"absolute", absolute, false, false, eDefault, false},
-        {"absolute wanted", absolute, false, false, eAbsolute, true},
-        {"all", absolute, false, false, eAll, true},
-        {"system", "wood.png", true, false, eDefault, false},
-        {"clone of system", "wood.png", false, true, eDefault, false},
-        {"clone with another file", "oak.png", false, true, eDefault, true},
+        {"file of the user library", "oak.png", false, false, eDefault, true},
+        {"missing file and file of the user library", "lost.png|oak.png", false, false, eOnlyOwn, true},
+        {"file of the project", "project.png", false, false, eDefault, true},
+        {"file of the project with eOnlyOwn", "project.png", false, false, eOnlyOwn, false},
+        {"absolute path", absolute, false, false, eDefault, false},
+        {"absolute path with eAbsolute", absolute, false, false, eAbsolute, true},
+        {"absolute path with eAll", absolute, false, false, eAll, true},
+        {"file of the system library", "wood.png", true, false, eDefault, false},
+        {"clone that refers to the file of its original", "wood.png", false, true, eDefault, false},
+        {"clone that refers to a different file", "oak.png", false, true, eDefault, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -326,8 +329,9 @@ TEST_F(XRefCopy, UserLibraryProcessorSkipsFilesOfSystemLibraryAndAbsolutePathsBy
 
 TEST_F(XRefCopy, ReferenceCloneStoresPathItselfOnlyIfCopyIsInSubfolder)
 {
-    // Usually, a reference clone reads the path from its original. But if the original is missing, a file in
-    // a subfolder is found only if the clone has its own value.
+    // Usually, a reference clone reads the path from its original. But if the original is missing later, a
+    // copy in a subfolder is found only if the clone stores the path itself. `isOwn` is true if the clone
+    // does so.
     for (const char* file : {"in/wood.png", "in/maps/oak.png"}) folder.Write(file, file);
     KZemLibrary* other = KZemLibrary::Create(manager, "other");
     for (const auto& [file, isOwn] :
@@ -394,6 +398,7 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
     const KZemProperty oak = Name(texture->GetRootProperty(), "File", "maps/oak.png");
 
+    // A library can't import its own assets.
     EXPECT_FALSE(library->ImportAssets(library));
     EXPECT_EQ(library->GetSrcObjectCount(), 3);
     EXPECT_TRUE(target->ImportAssets(library));
@@ -403,7 +408,7 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     // The contents of the files to which the properties refer.
     EXPECT_EQ(Follow(own) + Follow(wood) + Follow(same) + Follow(oak), "ownwoodsameoak");
     EXPECT_EQ(Read(same), "same.png");
-    // The library is empty now.
+    // The library is empty now. Importing from it isn't an error.
     EXPECT_TRUE(target->ImportAssets(library));
     EXPECT_FALSE(target->ImportAssets(nullptr));
 }
@@ -415,7 +420,7 @@ TEST_F(LibraryImport, ImportedTexturesAndLightsKeepTheirImages)
         folder.Write(std::string("from/a.zmf/") + name, name);
         folder.Write(std::string("to/b.zmf/") + name, "own");
     }
-    // None of these objects has a `KZemVideo`.
+    // These objects store the file names themselves. None of them has a `KZemVideo`.
     KZemTexture* wood = KZemTexture::Create(library, "");
     wood->SetFileName("wood");
     KZemTexture* oak = KZemTexture::Create(library, "");
@@ -448,6 +453,7 @@ TEST_F(LibraryImport, UrlBecomesAbsoluteIfFileCannotBeCopied)
 
 TEST_F(LibraryImport, ImportAssetsDoesNotMoveLibrariesThatContainTarget)
 {
+    // `library` contains "between", which contains `target`.
     KZemLibrary* between = KZemLibrary::Create(library, "between");
     between->AddSubLibrary(target);
     KZemObject* asset = KZemObject::Create(library, "asset");

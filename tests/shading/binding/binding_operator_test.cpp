@@ -134,7 +134,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
         {"SwitchOperator", {{"switch", "-1"}, {"case_-1", 8.0}}, 8.0},
         {"SwitchOperator", {{"switch", 3}, {"default", 9}}, 9},
         {"AddOp", {{"X", 2.5f}, {"Y", 4}}, 6.5f},
-        // 0 + 12 inches: strings aren't converted to `float`.
+        // 0 + 12: strings aren't converted to `float`, and a foot is converted to inches.
         {"AddOp", {{"X", "7"}, {"Y", zemDistance(1, KZemSystemUnit::Foot)}}, 12.0f},
         {"SubstractOp", {{"X", 2.5}, {"Y", true}}, 1.5f},
         {"MultiplyOp", {{"X", 2.5}, {"Y", 4}}, 10.0f},
@@ -168,7 +168,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Result(Make(c.function, c.inputs)).Show(), c.result.Show()) << c.function;
-        // Without any one of its inputs, the function fails.
+        // If any of its inputs is missing, the function fails.
         for (size_t i = 0; i < c.inputs.size(); ++i) {
             std::vector<Input> fewer = c.inputs;
             fewer.erase(fewer.begin() + ptrdiff_t(i));
@@ -191,11 +191,11 @@ TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
                                      Eigen::Scaling(2.0, 3.0, 4.0);
     EXPECT_TRUE(
         Eigen::Map<Eigen::Matrix4d>(static_cast<double*>(result.data.get())).isApprox(expected.matrix()));
-    // "R" isn't a rotation, and "S" is missing.
+    // The function fails because the input "S" is missing.
     EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Show(), "failed");
 }
 
-TEST_F(BindingOperator, IsSceneYUpReadsAxisOfSceneAndNodePositionReadsConnectedNode)
+TEST_F(BindingOperator, IsSceneYUpIsFalseForUpAxisZAndNodePositionIsGlobal)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
     // The object isn't in a scene yet.
@@ -234,9 +234,13 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
     const int id = UVMapId("UVChannel_3");
     const std::vector<Input> floats = {
         {"switch", 9}, {"case_0", 1.0f}, {"case_1", 2.0f}, {"case_2", 3.0f}, {"case_3", 3.0f}};
-    // `ReverseEvaluate` calculates an input of the function from a result. Each case contains the inputs
-    // before the call, the result (`input`), the calculated value (`output`), and the inputs after a call
-    // that stores them. If a function has several reverse calculations, `index` selects one.
+    // `ReverseEvaluate` calculates an input of the function from a result. If its argument `setObject` is
+    // true, most functions also store this input.
+    //
+    // `before` contains the inputs before the call, and `after` those after a call with `setObject`. `input`
+    // is the result that is passed to `ReverseEvaluate`, and `output` the value that it returns. An empty
+    // `output` means that the call fails. If a function has several reverse calculations, `index` selects
+    // one.
     const struct {
         const char* function;
         std::vector<Input> before;
@@ -246,6 +250,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
         std::vector<Input> after;
     } cases[] = {
         {"ConditionalOperator", {{"predicate", false}}, 2, 0, 2, {{"predicate", true}}},
+        // There is no input in which the value could be stored.
         {"ConditionalOperator", {}, 2, 0, 2, {}},
         {"DegreeToRadian", {{"X", 0.0}}, 3.1415927f, 0, 180.0f, {{"X", 180.0}}},
         {"VectorDegreeToVectorRadian",
@@ -255,6 +260,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
          Triple(180, 0, -180),
          {{"X", Triple(180, 0, -180)}}},
         {"OneOverXOp", {{"X", 0.0f}}, 4.0f, 0, 0.25f, {{"X", 0.25f}}},
+        // This function never stores its inputs.
         {"SphericalToCartesian",
          {{"rho", 1}},
          Triple(3, 4, 12),
@@ -267,7 +273,9 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
          0,
          id,
          {{"StringEntry", KString("UVChannel_") + KString(id)}}},
+        // The functions for distances store "X", and set "Y" to a value that has no effect.
         {"MultiplyDistOp", {{"X", cm}, {"Y", 5}}, feet, 0, feet, {{"X", feet}, {"Y", 1}}},
+        // With the index 1, the result is a number of meters: 2 m are 200 cm.
         {"AddDistOp",
          {{"X", cm}, {"Y", 5}},
          2.0f,
@@ -277,7 +285,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
         // There is no reverse calculation with the index 2.
         {"AddDistOp", {{"X", cm}, {"Y", 5}}, 2.0f, 2, {}, {{"X", cm}}},
         {"SwitchOperator", floats, 3.0f, 0, 2, {{"switch", 2}}},
-        // No case has this value.
+        // No input has this value, so the result is 0.
         {"SwitchOperator", floats, 7.0f, 0, 0, {{"switch", 0}}},
         {"SwitchOperator",
          {{"switch", 0}, {"case_0", Triple(1, 2, 3)}, {"case_1", Triple(1, 2, 4)}},
@@ -299,7 +307,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
             }
         }
     }
-    // If an input is missing, the call fails and stores nothing.
+    // This function has to store "X" and "Y". Without "Y", the call fails and doesn't change "X".
     KZemBindingOperator* withoutY = Make("MultiplyDistOp", {{"X", cm}});
     EXPECT_EQ(Reverse(withoutY, feet, true, 0).Show(), "failed");
     EXPECT_EQ(Entry(withoutY, "X").Show(), Value(cm).Show());
@@ -327,7 +335,8 @@ TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
     // `GetEntryProperty` fails for references and for the results of other operators.
     KZemProperty property;
     for (const char* name : {"link", "computed"}) EXPECT_FALSE(op->GetEntryProperty(object, name, property));
-    // Constants and other operators are found through the implementation.
+    // Constants and other operators belong to the implementation, so an operator outside of it doesn't find
+    // them.
     implementation->DisconnectSrcObject(op);
     for (const char* name : {"float", "computed"}) EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
 }
@@ -350,7 +359,7 @@ TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation
 
 TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
 {
-    // Another creator with the name "AddOp", which is already registered.
+    // A second creator for functions with the name "AddOp". Only one creator per name can be registered.
     const KZemBindingOperator::FunctionCreator<KZemAddBOF> mine;
     const auto* first = Registry::FindCreator("AddOp");
     // This doesn't replace the first creator.
@@ -389,7 +398,8 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
         }
         return Result(top).Show();
     };
-    // "AddOp" evaluates both of its inputs, so each level doubles the number of evaluations.
+    // "AddOp" evaluates both of its inputs, so each operator doubles the number of evaluations. This would
+    // take too long for 60 nested operators.
     EXPECT_EQ(stack("AddOp", 60), "failed");
     EXPECT_EQ(stack("AddOp", 11), Value(1024.0f).Show());
     // Up to 200 operators can be nested.

@@ -79,9 +79,9 @@ TEST_F(BindingTable, ClonesKeepEntriesAndValuesAfterOriginalIsDestroyed)
 TEST_F(EntryView, ViewCanReadAndWriteEntryOnlyIfEntryTypeMatches)
 {
     KZemBindingTableEntry entry;
-    // A view accesses the source of an entry if the second argument is true, and otherwise the destination.
-    // If the third argument is true, the view also sets the type. So the source is now an operator, and the
-    // destination still has no type.
+    // An entry has a source and a destination, each with its own type. A view accesses the source if the
+    // second argument is true, and otherwise the destination. If the third argument is true, the view also
+    // sets the type. So the source is now an operator, and the type of the destination is still unknown.
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
     EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
     EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");
@@ -125,7 +125,7 @@ TEST_F(EntryView, SemanticIsSplitIntoNameAndIndex)
     }
 }
 
-TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
+TEST_F(EntryView, EntryForLayerElementContainsIndexOfLayerAndTypeOfElement)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->CreateLayer();
@@ -137,10 +137,10 @@ TEST_F(EntryView, LayerElementIsStoredAsLayerTypeAndUVFlag)
     KZemBindingTableEntry entry;
     KZemLayerEntryView view(&entry, true, true);
     view.SetLayerElement(1, type, false);
-    // The layer 1, the element type 3, and 0 because the element doesn't contain UVs.
+    // The index of the layer, the type of the element, and 0 because the element doesn't contain UVs.
     EXPECT_STREQ(entry.GetSource(), "1,3,0");
     EXPECT_EQ(view.GetLayerElement(mesh), element);
-    // Wrong numbers of parts, and layers and types that don't exist.
+    // No element is found if the text doesn't have three parts, or if the layer or the type doesn't exist.
     for (const char* text : {"1,3", "1,3,0,0", "2,3,0", "-1,3,0", "1,9999,0", "1,-4,1"}) {
         entry.SetSource(text);
         EXPECT_EQ(view.GetLayerElement(mesh), nullptr) << text;
@@ -185,7 +185,7 @@ TEST_F(Implementation, ClonesHaveConstantsAndPropertiesButNotRenderNameOfOrigina
         const KZemImplementation* clone = implementation->TypedClone(nullptr, type);
         EXPECT_EQ(KZemGet<int>(clone->GetConstants().Find("n")), 7);
         EXPECT_EQ(Text(clone->mShaderLanguage.Get()), "HLSL");
-        // This name isn't a property, so it isn't copied.
+        // `mRenderName` isn't a property, so it isn't copied.
         EXPECT_TRUE(clone->mRenderName.IsEmpty());
     }
     // Other implementations don't have the constants.
@@ -212,17 +212,17 @@ TEST_F(Implementation, FilterChecksShadingLanguageRenderAPIAndVersions)
     KZemLight* light = KZemLight::Create(manager, "");
     light->AddImplementation(implementation);
     for (const auto& c : cases) {
-        EXPECT_EQ(light->GetImplementationCount(&c.filter), int(c.matches)) << &c - cases;
+        EXPECT_EQ(light->GetImplementationCount(&c.filter), int(c.matches)) << "row " << &c - cases;
         // `Match` accepts only implementations, not the objects that have them.
         EXPECT_FALSE(c.filter.Match(light));
         EXPECT_FALSE(c.filter.Match(nullptr));
     }
 }
 
-TEST_F(Implementation, FilterCriteriaSelectEnvironmentsAlthoughTheseAreNoShadingObjects)
+TEST_F(Implementation, FilterCriteriaSelectShadingObjectsAndEnvironments)
 {
-    // `isSelected` says whether `Criteria` selects the object, and `isShading` is the result of
-    // `IsShadingObject`.
+    // `isSelected` says whether `Criteria` selects the object. `isShading` is the result of
+    // `IsShadingObject`, which is false for environments.
     const struct {
         KZemObject* object;
         bool isSelected;

@@ -62,7 +62,8 @@ protected:
 TEST_F(ImplementationFile, DescriptionFileIsSearchedInFolderOfDocumentAndNotInCurrentFolder)
 {
     // The document is in the folder "there", and "here" becomes the current folder. Both folders contain an
-    // "own.xml", but "lost.xml" exists only in the current folder.
+    // "own.xml", but "lost.xml" exists only in the current folder. The attribute "render" becomes the name of
+    // the implementation.
     folder.Write("here/own.xml",
                  "<any render=\"here\"><api name=\"DirectX\"/><language name=\"HLSL\"/></any>");
     folder.Write("here/lost.xml", kDescription);
@@ -103,6 +104,8 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
     for (KZemProperty p = it->GetConstants().GetChild(); p.IsValid(); p = p.GetSibling()) {
         constants += Text(p.GetName() + "=" + KZemGet<KString>(p) + " ");
     }
+    // The file defines "f" twice, and the second value is used. The red component of "c" is 2 in the file,
+    // and is limited to 1.
     EXPECT_EQ(constants, "f=2.500000 i=4 b=true c=1.000000,0.000000,0.500000,1.000000 s=text ");
 
     const KZemBindingTable* root = it->GetRootTable();
@@ -139,7 +142,7 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
     // The second call doesn't read the file again.
     EXPECT_EQ(GetImplementation(material, kHLSL), it);
     EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 1);
-    // This project exists only while the file is read.
+    // While the file is read, the SDK manager also searches for files in its folder, but not afterwards.
     EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
 }
 
@@ -184,6 +187,7 @@ TEST_F(ImplementationFile, GetImplementationReturnsLastImplementationOfKind)
         const KZemImplementation* second = Add(material, c.api, c.language);
         EXPECT_EQ(GetImplementation(material, c.kind), second) << c.kind;
     }
+    // An unknown kind (names are case-sensitive), no kind, and no object.
     EXPECT_EQ(GetImplementation(material, "implementationhlsl"), nullptr);
     EXPECT_EQ(GetImplementation(material, nullptr), nullptr);
     EXPECT_EQ(GetImplementation(nullptr, kHLSL), nullptr);
@@ -213,13 +217,14 @@ TEST_F(ImplementationFile, GetImplementationFindsFilesThroughPathResolver)
     assets.pathResolver()->addSearchPath("shaders");
     const KZemImplementation* it = GetImplementation(object, kHLSL, *assets.pathResolver());
     ASSERT_NE(it, nullptr);
+    // The description refers to "a.fx" and "lost.fx". The second file doesn't exist, so its path is empty.
     EXPECT_EQ(Text(it->GetRootTable()->mDescAbsoluteURL.Get().ConvertToFileName()), shader + "|");
 }
 
 TEST_F(ImplementationFile, GetImplementationFindsFilesThroughHostCallback)
 {
-    // The description refers to two shader files: "a.fx", which the callback finds, and "lost.fx". Their
-    // paths are relative to the folder of the description.
+    // The description refers to two shader files: "a.fx", which the callback finds, and "lost.fx", which it
+    // doesn't find. Their paths are relative to the folder of the description.
     const std::string file = folder.Write("foo.xml", kDescription);
     for (const std::string prefix : {"library/", ""}) {
         KZemObject* object = KZemObject::Create(manager, "");
@@ -227,7 +232,7 @@ TEST_F(ImplementationFile, GetImplementationFindsFilesThroughHostCallback)
         const KZemImplementation* it =
             GetImplementation(object, kHLSL, [&](const KString& path, KString& resolved) {
                 resolved = Text(path) == prefix + "foo.xml" ? file.c_str() : "/found/a.fx";
-                // The path of the description is used although the result is false.
+                // The result is true only for "a.fx". But the path of the description is used nevertheless.
                 return Text(path) == prefix + "a.fx";
             });
         ASSERT_NE(it, nullptr);

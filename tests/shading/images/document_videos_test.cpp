@@ -32,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotReferenceClones)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotForTheirReferenceClones)
 {
     // The file name, the relative file name and the media name of the texture. `video` contains the name, the
     // file name and the relative file name of the expected video, or is empty if no video is expected.
@@ -59,7 +59,7 @@ TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotReferenceClone
     }
 }
 
-TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotReferenceClones)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotForTheirReferenceClones)
 {
     document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemTypedProperty<zemURI> url = document->GetDocumentInfo()->mDocumentUrl;
