@@ -235,7 +235,8 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
     KZemSdkManager* first = KZemSdkManager::Create();
     Sail::ClassId = first->Internal_RegisterZemClass("Sail", KZemNodeAttribute::ClassId,
                                                      &KZemObjectBinding<Sail>::CreateFunction);
-    // Saves and loads a scene with two sails. `TestScene` creates another SDK manager.
+    // Saves and loads a scene with two sails. `TestScene` creates another SDK manager, which can use the
+    // class too.
     const auto sendSails = [](const TemporaryFolder& folder) -> Findings {
         TestScene scene;
         for (const char* name : {"jib", "spinnaker"})

@@ -24,10 +24,10 @@ bool Converts(KZemImageConverter* converter, KString fileName)
     return converter->Convert(0, fileName, buffer);
 }
 
-TEST(ConverterBuffer, IsValidReturnsFalseIfInitCannotCreateRequestedPixels)
+TEST(ConverterBuffer, InitMakesBufferValidUnlessRequestedPixelsCannotBeCreated)
 {
-    // `use` requests memory for the pixels. `space` is the color space: 0 for RGB, 1 for YCbCr. `size` is the
-    // number of bytes per pixel, and `valid` the expected result of `IsValid`.
+    // `use` says whether the buffer should have pixels. `space` is the color space: 0 for RGB, 1 for YCbCr.
+    // `size` is the number of bytes per pixel, and `valid` the expected result of `IsValid`.
     const struct {
         int width, height;
         bool use;
@@ -36,7 +36,7 @@ TEST(ConverterBuffer, IsValidReturnsFalseIfInitCannotCreateRequestedPixels)
         bool valid;
     } cases[] = {
         {2, 3, true, 1, 3, true},
-        {0, 10, false, 0, 3, true},                   // No pixels requested.
+        {0, 10, false, 0, 3, true},                   // Valid, because no pixels are requested.
         {0, 10, true, 0, 3, false},                   // No columns.
         {-2, -3, true, 0, 3, false},                  // Negative width and height.
         {2, 3, true, 2, 3, false},                    // Unknown color space.
@@ -47,8 +47,8 @@ TEST(ConverterBuffer, IsValidReturnsFalseIfInitCannotCreateRequestedPixels)
     EXPECT_FALSE(buffer.IsValid());
     for (const auto& c : cases) {
         buffer.Init(c.width, c.height, c.use, c.space, c.size);
-        EXPECT_EQ(buffer.IsValid(), c.valid) << &c - cases;
-        EXPECT_EQ(buffer.GetData() != nullptr, c.valid && c.use) << &c - cases;
+        EXPECT_EQ(buffer.IsValid(), c.valid) << "row " << &c - cases;
+        EXPECT_EQ(buffer.GetData() != nullptr, c.valid && c.use) << "row " << &c - cases;
     }
 }
 
@@ -58,6 +58,7 @@ TEST(ConverterBuffer, InitWithSameArgumentsKeepsPixelsAndCopiesHaveTheirOwnPixel
     ImageConverterBuffer buffer;
     buffer.Init(2, 2, true, 0, 3);
     buffer.GetData()[11] = 5;
+    // The second call has the same arguments, so it must not clear the pixels.
     buffer.Init(2, 2, true, 0, 3);
     const ImageConverterBuffer copy = buffer;
     // Changing the original must not change the copy.
@@ -71,16 +72,19 @@ TEST(ConverterBuffer, InitWithSameArgumentsKeepsPixelsAndCopiesHaveTheirOwnPixel
 TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
-    // The library finds converters among the sources of the SDK manager. The first argument of `GetSrcObject`
-    // only selects the class.
+    // The new converter is a source of the SDK manager, where the library looks for converters. The first
+    // argument of `GetSrcObject` only selects the class.
     EXPECT_EQ(manager->GetSrcObject(converter, 0), converter);
-    // Null is ignored, so the first function for "tga" is `Rename`. It changes the file name to "back.tga".
+    // Null is ignored, so the first function for "tga" is `Rename`. "TGA" is the same extension, so `Fail`
+    // isn't registered for it.
     converter->RegisterConverterFunction("tga", nullptr);
     converter->RegisterConverterFunction(KString("tga"), Rename);
     converter->RegisterConverterFunction("TGA", Fail);
     converter->RegisterConverterFunction("bmp", Fail);
     KString name = "a.b/picture.TGA";
     ImageConverterBuffer buffer;
+    // The argument 1 is the direction, from the buffer to a file. `Rename` then changes the file name to
+    // "back.tga", and passes false to `SetOriginalFormat`.
     EXPECT_TRUE(converter->Convert(1, name, buffer));
     EXPECT_STREQ(name.Buffer(), "back.tga");
     EXPECT_FALSE(buffer.GetOriginalFormat());
@@ -90,7 +94,7 @@ TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
         EXPECT_FALSE(Converts(converter, other)) << other;
 }
 
-TEST_F(ImageConverter, UnregisterConverterFunctionAffectsNeitherOtherExtensionsNorClones)
+TEST_F(ImageConverter, UnregisterConverterFunctionAffectsOnlyFirstExtensionAndNoClones)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("tga", Rename);

@@ -51,7 +51,8 @@ TEST(PixelFormat, ConvertDataScalesChannelsToNewTypeAndClampsFloats)
     // `Bytes` contains 8-bit channels, `Words` 16-bit channels, and `Floats` channels of type `float`.
     const Format words(Format::e16Bit, Format::eRGB);
     const Format floats(Format::e32BitFloat, Format::eRGB);
-    // Full intensity is 255 for 8 bits, and 65535 = 257 * 255 for 16 bits.
+    // From 8 to 16 bits, values are multiplied by 257, so that 255 becomes 65535. `eBGRA` also reverses the
+    // order of the colors, and adds an alpha of 0.
     EXPECT_EQ(Converted<uint16_t>(Bytes{10, 20, 30}, kRGB, {Format::e16Bit, Format::eBGRA}),
               (Words{7710, 5140, 2570, 0}));
     // From 16 to 8 bits, values are divided by 257 and rounded down.
@@ -63,12 +64,13 @@ TEST(PixelFormat, ConvertDataScalesChannelsToNewTypeAndClampsFloats)
     // Integers become floats from 0 to 1. The factors are 1 / 255 and 1 / 65535.
     EXPECT_EQ(Converted<float>(Bytes{0, 3, 255}, kRGB, floats), (Floats{0, 3 * 0.003921569f, 1}));
     EXPECT_EQ(Converted<float>(Words{0, 3, 65535}, words, floats), (Floats{0, 3 * 1.5259022e-5f, 1}));
-    // An unknown format changes nothing: `Converted` has filled the destination with 9.
+    // With an unknown format, `ConvertData` does nothing. So the destination still contains the value 9, with
+    // which `Converted` fills it.
     EXPECT_EQ(Converted<uint8_t>(Bytes{1, 2, 3}, kRGB, {Format::ComponentEncoding(3), Format::eRGB}),
               Bytes(3, 9));
 }
 
-TEST_F(Image, LockResizesPixelMemoryAfterFormatOrSizeHasChanged)
+TEST_F(Image, LockClearsPixelsIfTheirSizeInBytesHasChanged)
 {
     for (KZemImage* image :
          std::vector<KZemImage*>{KZemRawImage::Create(manager, ""), KZemTiledImage::Create(manager, "")}) {
@@ -76,10 +78,11 @@ TEST_F(Image, LockResizesPixelMemoryAfterFormatOrSizeHasChanged)
         EXPECT_EQ(image->LockRead(), nullptr);
         Bytes pixels = Noise(8);
         ASSERT_TRUE(image->Init(KZemImageData{pixels.data(), kRGBA, 0, 2, 1}));
-        // `ChannelsOf` locks the image and returns its pixels. They are cleared only if their size in bytes
-        // has changed.
+        // `ChannelsOf` locks the image and returns its pixels. BGRA pixels are as large as RGBA pixels, so
+        // they aren't cleared.
         image->PixelEncoding.Set(Format::eBGRA);
         EXPECT_EQ(ChannelsOf(image), pixels);
+        // RGB pixels are smaller. So locking the image resizes its memory, and clears all pixels.
         image->PixelEncoding.Set(Format::eRGB);
         EXPECT_EQ(ChannelsOf(image), Bytes(6, 0));
         // Images whose size is invalid or too large have no pixels.
@@ -116,14 +119,15 @@ TEST_F(Image, ClonesHaveTheirOwnPixels)
     KZemObject* container = KZemObject::Create(manager, "");
     KZemRawImage* deep = original->TypedClone(container, KZemObject::eDeepClone);
     KZemRawImage* reference = original->TypedClone(container, KZemObject::eReferenceClone);
+    // `eNoClone` creates no clone, so the container has only two objects.
     EXPECT_EQ(original->Clone(container, KZemObject::eNoClone), nullptr);
     EXPECT_EQ(container->GetSrcObjectCount(), 2);
     // Clearing the pixels of the original doesn't change its clones.
     std::memset(original->WriteLock(0, 0)->mData, 0, 12);
     EXPECT_EQ(ChannelsOf(reference), Noise(12));
 
-    // A reference clone still inherits the width of the original. So its pixels are resized and cleared, but
-    // those of the deep clone are kept.
+    // Of the two clones, only the reference clone inherits the width of the original. After this width has
+    // changed, locking the reference clone resizes and clears its pixels.
     original->Width.Set(50);
     EXPECT_EQ(reference->ReadLock(0, 0)->mWidth, 50);
     EXPECT_EQ(ChannelsOf(reference), Bytes(300, 0));
@@ -133,8 +137,8 @@ TEST_F(Image, ClonesHaveTheirOwnPixels)
 TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 {
     KZemImage* image = KZemImage::Create(manager, "");
-    // The base class `KZemImage` can't store pixels, so both functions return false. `Init` copies the size
-    // and the format nevertheless.
+    // The base class `KZemImage` can't store pixels, so `Init` and `ResizeImageWidth` return false. `Init`
+    // copies the size and the format nevertheless.
     EXPECT_FALSE(image->Init(Make(kRGB, 2, 1, Noise(6))));
     EXPECT_FALSE(image->ResizeImageWidth(4, eBoxFilter));
     const KZemImage* clone = image->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -145,8 +149,8 @@ TEST_F(Image, InitOfBaseClassCopiesSizeAndFormatButNoPixels)
 TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 {
     const Bytes untouched(4, 0);
-    // Copies a rectangle from a gray image with 3 x 3 pixels, whose values are 1 to 9, to a black image with
-    // 2 x 2 pixels. `greys` contains the values of the black image afterwards.
+    // Copies a rectangle from a gray image with 3 x 3 pixels to a black image with 2 x 2 pixels. The source
+    // contains the gray values 1 to 9, row by row. `greys` contains the expected values of the destination.
     const struct {
         int dstX, dstY, srcX, srcY, width, height;
         bool result;
@@ -155,8 +159,9 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
         {0, 0, 0, 0, INT_MAX, INT_MAX, true, {1, 2, 4, 5}},
         {1, 0, 1, 1, 9, 9, true, {0, 5, 0, 8}},
         {0, 0, 2, 2, 9, 9, true, {9, 0, 0, 0}},
+        // The rectangle is empty, so nothing is copied.
         {0, 0, 0, 0, 0, 9, true, untouched},
-        // Positions outside of the destination or the source.
+        // The position is outside of the destination or the source.
         {2, 0, 0, 0, 1, 1, false, untouched},
         {0, 0, 0, 3, 1, 1, false, untouched},
         {0, -1, 0, 0, 1, 2, false, untouched},
@@ -166,11 +171,10 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
         for (const Format format : {kRGB, Format(Format::e8Bit, Format::eBGR)}) {
             KZemRawImage* to = Make(format, 2, 2, Greys(untouched));
             EXPECT_EQ(source->ReadTile(to, c.dstX, c.dstY, c.srcX, c.srcY, c.width, c.height), c.result);
-            EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << &c - cases;
+            EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << "row " << &c - cases;
         }
     }
-    // `WriteTile` copies in the other direction. Here, the source and the destination overlap in the same
-    // image.
+    // `WriteTile` copies in the other direction. The two rectangles can also overlap in the same image.
     EXPECT_TRUE(source->WriteTile(1, 1, source, 0, 0, 2, 2));
     EXPECT_EQ(ChannelsOf(source), Greys({1, 2, 3, 4, 1, 2, 7, 4, 5}));
 }
@@ -189,9 +193,10 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
         {{0, 100}, eTriangleFilter, 0, {0, 50, 100, 100}},
         {{10, 20, 60, 100}, eBoxFilter, 0, {15, 60}},
         {{0, 90, 180, 30}, eTriangleFilter, 0, {30, 120}},
-        // 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5), 200 / (1 + e^-1).
+        // The expected values are 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5) and 200 / (1 + e^-1),
+        // rounded.
         {{0, 200}, eGaussianFilter, 0, {76, 100, 124, 146}},
-        // An infinite filter averages all pixels.
+        // An infinitely wide filter averages all pixels.
         {{10, 20, 60, 100}, eBoxFilter, INFINITY, {48, 48}},
         // Invalid filters copy the nearest pixel.
         {{10, 20, 60, 100}, eTriangleFilter, -1, {10, 60}},
@@ -204,8 +209,8 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
         KZemRawImage* column = Make(kRGB, 1, int(c.from.size()), Greys(c.from));
         EXPECT_TRUE(row->ResizeImageWidth(int(c.to.size()), c.mode, c.width));
         EXPECT_TRUE(column->ResizeImageHeight(int(c.to.size()), c.mode, c.width));
-        EXPECT_EQ(ChannelsOf(row), Greys(c.to)) << &c - cases;
-        EXPECT_EQ(ChannelsOf(column), Greys(c.to)) << &c - cases;
+        EXPECT_EQ(ChannelsOf(row), Greys(c.to)) << "row " << &c - cases;
+        EXPECT_EQ(ChannelsOf(column), Greys(c.to)) << "row " << &c - cases;
     }
     // No temporary images are left.
     EXPECT_EQ(CountLiving<KZemImage>(), 2 * int(std::size(cases)));
@@ -230,7 +235,7 @@ TEST_F(Image, ResizeKeepsUniformColorAndMakesImageOpaque)
                 EXPECT_TRUE(source->ResizeImageWidth(to, size, mode));
                 EXPECT_TRUE(to->ResizeImageHeight(size + 2, mode));
                 EXPECT_TRUE(ChannelsOf<typename Channels::value_type>(to) == fill(size * (size + 2)))
-                    << encoding << " " << mode << " " << size;
+                    << "encoding " << encoding << ", filter " << mode << ", size " << size;
             }
         }
     };
@@ -288,6 +293,7 @@ Marker::~Marker() = default;
 
 TEST_F(Image, ImageProcessIsAbstractAndCallsFilterOfSubclass)
 {
+    // The class is abstract, so `Create` returns null.
     EXPECT_EQ(KZemImageProcess::Create(manager, ""), nullptr);
     Marker::ClassId = manager->Internal_RegisterZemClass("Marker", KZemImageProcess::ClassId,
                                                          &KZemObjectBinding<Marker>::CreateFunction);
@@ -295,9 +301,11 @@ TEST_F(Image, ImageProcessIsAbstractAndCallsFilterOfSubclass)
     KZemImageData data;
     EFrameBufferType type = EFrameBufferType(4);
     EXPECT_TRUE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
-    // The host's filter `Marker` stores its four arguments as the decimal digits of the width.
+    // `ProcessInplaceImageData` passes the four numbers to the host's filter `Marker`, which stores them as
+    // the decimal digits of the width.
     EXPECT_EQ(data.mWidth, 1234);
-    // Each bit is a type of frame buffer. The filter now accepts only the types 1 and 2, but not 4.
+    // `Marker` returns whether it accepts the type of the frame buffer. Each bit of `FrameBufferFilter` is a
+    // type, so the filter now accepts the types 1 and 2, but not 4.
     filter->FrameBufferFilter.Set(3);
     EXPECT_FALSE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
 }

@@ -81,6 +81,7 @@ protected:
 
 TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
 {
+    // `kThumbnail` consists of the strings "ThumbnailPreview" and "KZemImage".
     char semantic[] = "ThumbnailPreview";
     const KZemPreviewDescriptor own(semantic, "KZemImage");
     // The descriptor has its own copy of the string, so it is still equal to `kThumbnail`.
@@ -93,30 +94,32 @@ TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
         EXPECT_FALSE(half == half);
 }
 
-TEST_F(Preview, RegisterInsertsFactoryAtPositionAndUnregisterRemovesItsFirstEntry)
+TEST_F(Preview, RegisterInsertsFactoryAtPositionAndUnregisterRemovesOnlyFirstEntry)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
-    // These positions are invalid while the list is empty.
+    // These positions are invalid for an empty list.
     for (const int position : {5, 1, -1, -4})
         EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(&a, phong, position)) << position;
     EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(nullptr, phong, 0));
-    // Position -3 is the start of the list, and -2 its end.
+    // Each step inserts a factory at a position. -3 means the start of the list, and -2 its end.
     const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
     for (const auto& [factory, position] : steps)
         EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
-    // `At` returns the name of the factory at each index, from "a" to "d", or '-' if there is none.
+    // `At` returns the names of the factories at these indices, and '-' for an index without a factory.
+    // `false` excludes the factories of base classes.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
 
-    // The list contains `b` twice. Removes only the first entry.
+    // The list contains `b` twice, but only the first entry is removed.
     EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
+    // `b` isn't registered for the base class `KZemObject`.
     EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
 }
 
 TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
 {
-    // Phong materials are derived from `KZemSurfaceMaterial`, which is derived from `KZemObject`. If the last
-    // argument of the functions is true, they also find the factories of base classes.
+    // `KZemSurfaceMaterial` and `KZemObject` are base classes of Phong materials. If the last argument of the
+    // functions is true, they also find the factories of base classes.
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
     previews.RegisterPreviewGeneratorFactory(&c, phong);
     previews.RegisterPreviewGeneratorFactory(&d, phong);
@@ -124,16 +127,18 @@ TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
     previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
-    // `At` returns the name of the factory at each index, or '-' if there is none. The indices -3 and -2 mean
-    // the first and the last factory of the class itself. If it has none, they mean those of the nearest base
-    // class with factories.
+    // `At` returns the names of the factories at these indices, and '-' for an index without a factory. The
+    // indices -3 and -2 mean the first and the last factory of the class itself. If it has none and the last
+    // argument is true, they mean those of the nearest base class with factories.
     EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
     EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
+    // An invalid class id has no factories.
     EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
 
-    // The last factory that supports the object creates the generator. Each round disables one more factory
-    // with `mServes`, starting with the last. If the last argument is false, only `c` and `d` are considered.
+    // The last factory that supports the object creates the generator, and gives it its own name. Each round
+    // then disables this factory with `mServes`. If the last argument is false, only `c` and `d` are
+    // considered.
     for (NamedFactory* factory : {&d, &c, &b, &a}) {
         EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
         EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
@@ -146,9 +151,10 @@ TEST_F(Preview, GeneratorsShareBlankThumbnailUntilItsLastRelease)
 {
     KZemThumbnailGeneratorFactory factory;
     previews.RegisterPreviewGeneratorFactory(&factory, KZemObject::ClassId);
-    // The factory supports only objects with a property "thumbnail".
+    // The factory supports only objects with the property "thumbnail".
     EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail), nullptr);
     KZemProperty::Create(material, "thumbnail", DTString);
+    // The object now has this property, but the factory doesn't support other kinds of previews.
     EXPECT_EQ(previews.GetPreviewGenerator(material, KZemImageWidgetPreviewGenerator::kImageWidgetPreview),
               nullptr);
 
@@ -173,7 +179,7 @@ TEST_F(Preview, GeneratorsShareBlankThumbnailUntilItsLastRelease)
 
 TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
 {
-    // `Painter` is a host's preview generator. Its settings are properties.
+    // `Painter` is a host's preview generator, whose settings are properties.
     Painter* painter = MakePainter(material);
     const KZemProperty group = KZemProperty::Create(painter, "Look", DTCompound);
     KZemProperty::Create(group, "Model", DTReferenceObject);
@@ -182,8 +188,10 @@ TEST_F(Preview, ChangingTargetOrGeneratorSettingsCreatesNewPreview)
     for (const char* label : {"Sun", "Spot"}) light.AddEnumValue(label);
     const int spot = 1;
 
+    // Changes a property of the target, two settings of the generator, its swatch scene, and the target
+    // itself.
     const std::function<void()> changes[] = {
-        [] {},  // Creates the first preview.
+        [] {},  // The first preview needs no change.
         [&] { KZemProperty(material->FindProperty("DiffuseFactor")).Set(&spot, eZemInteger); },
         [&] { painter->TargetProperty.Set("Bump"); },
         [&] { light.Set(&spot, eZemInteger); },
@@ -223,7 +231,7 @@ TEST_F(Preview, FailedGetPreviewLeavesNoObjects)
     // The generator has no target any more.
     material->Destroy();
     EXPECT_EQ(painter->GetPreview(), nullptr);
-    // Neither an image nor a clone of the generator is left.
+    // There is neither an image nor a clone of the generator, which would store its settings.
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
     EXPECT_EQ(CountLiving<Painter>(), 1);
 }
@@ -250,8 +258,8 @@ TEST_F(Preview, ReleasingPreviewMayReleaseAnotherPreview)
     Painter* inner = MakePainter(material);
     Painter* outer = MakePainter(KZemSurfacePhong::Create(manager, "coat"));
     const KZemObject* part = inner->GetPreview();
-    // `outer` calls this function while it releases its preview, and returns the result: false if `inner` has
-    // released its preview.
+    // `outer` calls this function while it releases its own preview, and returns its result. The result is
+    // false if the preview of `inner` has been released successfully.
     outer->mOnRelease = [&] { return !inner->ReleasePreview(part); };
     EXPECT_FALSE(outer->ReleasePreview(outer->GetPreview()));
     // Both previews are destroyed, although the result was false.

@@ -11,10 +11,11 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
     return {thumbnail->GetThumbnailImage(), thumbnail->GetThumbnailImage() + thumbnail->GetSizeInBytes()};
 }
 
-TEST_F(Thumbnail, SetSizeCreatesImageOfZerosOrNoneIfSizeIsInvalid)
+TEST_F(Thumbnail, SetSizeCreatesBlankImageUnlessSizeIsInvalid)
 {
-    // Format 0 is RGB, and all others are RGBA. Size 64 means 64 x 64 pixels, and -1 the custom width and
-    // height. `bytes` is the expected size of the image in bytes, or 0 if there is no image.
+    // Format 0 is RGB, and all others are RGBA. The sizes 64 and 128 mean square images, -1 means the custom
+    // width and height, and 0 means no image. Size 32 isn't supported. `bytes` is the expected size of the
+    // image in bytes, or 0 if there is no image.
     const struct {
         int format, size, width, height;
         size_t bytes;
@@ -25,7 +26,7 @@ TEST_F(Thumbnail, SetSizeCreatesImageOfZerosOrNoneIfSizeIsInvalid)
     };
     KZemThumbnail* thumbnail = KZemThumbnail::Create(manager, "");
     for (const auto& c : cases) {
-        SCOPED_TRACE(&c - cases);
+        SCOPED_TRACE(testing::Message() << "row " << &c - cases);
         thumbnail->CustomWidth.Set(c.width);
         thumbnail->CustomHeight.Set(c.height);
         thumbnail->SetDataFormat(KZemThumbnail::EDataFormat(c.format));
@@ -33,7 +34,8 @@ TEST_F(Thumbnail, SetSizeCreatesImageOfZerosOrNoneIfSizeIsInvalid)
         EXPECT_EQ(thumbnail->GetSize(), c.size);
         EXPECT_EQ(thumbnail->GetThumbnailImage() != nullptr, c.bytes > 0);
         EXPECT_EQ(BytesOf(thumbnail), Bytes(c.bytes, 0));
-        // Without an image, `SetThumbnailImage` copies nothing. For size 0, it also returns false.
+        // For size 0, `SetThumbnailImage` returns false. For other sizes without an image, it returns true,
+        // but copies nothing.
         EXPECT_EQ(thumbnail->SetThumbnailImage(Noise(c.bytes).data()), c.size != 0);
         EXPECT_EQ(BytesOf(thumbnail), Noise(c.bytes));
     }

@@ -82,7 +82,8 @@ TEST_F(Tiff, SaveConvertsBGRImagesToRGB)
     // Two pixels with 16 bits per channel, in the order blue, green, red.
     const std::vector<uint16_t> blueFirst = {0x0605, 0x0403, 0x0201, 0x0c0b, 0x0a09, 0x0807};
     ASSERT_TRUE(Make({Format::e16Bit, Format::eBGR}, 1, 2, blueFirst)->Save(ours.c_str()));
-    // The same pixels in the order red, green, blue. The program tiffcmp compares both files.
+    // `HandMade` returns a TIFF file with the same pixels in the order red, green, blue. The program tiffcmp
+    // compares both files.
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
     EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
@@ -123,7 +124,7 @@ TEST_F(Tiff, LoadFlipsImageAccordingToOrientationTag)
                 }
             }
             EXPECT_TRUE(loaded->Load(theirs.c_str()) && ChannelsOf(loaded) == expected)
-                << layout << ", " << orientation;
+                << "layout " << layout << ", orientation " << orientation;
         }
     }
 }
@@ -147,20 +148,20 @@ TEST_F(Tiff, SaveAndLoadUseUrlIfFileNameIsNull)
 
 TEST_F(Tiff, FailedSaveAndWriteToTifCreateNoFile)
 {
-    // An image without pixels.
+    // The image has no pixels yet.
     EXPECT_FALSE(loaded->Save(ours.c_str()));
-    // Channels of type `float`.
+    // Images with channels of type `float` can't be saved.
     EXPECT_FALSE(Make({Format::e32BitFloat, Format::eRGB}, 1, 1, std::vector<float>(3))->Save(ours.c_str()));
-    // A folder that doesn't exist.
+    // The folder "none" doesn't exist.
     EXPECT_FALSE(Make(kRGB, 1, 1, Noise(3))->Save((folder / "none/a.tif").c_str()));
-    // A buffer without memory for its pixels.
+    // The buffer has no memory for its pixels.
     buffer.Init(2, 2, false, 0, 3);
     EXPECT_FALSE(WriteToTif(ours.c_str(), true, buffer));
-    // A YCbCr image with 4 bytes per pixel instead of 3.
+    // YCbCr images must have 3 bytes per pixel, not 4.
     EXPECT_FALSE(
         WriteToTif(ours.c_str(), true, NoiseBuffer(2, 2, ImageConverterBuffer::eColorSpaceYCbCr, 4)));
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
-    // An empty buffer can be written. The file then has no pixels.
+    // By contrast, an empty buffer can be written. The file then has no pixels.
     EXPECT_TRUE(WriteToTif(ours.c_str(), true, ImageConverterBuffer()));
 }
 
@@ -211,10 +212,11 @@ TEST_F(Tiff, SavingToFullDiskKeepsExistingFile)
 
 TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
 {
-    // The color space, 0 for RGB or 1 for YCbCr, and the number of bytes per pixel.
+    // `space` is the color space, 0 for RGB or 1 for YCbCr, and `size` the number of bytes per pixel.
     for (const auto& [space, size] : {std::pair<int, signed char>(0, 3), {0, 4}, {0, 1}, {0, 127}, {1, 3}}) {
         for (const bool compress : {false, true}) {
-            SCOPED_TRACE(testing::Message() << space << " " << int(size) << " " << compress);
+            SCOPED_TRACE(testing::Message() << "color space " << space << ", pixel size " << int(size)
+                                            << ", compressed: " << compress);
             const ImageConverterBuffer written = NoiseBuffer(7, 5, space, size);
             ASSERT_TRUE(WriteToTif(ours.c_str(), compress, written));
             EXPECT_EQ(IsCompressedTif(ours.c_str()), compress);
@@ -231,7 +233,8 @@ TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
             }
         }
     }
-    // `IsCompressedTif` returns false if the extension isn't "tif" or "tiff".
+    // `IsCompressedTif` returns false if the extension isn't "tif" or "tiff", even if the file is a
+    // compressed TIFF file. `counts` is the expected result.
     for (const auto& [name, counts] : {std::pair("a.TiFf", true), {"a.png", false}}) {
         ASSERT_TRUE(WriteToTif((folder / name).c_str(), true, NoiseBuffer(1, 1, 0, 3)));
         EXPECT_EQ(IsCompressedTif((folder / name).c_str()), counts);
@@ -240,15 +243,15 @@ TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
 
 TEST_F(Tiff, ReadFromTifExpandsSubsampledYCbCr)
 {
-    // Two adjacent pixels share their Cb and Cr, and are stored as Y, Y, Cb, Cr.
+    // The subsampling 0x10002 means that 2 x 1 pixels share their Cb and Cr. They are stored as Y, Y, Cb, Cr.
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 3}, {eHeight, 2}, {ePhotometric, kYCbCr}, {eSubsampling, 0x10002}},
                           {1, 2, 50, 60, 3, 0, 51, 61, 4, 5, 52, 62, 6, 0, 53, 63}));
     ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
     EXPECT_EQ(BytesOf(buffer), (Bytes{1, 50, 60, 2, 50, 60, 3, 51, 61, 4, 52, 62, 5, 52, 62, 6, 53, 63}));
 
-    // Without the tag for subsampling, each pixel has its own Cb and Cr. The strip is so large that libtiff
-    // would split it.
+    // Without the tag for subsampling, each pixel has its own Cb and Cr. libtiff assumes that pixels share
+    // them, so it would split this large strip into parts of the wrong size.
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 101}, {eHeight, 99}, {ePhotometric, kYCbCr}}, Noise(101 * 99 * 3)));
     ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
@@ -262,12 +265,12 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
     const Tags odd[] = {
         {{eBits, 16}},
         {{eBits, 1}},
-        {{eSamples, 128}},
+        {{eSamples, 128}},    // At most 127 samples per pixel are supported.
         {{ePhotometric, 1}},  // Grayscale.
         {{ePhotometric, kYCbCr}, {eSamples, 1}},
         {{ePhotometric, kYCbCr}, {eSubsampling, 0x20002}},  // 2 x 2 pixels share Cb and Cr.
         {{ePhotometric, kYCbCr}, {eSubsampling, 0x10004}},  // 4 x 1 pixels share Cb and Cr.
-        {{eWidth, 30000}, {eHeight, 30000}},
+        {{eWidth, 30000}, {eHeight, 30000}},                // The pixels would need more than 2 GiB.
     };
     for (Tags tags : odd) {
         tags.insert({{eWidth, 2}, {eHeight, 2}});
@@ -321,6 +324,7 @@ TEST_F(Tiff, TruncatedFilesAreRejectedAndNotRemoved)
     testing::internal::CaptureStderr();
     for (size_t size = 0; size <= whole.size(); ++size) {
         folder.Write("theirs.tif", whole.substr(0, size));
+        // Only the complete file can be read. `ReadFromTif` then removes it.
         const bool isWhole = size == whole.size();
         EXPECT_EQ(loaded->Load(theirs.c_str()), isWhole) << size;
         // `true`: remove the file after reading.

@@ -74,8 +74,9 @@ TEST_F(Video, ConnectingVideoToTextureSetsFileNamesOfTexture)
 
 TEST_F(Video, ConnectingVideoToLightSetsFileNameOfLight)
 {
-    // `text` is the value of the light's property "FileName". Scene files contain this value unchanged, so a
-    // relative path gets backslashes, as in scene files.
+    // `text` is the expected value of the light's property "FileName". This value is later written to scene
+    // files unchanged, so relative paths already have the backslashes of these files. Absolute paths aren't
+    // changed.
     for (const auto& [name, text] :
          {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/a\\gobo.png", "/a\\gobo.png"}}) {
         video->SetFileName(name);
@@ -98,11 +99,11 @@ TEST_F(Video, SettingFileNamesOfTextureChangesItsVideoAndOtherTexturesOfVideo)
     KZemVideo* other = KZemVideo::Create(manager, "other");
     KZemTexture* first = TextureOf(video);
     KZemTexture* shared = TextureOf(other);
-    // `first` uses only `video`, and `shared` uses both videos. Setting the file names of `shared` changes
-    // only its first video, `other`.
+    // A texture passes its new file names to its first video, and the video passes them to all its textures.
+    // `first` uses only `video`. `shared` uses `other` as its first video, and `video` as its second.
     shared->ConnectSrcObject(video);
 
-    // This changes `video`, and so `shared` too. `Names` returns the file name and the relative file name.
+    // This changes `video`, which changes `shared`. `Names` returns the file name and the relative file name.
     first->SetFileName("/a.png");
     first->SetRelativeFileName("a.png");
     EXPECT_EQ(Names(video), "/a.png a.png");
@@ -110,7 +111,8 @@ TEST_F(Video, SettingFileNamesOfTextureChangesItsVideoAndOtherTexturesOfVideo)
     // `other` still has neither a file name nor a relative file name.
     EXPECT_EQ(Names(other), " ");
 
-    // `video` already has the name "/a.png", so setting it again doesn't change the textures.
+    // `shared` now has a different name than its second video. Setting the name that `video` already has
+    // doesn't change the textures.
     shared->SetFileName("/b.png");
     EXPECT_TRUE(video->SetFileName("/a.png"));
     EXPECT_EQ(Names(shared), "/b.png a.png");
@@ -173,9 +175,11 @@ TEST_F(Video, AllVideosShareErrorRecord)
     video->GetError().ClearLastError();
     KZemVideo* other = KZemVideo::Create(manager, "");
     other->Reset();
+    // `Reset` records no error.
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eNoError);
     // The default take can't be removed. Both videos report this error.
     other->RemoveTakeNode(0);
     EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eTakeNodeError);
+    // The text of `eTakeNodeError`, whose value is 0.
     EXPECT_STREQ(video->GetError().GetErrorString(0), "Error");
 }

@@ -44,7 +44,8 @@ TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
     Texture()->ConnectDstObject(stack);
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 0}));
 
-    // `SetTextureBlendMode` fails for a negative mode, and for an index without a texture.
+    // `SetTextureBlendMode` fails for a negative mode, and for an index without a blend mode. Index 2 is the
+    // texture that was added with `ConnectDstObject`.
     EXPECT_TRUE(stack->SetTextureBlendMode(1, Mode(7)));
     EXPECT_FALSE(stack->SetTextureBlendMode(1, Mode(-1)));
     EXPECT_FALSE(stack->SetTextureBlendMode(2, Mode(0)));
@@ -52,27 +53,31 @@ TEST_F(LayeredTexture, OnlyTexturesAddedWithConnectSrcObjectGetBlendMode)
     EXPECT_EQ(ModesOf(*stack), (Modes{0, 7}));
 }
 
-TEST_F(LayeredTexture, DisconnectingInputRemovesItsBlendMode)
+TEST_F(LayeredTexture, BlendModeIsRemovedTogetherWithItsConnection)
 {
-    // The layered texture has three textures as inputs, with the blend modes 1, 2 and 3. Each function ends a
-    // connection of the second input. In the last two cases, this isn't the connection with the blend mode,
-    // so the mode is kept.
+    // The layered texture has three inputs, with the blend modes 1, 2 and 3. Each function ends a connection
+    // of the second input. The last two functions end a connection without a blend mode, so all blend modes
+    // are kept.
     const struct {
         const char* how;
         std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
         /// The remaining blend modes.
         Modes left;
     } cases[] = {
-        {"by the stack", [](auto& stack, auto& input) { stack.DisconnectSrcObject(&input); }, {1, 3}},
-        {"by itself", [](auto& stack, auto& input) { input.DisconnectDstObject(&stack); }, {1, 3}},
-        {"destroyed", [](auto&, auto& input) { input.Destroy(); }, {1, 3}},
-        {"from a property",
+        {"layered texture disconnects the input",
+         [](auto& stack, auto& input) { stack.DisconnectSrcObject(&input); },
+         {1, 3}},
+        {"input disconnects itself",
+         [](auto& stack, auto& input) { input.DisconnectDstObject(&stack); },
+         {1, 3}},
+        {"input is destroyed", [](auto&, auto& input) { input.Destroy(); }, {1, 3}},
+        {"input is disconnected from a property",
          [](auto& stack, auto& input) {
              stack.mAlpha.ConnectSrcObject(&input);
              stack.mAlpha.DisconnectSrcObject(&input);
          },
          {1, 2, 3}},
-        {"its repetition, which has none",
+        {"second connection without a blend mode ends",
          [](auto& stack, auto& input) {
              // Connects the texture a second time, without a blend mode.
              input.ConnectDstObject(&stack);

@@ -199,7 +199,8 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
     UVs(mesh, 0, kDiffuse, "", 1);
     UVs(mesh, 1, kDiffuse, "", 2);
     KZemNode* node = Node({mesh}, {m});
-    // The material and the textures of each polygon. "b*2" means that "b" has the blend mode 2.
+    // The material and the textures of each polygon. "b*2" means that "b" has the blend mode 2. The blend
+    // mode of the lowest texture isn't listed.
     const Texts assigned = {"m DiffuseColor: a b*2", "m DiffuseColor: a", "m DiffuseColor: a"};
 
     // Moves the textures to the material. "a" and "b" are combined in a layered texture.
@@ -212,6 +213,7 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
     EXPECT_STREQ(stack->GetName(), "NewLayeredTexture0");
     EXPECT_EQ(stack->GetBlendModes()[0], 1);
     EXPECT_EQ(stack->GetScene(), scene);
+    // The conversion has given names to the UV sets, because textures of materials find their UVs by name.
     EXPECT_STREQ(b->mUVSet.Get().Buffer(), "UVSet1");
 
     const Texts before = Dump(*scene);
@@ -219,9 +221,9 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
     ASSERT_TRUE(ToLayers());
     EXPECT_EQ(AssignMaterial(*node), assigned);
     EXPECT_EQ(TextureOn(node->GetMaterial(0)), nullptr);
-    // The name and the first U coordinate of the UV set in each layer. On some polygons, "a" isn't part of
-    // the layered texture, and has a different blend mode. So it needs another layer, with a copy of its UV
-    // set.
+    // The name and the first U coordinate of the UV set in each layer. Two polygons have only "a", with a
+    // different blend mode than in the layered texture. So "a" also needs another layer, with a copy of its
+    // UV set.
     EXPECT_EQ(UVSets(*mesh, kDiffuse), (Texts{"UVSet0=1", "UVSet1=2", "UVSet0=1"}));
 
     // The second call of `RestoreScene` changes nothing.
@@ -251,6 +253,7 @@ TEST_F(MaterialConverter, NodesWithSameMaterialAndTexturesShareClonedMaterial)
     // `bare` has no textures, so it keeps the original material.
     EXPECT_EQ(bare->GetMaterial(0), m);
     EXPECT_EQ(TextureOn(m), nullptr);
+    // The materials are "m", its clone and "unused".
     EXPECT_EQ(scene->GetMaterialCount(), 3);
     EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 1);
 }
@@ -380,9 +383,9 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
 
 TEST_F(MaterialConverter, MaterialIsClonedOnlyIfUnconvertibleMeshNeedsOriginal)
 {
-    // The texture of `wall` moves from its layer to the material "wood". If the second node contains `plate`,
-    // "wood" must not change, and `wall` gets a clone: `plate` uses "wood" too, but can't be converted,
-    // because an array is locked.
+    // Moves the texture of `wall` from its layer to the material "wood". `plate` uses "wood" too, but can't
+    // be converted, because the host has locked an array. So if the scene contains `plate`, "wood" must not
+    // change, and `wall` gets a clone with the texture.
     for (const bool isConvertible : {true, false}) {
         SCOPED_TRACE(isConvertible);
         scene = KZemScene::Create(manager, "");
@@ -414,18 +417,20 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
         Paint(mesh, 0, kDiffuse, {a, b}, indices);
         return mesh;
     };
-    // Materials of the class `Unique` can't be cloned. The polygons of the first node need only one version
-    // of "once", so this node is converted.
+    // Materials of the class `Unique` can't be cloned. So a node isn't converted if its polygons need
+    // different textures in such a material. In the first node, only one polygon uses "once", so this node is
+    // converted.
     host::Unique* once = host::Unique::Create(scene, "once");
     host::Unique* twice = host::Unique::Create(scene, "twice");
     KZemNode* converted = Node({painted({0, 1})}, {m, once});
     KZemMesh* mesh = painted({0, 1});
-    // Both polygons use "twice", but with different textures.
+    // In the second node, both polygons use "twice", but with different textures.
     mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 0);
     KZemTexture *below = Texture("below"), *above = Texture("above"), *alone = Texture("alone");
     Paint(mesh, 0, kBump, {below, alone}, {0, 1})->SetAlpha(0.5);
     Paint(mesh, 1, kBump, {above}, {0, -1})->SetAlpha(0.5);
-    // This node can't be converted, so "shared" mustn't change. The node `other` gets a clone of it.
+    // So the node `refused` can't be converted, and its material "shared" must not change. The node `other`
+    // gets a clone of "shared".
     KZemSurfacePhong* shared = Material("shared");
     KZemNode* refused = Node({mesh}, {twice, shared});
     KZemNode* other = Node({painted({0, 1})}, {shared, Material("n")});
@@ -434,7 +439,8 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
                                          AssignMaterial(*other)};
     const int materialCount = CountLiving<KZemSurfaceMaterial>();
 
-    // Returns false, because one node can't be converted. But all polygons keep their appearance.
+    // Returns false, because `refused` isn't converted. The textures of this node keep their alpha, and no
+    // layered texture is left. All polygons keep their appearance.
     EXPECT_FALSE(ToMaterials());
     for (const KZemTexture* texture : {below, above, alone}) EXPECT_EQ(texture->GetDefaultAlpha(), 1);
     EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 0);
@@ -482,8 +488,9 @@ TEST_F(MaterialConverter, MaterialListOfNodeContainsNoDuplicates)
     Paint(own, 0, kDiffuse, {a}, {0});
     Paint(shared, 0, kDiffuse, {b}, {0});
     Node({own, shared}, {Material("n")});
-    // Both nodes share a mesh, and so its material indices. The first node needs index 0 for its other mesh.
-    // So the shared mesh gets index 1, where `node` needs a clone of "m": "m" itself is still at index 0.
+    // Both nodes use the mesh `shared`, whose polygon has the same material index for both. The first node
+    // needs index 0 for its other mesh, so `shared` gets index 1. This means that `node` needs a second
+    // material. It must be a clone, because "m" is already at index 0.
     KZemNode* node = Node({shared}, {m});
     ASSERT_TRUE(ToMaterials());
     // The material and the textures of each polygon.
@@ -533,20 +540,24 @@ TEST_F(MaterialConverter, MeshesThatCannotBeConvertedKeepTheirTextures)
 {
     using Spoil = std::function<void(KZemMesh&, KZemLayerElementTexture&)>;
     // Each function changes a mesh or its texture element so that the mesh can't be converted. The string
-    // names the reason, such as an index beyond the end of the texture list.
+    // says why.
     const std::pair<const char*, Spoil> cases[] = {
-        {"mapping", [](auto&, auto& t) { t.SetMappingMode(Element::eByControlPoint); }},
-        {"reference", [](auto&, auto& t) { t.SetReferenceMode(Element::eIndex); }},
-        {"beyond the textures", [](auto&, auto& t) { t.GetIndexArray().Add(1); }},
-        {"below -1", [](auto&, auto& t) { t.GetIndexArray().Add(-2); }},
-        {"null texture", [](auto&, auto& t) { t.GetDirectArray().Add(nullptr), t.GetIndexArray().Add(1); }},
-        {"beyond the materials",
+        {"textures are mapped by control point",
+         [](auto&, auto& t) { t.SetMappingMode(Element::eByControlPoint); }},
+        {"reference mode of textures is unsupported",
+         [](auto&, auto& t) { t.SetReferenceMode(Element::eIndex); }},
+        {"texture index is too high", [](auto&, auto& t) { t.GetIndexArray().Add(1); }},
+        {"texture index is less than -1", [](auto&, auto& t) { t.GetIndexArray().Add(-2); }},
+        {"texture is null",
+         [](auto&, auto& t) { t.GetDirectArray().Add(nullptr), t.GetIndexArray().Add(1); }},
+        {"material index is too high",
          [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->GetIndexArray().Add(5); }},
-        {"few indices",
+        {"fewer material indices than polygons",
          [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->SetMappingMode(Element::eByPolygon); }},
-        {"materials above",
+        {"second layer has materials too",
          [](auto& g, auto&) { g.GetOrCreateLayer(1)->SetMaterials(g.GetLayer(0)->GetMaterials()); }},
-        {"locked", [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->GetIndexArray().ReadLock(); }},
+        {"material indices are locked",
+         [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->GetIndexArray().ReadLock(); }},
     };
     for (const auto& [name, spoil] : cases) {
         scene = KZemScene::Create(manager, "");
@@ -580,7 +591,7 @@ TEST_F(MaterialConverter, MaterialsLoseTexturesOnlyIfAllNodesGetThemInLayers)
     KZemSurfacePhong* alike = textured(a);
     const std::vector<KZemSurfaceMaterial*> keepers = {textured(a), textured(a), textured(b), textured(a)};
     KZemMesh* shared = Mesh(2, {0});
-    // A new material element has the reference mode `eDirect`.
+    // The material element of this mesh has the default reference mode, `eDirect`. The mesh is converted too.
     KZemMesh* direct = Mesh(1, {});
     direct->GetOrCreateLayer(0)
         ->CreateLayerElementOfType(Element::eMaterial)
@@ -588,8 +599,9 @@ TEST_F(MaterialConverter, MaterialsLoseTexturesOnlyIfAllNodesGetThemInLayers)
     Node({direct}, {converted});
     // No polygon uses keepers[0], and no node has keepers[3].
     Node({shared}, {converted, keepers[0]});
+    // The layers of `shared` get the texture of its first node. `alike` has this texture too.
     Node({shared}, {alike});
-    // The layers contain the texture of the first node, but keepers[2] has a different texture.
+    // keepers[2] has a different texture.
     Node({shared}, {keepers[2]});
     Node({Mesh(1, {0})}, {keepers[1]});
     // This mesh can't be converted, so keepers[1] isn't in the layers of all its nodes.
@@ -612,10 +624,11 @@ TEST_F(MaterialConverter, PolygonsWithoutLayerTextureGetTextureOfMaterial)
     KZemMesh* mesh = Mesh(3, {0});
     const KZemLayerElementTexture* own = Paint(mesh, 0, kDiffuse, {a}, {0, -1, -1});
     KZemNode* node = Node({mesh}, {m});
-    // The materials and textures of all polygons, and the layers and connections of the scene.
+    // `assigned` lists the materials and textures of all polygons, and `before` the layers and connections of
+    // the scene.
     const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
 
-    // Moves "b" to the layers, but only for the other two polygons.
+    // Copies "b" to the layers, but only for the other two polygons.
     ASSERT_TRUE(ToLayers());
     const KZemLayerElementTexture* element = mesh->GetLayer(0)->GetDiffuseTextures();
     for (const int polygon : {1, 2}) EXPECT_EQ(element->GetDirectArray().GetAt(IndexAt(element, polygon)), b);
@@ -639,7 +652,8 @@ TEST_F(MaterialConverter, SharedMeshGetsTexturesOfConvertedNodeUntilRestored)
         if (hasLabel) Paint(mesh, 0, kDiffuse, {label}, {0, -1});
         for (KZemSurfacePhong* material : {m, plain, stacked}) Node({mesh}, {material});
         for (KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
-            // The materials and textures of all polygons, and the layers and connections of the scene.
+            // `assigned` lists the materials and textures of all polygons, and `before` the layers and
+            // connections of the scene.
             const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
             EXPECT_TRUE(converter.AssignTexturesToLayerElements(*node));
             EXPECT_EQ(AssignMaterial(*node), assigned);
@@ -675,7 +689,8 @@ TEST_F(MaterialConverter, ConvertedTexturesFindTheirUVsOnEachMesh)
             ASSERT_NE(texture, nullptr);
             EXPECT_THAT(UVSets(*node->GetMesh(), kDiffuse),
                         testing::Contains(texture->mUVSet.Get().Buffer() + std::string("=9")));
-            // Unnamed UV sets get the same name on both meshes. Named UV sets differ, so "b" is copied.
+            // Unnamed UV sets get the same name on both meshes. Named UV sets keep their different names, so
+            // the second mesh needs a copy of "b".
             EXPECT_EQ(texture == b, !areNamed || node == nodes[0]);
         }
     }
@@ -716,14 +731,15 @@ TEST_F(MaterialConverter, TextureOfMaterialKeepsItsUVSetIfLayerUsesAnother)
 
 TEST_F(MaterialConverter, PolygonsWithSameLayeredTextureShareLayers)
 {
-    // Moves the two textures of a layered texture from the material to the layers of the mesh. Four polygons
+    // Copies the two textures of a layered texture from the material to the layers of the mesh. Four polygons
     // need them, because only the first has its own texture. Two layers are enough for all.
     m->GetDiffuseColor().ConnectSrcObject(Stack({{a, 0}, {b, 1}}));
     KZemMesh* mesh = Mesh(5, {0});
     UVs(mesh, 0, kDiffuse, "map", 0.5);
     Paint(mesh, 0, kDiffuse, {Texture("own")}, {0, -1, -1, -1, -1});
     KZemNode* node = Node({mesh}, {m});
-    // The materials and textures of all polygons, and the layers and connections of the scene.
+    // `assigned` lists the materials and textures of all polygons, and `before` the layers and connections of
+    // the scene.
     const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
 
     ASSERT_TRUE(ToLayers());
@@ -783,7 +799,7 @@ TEST_F(MaterialConverter, RestoreSceneRestoresOrderAndTypesOfConnections)
     // `Dump` lists all connections with their types.
     const Texts before = Dump(*scene);
 
-    // Moves the textures from the materials to the layers. `RestoreScene` has to undo both calls.
+    // Moves the textures of the material "m" to the layers. `RestoreScene` has to undo both calls.
     ASSERT_TRUE(ToLayers());
     ASSERT_TRUE(ToLayers());
     // Connects the textures in the layers to the nodes. `RestoreScene` has to disconnect them again.

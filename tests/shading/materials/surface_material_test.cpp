@@ -35,17 +35,20 @@ TEST_F(SurfaceMaterial, NewLambertAndPhongMaterialsHaveDefaultProperties)
 
 TEST_F(SurfaceMaterial, PhongIsSurfaceMaterialButNotLambert)
 {
+    // The C++ class `KZemSurfacePhong` is derived from `KZemSurfaceLambert`, but its class id isn't.
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "steel");
     EXPECT_TRUE(phong->Is(KZemSurfaceMaterial::ClassId));
     EXPECT_FALSE(phong->Is(KZemSurfaceLambert::ClassId));
+    // The prefix of materials is "Material".
     EXPECT_EQ(Text(phong->GetNameWithNameSpacePrefix()), "Material::steel");
 }
 
-TEST_F(SurfaceMaterial, HostDefaultsAreReadWhenFirstMaterialIsCreated)
+TEST_F(SurfaceMaterial, DefaultsChangedByHostAreReadWhenFirstMaterialIsCreated)
 {
     // Hosts can change the default color. A new material reads it only if no other material of its class
     // exists.
     const Triple usual = KZemSurfaceLambert::sDiffuseDefault;
+    // This material no longer exists when the default color changes, so the next one is the first again.
     KZemSurfaceLambert::Create(manager, "")->Destroy();
     KZemSurfaceLambert::sDiffuseDefault = Triple(1, 0, 0);
     KZemSurfaceLambert::Create(manager, "");
@@ -138,5 +141,6 @@ TEST_F(SurfaceMaterial, DeepClonesCopyAnimationAndResetRemovesItFromOriginal)
     EXPECT_EQ(material->GetTakeNodeCount(), 1);
     // `Reset` keeps the values of properties.
     EXPECT_EQ(material->GetBumpFactor().Get(), 3);
+    // The clone still has its animation.
     EXPECT_STREQ(clone->GetTakeNodeName(1), "Walk");
 }

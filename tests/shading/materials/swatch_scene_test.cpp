@@ -24,14 +24,15 @@ protected:
 TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
 {
     // `names` contains the names of supported assets, separated by colons. If it is empty, all names are
-    // supported. `answer` is 0: can't render the asset, 1: can render the asset, 2: only the type matches.
+    // supported. `answer` is the expected result: 0 if the scene can't render the asset, 1 if it can, and 2
+    // if only the type matches.
     const struct {
         const char *sceneType, *names, *assetType, *assetName;
         int answer;
     } cases[] = {
-        {"Material", "", nullptr, "Stone", 0},
-        {"", "", "", "Stone", 0},
-        {"Material", "Stone", "material", "Stone", 0},
+        {"Material", "", nullptr, "Stone", 0},          // The asset has no type.
+        {"", "", "", "Stone", 0},                       // The scene supports no type.
+        {"Material", "Stone", "material", "Stone", 0},  // Types are case-sensitive.
         {"Material", "", "Material", "Stone", 1},
         {"Material", "Brick:Stone", "Material", "Stone", 1},
         {"Material", "Brick:Stone", "Material", "Brick", 1},
@@ -42,7 +43,8 @@ TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
     for (const auto& c : cases) {
         scene->asset_type.Set(c.sceneType);
         scene->asset_render.Set(c.names);
-        EXPECT_EQ(scene->CanRenderAsset(MakeAsset(c.assetName, c.assetType)), c.answer) << &c - cases;
+        EXPECT_EQ(scene->CanRenderAsset(MakeAsset(c.assetName, c.assetType)), c.answer)
+            << "row " << &c - cases;
     }
     EXPECT_EQ(scene->CanRenderAsset(nullptr), KZemSwatchScene::eCannotRender);
 }

@@ -81,9 +81,9 @@ TEST_F(Texture, NewTextureHasDefaultProperties)
 TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
 {
     T* texture = T::Create(manager, "");
-    // `type` and `normal` are passed to the texture. `stored` is the value of the property
-    // "CurrentMappingType" afterwards. The normal matters only for planar mappings, which have type 1. The
-    // invalid normal 3 doesn't change the property.
+    // `type` is an `EMappingType`, and `normal` an `EPlanarMappingNormal`. `stored` is the expected value of
+    // the property "CurrentMappingType". Only planar mappings, which have type 1, also store the normal. If
+    // their normal is invalid, such as 3, the property keeps its value.
     const struct {
         int type, normal, stored;
     } cases[] = {{0, 0, 10}, {1, 0, 2}, {1, 1, 3}, {1, 2, 1}, {1, 3, 1}, {2, 0, 4},
@@ -91,7 +91,8 @@ TEST_F(Texture, MappingTypeAndPlanarNormalAreStoredInSameProperty)
     for (const auto& c : cases) {
         texture->SetPlanarMappingNormal(T::EPlanarMappingNormal(c.normal));
         texture->SetMappingType(T::EMappingType(c.type));
-        EXPECT_EQ(texture->mCurrentMappingType.Get(), c.stored) << c.type << ' ' << c.normal;
+        EXPECT_EQ(texture->mCurrentMappingType.Get(), c.stored)
+            << "type " << c.type << ", normal " << c.normal;
         EXPECT_EQ(texture->GetMappingType(), c.type);
 
         // Changing the normal affects only planar mappings.
@@ -135,7 +136,7 @@ TEST_F(Texture, SetTranslationAndSetScaleResetThirdComponent)
     EXPECT_EQ(texture->GetDefaultR(vector), KZemVector4(1, 2, 3, 1));
     EXPECT_EQ(texture->GetDefaultS(vector), KZemVector4(2, 3, 1, 1));
 
-    // The arguments are left, top, right and bottom.
+    // `SetCropping` sets all four sides. Its arguments are left, top, right and bottom.
     texture->SetCropping(1, 2, 3, 4);
     EXPECT_EQ((std::vector{texture->GetCroppingLeft(), texture->GetCroppingTop(), texture->GetCroppingRight(),
                            texture->GetCroppingBottom()}),
@@ -158,7 +159,7 @@ TEST_F(Texture, EqualityIgnoresNumberAtEndOfName)
     }
 }
 
-TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
+TEST_F(Texture, ClonesCopyAllValuesAndEqualityComparesMostOfThem)
 {
     const T* plain = T::Create(manager, "");
     // Each function in `kChanges` sets a different value of the texture.
@@ -179,7 +180,7 @@ TEST_F(Texture, ClonesEqualTheirOriginalAfterEachChange)
 TEST_F(Texture, ResetClearsCroppingAndMappingButKeepsFileName)
 {
     T* texture = T::Create(manager, "");
-    // Changes all values of the texture, including its cropping, mapping, alpha and file name.
+    // Changes many values of the texture, including its cropping, mapping, alpha and file name.
     for (const auto& change : kChanges) change.apply(*texture);
     texture->Reset();
     EXPECT_EQ(texture->GetCroppingBottom(), 0);

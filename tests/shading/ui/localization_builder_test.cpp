@@ -96,7 +96,7 @@ TEST_F(LocalizationBuilder, CollectsNamesDescriptionsAndKeywordsOfObjects)
     KZemObject* hidden = KZemObject::Create(wood, "internal");
     // "LocalizedUID" is the translation of the object's name.
     SetTexts(named, {{"LocalizedUID", "MAT_OAK"}, {"description", "Hard"}});
-    // The name of this object isn't shown to users.
+    // This flag means that the name of the object isn't shown to users.
     hidden->SetObjectFlags(0x10000000u);
     zemStringList keywords;
     for (const char* word : {"tree", "", "Wood"}) keywords.Add(word);
@@ -122,7 +122,8 @@ TEST_F(LocalizationBuilder, CollectsTextsOfConnectedObjectsAndOriginalOfClone)
     // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"clone=clone>clone", "document=document>document", "member=member>member",
                              "original=original>original"}));
-    // "shared" is collected only for the document itself, because another object uses it too.
+    // The builder skipped "shared", because another object uses it too. Such objects are collected only if
+    // `buildLocalization` is called for their document itself.
     builder.buildLocalization(*inner);
     EXPECT_EQ(texts->GetLocalizedCount(), 5);
 }
@@ -186,8 +187,8 @@ TEST_F(LocalizationBuilder, UserInterfaceShowsTranslationsOfAllCollectedTexts)
 
 TEST_F(LocalizationBuilder, FileSavedWithoutLocaleCanBeLoadedAsFrench)
 {
-    // Without a `KZemLocalization`, the builder doesn't know the locale, so the file doesn't specify a
-    // language.
+    // Without a `KZemLocalization`, the builder doesn't know the locale. So the file doesn't specify the
+    // language of the translations.
     const TemporaryFolder folder;
     KZemLocalizationBuilder nameless(*manager);
     nameless.buildLocalization(*KZemObject::Create(manager, "Oak"));

@@ -39,8 +39,9 @@ std::string Translate(const std::string& text)
 TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
 {
     const TemporaryFolder folder;
-    // The prefix is "ZEMLOG". Only "eng" and "fra" are listed, and the two files of "fra" count as one
-    // locale. The extension has to be "xlf" in lower case, and "ZEMLOG-ita.xlf" is a folder.
+    // `KFamily` is a localization manager with the prefix "ZEMLOG". It lists only "eng" and "fra", and the
+    // two files of "fra" count as one locale. The extension has to be "xlf" in lower case, and
+    // "ZEMLOG-ita.xlf" is a folder.
     for (const char* name : {"ZEMLOG-eng.xlf", "zemlog-fra.xlf", "ZEMLOG-jpn.XLF", "Other-deu.xlf",
                              "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
         folder.Write(name, Translate(name));
@@ -51,13 +52,15 @@ TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
     EXPECT_EQ(family.GetKnownLocale(1).CompareNoCase("fra"), 0);
     EXPECT_STREQ(family.GetKnownLocale(-1), "");
     EXPECT_STREQ(family.GetKnownLocale(2), "");
+    // English is the current locale by default.
     EXPECT_EQ(family.GetCurrent(), "eng");
+    // This function also returns the names of files that don't exist.
     EXPECT_EQ(std::string(family.GetLocalizationFileName("deu")), folder / "ZEMLOG-deu.xlf");
 }
 
 TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
 {
-    // `Translate` returns a file that contains this translation of the text "a".
+    // `Translate` returns the content of a file with this translation of the text "a".
     const TemporaryFolder folder;
     folder.Write("zemlog-Fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.XLF", Translate("c"));
@@ -84,6 +87,7 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
         EXPECT_FALSE(family.SetCurrentLocalization(locale));
         EXPECT_EQ(family.GetCurrent(), "eng");
     }
+    // The locale of the damaged file is known nevertheless.
     EXPECT_EQ(family.GetKnownLocaleCount(), 2);
 
     // The next call loads files that were fixed or added.
@@ -94,7 +98,7 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
     EXPECT_TRUE(family.SetCurrentLocalization("deu"));
     EXPECT_EQ(family.GetKnownLocaleCount(), 3);
 
-    // Afterwards, English is the current locale again.
+    // `ResetKnownLocales` makes English the current locale again.
     family.ResetKnownLocales();
     EXPECT_EQ(family.GetCurrent(), "eng");
 }
@@ -110,7 +114,8 @@ TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
     const std::string said = testing::internal::GetCapturedStdout();
     EXPECT_EQ(said, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
 
-    // A fixed file is read immediately, even if its size and its time are the same as before.
+    // A fixed file is read immediately, even if its size and its time are the same as before. `damaged` has
+    // spaces instead of the brackets of the last tag.
     std::string damaged = Translate("b");
     damaged.back() = ' ';
     damaged[damaged.rfind('<')] = ' ';
@@ -155,7 +160,8 @@ TEST_F(SdkManagerTexts, LocalizeSearchesLocalizationManagersInOrder)
     EXPECT_TRUE(manager->SetLocale("fra"));
     EXPECT_STREQ(manager->Localize("a", "x"), "of A");
     EXPECT_STREQ(manager->Localize("c"), "c");
-    // `SetLocale` returns false because `a` has no German texts. But the locale changes nevertheless.
+    // `SetLocale` returns false, because `a` has no German texts. But the SDK manager uses the new locale
+    // nevertheless, and no longer the French texts of `a`.
     EXPECT_FALSE(manager->SetLocale("deu"));
     EXPECT_EQ(a.GetCurrent(), "fra");
     EXPECT_STREQ(manager->Localize("a", "x"), "German");

@@ -74,8 +74,9 @@ TEST_F(UIBuilder, NodesAreBoundToPropertyWithTheirName)
     const KZemProperty red = KZemProperty::Create(diffuse, "Red", DTDouble);
     const KZemProperty size = KZemProperty::Create(object, "Size", DTDouble);
 
-    // Sources of a property are searched even if other objects use them too. Sources of the object itself are
-    // searched first, but only if no other object uses them.
+    // Nodes also find properties of objects that are connected to `object` or to one of its properties. If
+    // `object` has a property with the same name, that of the connected object is preferred. But an object
+    // that is connected to `object` itself is ignored if other objects use it too.
     KZemObject* texture = KZemObject::Create(manager, "Texture");
     const KZemProperty scale = KZemProperty::Create(texture, "Scale", DTDouble);
     KZemProperty(diffuse).ConnectSrcObject(texture);
@@ -155,7 +156,7 @@ TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
     // Records the events that the instance `ui` sends.
     Host host(*ui);
     go.OnPaint(nullptr);
-    // "Stay" has no script for this event, so nothing is sent.
+    // "Stay" has no script for `OnPaint`, so it sends only the second event.
     Node("Stay").OnPaint(nullptr);
     Node("Stay").EmitEvent(KZemUIUpdateEvent());
     EXPECT_EQ(host.events, (std::vector<std::string>{"Go draw()", "update"}));

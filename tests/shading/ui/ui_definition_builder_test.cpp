@@ -74,8 +74,8 @@ TEST_F(UIDefinitionBuilder, CreatesWidgetsForSupportedPropertyTypes)
                                   "  KZemUIWidgetString UIWidget id=Link label=Link",
                               }));
 
-    // Describes a single property: the definition, a panel for "Diffuse", and a widget for "Red". Destroys
-    // the previous definition.
+    // `Build` can also describe a single property. The result consists of the definition, a panel for
+    // "Diffuse", and a widget for "Red". The previous definition is destroyed.
     builder.Build(diffuse);
     EXPECT_EQ(DescribeMade().size(), 3u);
     EXPECT_EQ(CountLiving<KZemUIDefinition>(), 1);
@@ -115,7 +115,8 @@ TEST_F(UIDefinitionBuilder, IgnoresMissingAndDamagedFiles)
 
 TEST_F(UIDefinitionBuilder, DecalGetsWidgetsForItsImageAndWidgetsFromFile)
 {
-    // Without an image, the description of the decal contains only the widget from the file.
+    // The name of this file marks the object as a decal. Without an image, the description of the decal
+    // contains only the widget from the file.
     KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
     SetFile(object, folder.Write("DecalAppearanceUI.xml", kPage));
     EXPECT_EQ(Build(object), "DecalAppearanceUI");

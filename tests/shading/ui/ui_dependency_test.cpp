@@ -11,8 +11,8 @@ using UIDependency = InterfaceFixture;
 
 TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
 {
-    // "Switched" has a rule: it is enabled only while "Watched" has one of the values in "requires". "not"
-    // inverts the rule. With "onebased", the first choice of a list has the value 1 instead of 0. "Middle"
+    // "Switched" is enabled only while "Watched" has one of the values in "requires". "not" inverts this
+    // rule. With "onebased", the choices of a list have the values 1, 2 and 3 instead of 0, 1 and 2. "Middle"
     // isn't a choice of the list, and is ignored.
     const Attributes mid{{"requires", "Middle|Mid|High"}};
     const struct {
@@ -24,12 +24,13 @@ TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
         {"Boolean", {{"requires", "true"}}, {false, true, true, true, true}},
         {"Boolean", {{"requires", "true"}, {"not", "true"}}, {true, false, false, false, false}},
         {"Boolean", {{"requires", "false"}}, {true, false, false, false, false}},
-        {"Float", {{"requires", " 0.5x"}}, {false, false, false, false, true}},
+        {"Float", {{"requires", " 0.5x"}}, {false, false, false, false, true}},   // " 0.5x" is read as 0.5.
         {"Percent", {{"requires", "half"}}, {true, false, false, false, false}},  // "half" is read as 0.
         {"MappableFloat", {{"requires", "2"}, {"not", "true"}}, {true, true, false, true, true}},
         {"ChooseList", mid, {false, true, true, false, false}},
         {"ChooseList", {mid[0], {"onebased", "true"}}, {false, false, true, true, false}},
-        // Invalid rules have no effect.
+        // Invalid rules have no effect. The reasons are an unknown choice, an unsupported kind of widget, an
+        // unknown value of "else", and an unknown widget.
         {"ChooseList", {{"requires", "Middle"}}, {true, true, true, true, true}},
         {"String", {{"requires", "true"}}, {true, true, true, true, true}},
         {"Boolean", {{"requires", "true"}, {"else", "vanish"}}, {true, true, true, true, true}},
@@ -55,7 +56,7 @@ TEST_F(UIDependency, RulesEnableWidgetIfWatchedWidgetHasRequiredValue)
     }
 }
 
-TEST_F(UIDependency, DetailsOfChoiceAreShownOrEnabledOnlyWhileItIsSelected)
+TEST_F(UIDependency, DetailsOfChoiceAreShownOrEnabledOnlyWhileChoiceIsSelected)
 {
     // The widget "Depth" belongs to the choice "Advanced", which has the value 2. While another choice is
     // selected, the widget is hidden, or only disabled if the list is "fullyvisible".
@@ -97,7 +98,7 @@ TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
     EXPECT_FALSE(Node("Size").View().IsEnabled());
 }
 
-TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
+TEST_F(UIDependency, RandomWidgetsAreShownOrEnabledOnlyWhileTheirConditionIsTrue)
 {
     // Builds random user interfaces and changes random values. After each change, each widget must be shown
     // or enabled as its rule requires. At most one rule affects each widget: its own, that of its panel, or
@@ -183,8 +184,8 @@ TEST_F(UIDependency, WidgetsAreShownOrEnabledOnlyWhileConditionIsTrue)
                 const RecordingView& view = Node(name).View();
                 // Whether the watched widget has an accepted value.
                 const bool on = rule.accepted >> values[rule.watched] & 1;
-                ASSERT_EQ(view.IsVisible(), !rule.hides || on) << round << ' ' << name;
-                ASSERT_EQ(view.IsEnabled(), rule.hides || on) << round << ' ' << name;
+                ASSERT_EQ(view.IsVisible(), !rule.hides || on) << "round " << round << ", widget " << name;
+                ASSERT_EQ(view.IsEnabled(), rule.hides || on) << "round " << round << ", widget " << name;
             }
             change(number(widgets));
         }

@@ -70,6 +70,8 @@ TEST_F(UIImporter, InvalidFilesCreateNoObjects)
     KZemObject* container = KZemObject::Create(manager, "container");
     KZemObject* decal = KZemUIDefinition::Create(manager, "decal");
     const int count = CountLiving<KZemObject>();
+    // Each file is empty or truncated, has no element "Fields", or has no element "qmarui" at the root or
+    // directly below it.
     for (const char* content :
          {"", "<qmarui><Fields><Boolean/>", "<qmarui/>", "<qmarui><Title/></qmarui>",
           "<a><b><qmarui><Fields><Boolean/></Fields></qmarui></b></a>", "<other><Fields/></other>"}) {
@@ -125,8 +127,11 @@ TEST_F(UIImporter, ValidateUIDefinitionRejectsUnknownWidgets)
         {"<qmarui/>", true},
         {"<qmarui><Fields/></qmarui>", true},
         {"<qmarui><Fields><Boolean/><Color><Angle><Date/></Angle></Color></Fields></qmarui>", true},
+        // The names of widgets are case-sensitive.
         {"<qmarui><Fields><boolean/></Fields></qmarui>", false},
+        // There is no widget "Dates".
         {"<qmarui><Fields><Color><Angle><Dates/></Angle></Color><Boolean/></Fields></qmarui>", false},
+        // The element "qmarui" is missing.
         {"<other><Fields/></other>", false},
     };
     for (const auto& c : cases) EXPECT_EQ(IsValid(c.content), c.isValid) << c.content;

@@ -66,6 +66,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
         {"<file source-language='ENG'><body><trans-unit id='k'><source>a</source><target>b</target>"
          "</trans-unit></body></file>",
          {"k=a>b"}},
+        // Only the second "file" element is French. Its text has no id, so the source is the id.
         {"<file source-language='eng' target-language='deu'><trans-unit "
          "id='k'><target>b</target></trans-unit>"
          "</file><file source-language='eng' target-language='Fra'><group><Trans-Unit><source>a</source>"
@@ -75,7 +76,8 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
         {"<file source-language='fra'><trans-unit id='k'><target>b</target></trans-unit></file>"
          "<file><trans-unit id='k'><target>b</target></trans-unit></file>",
          {}},
-        // Several languages in one unit.
+        // Ignores sources that aren't English, and targets that aren't French. A text without an id is
+        // ignored if it has no English source.
         {"<file source-language='eng'><trans-unit id='k'><source xml:lang='deu'>a</source>"
          "<target xml:lang='fra'>b</target><target xml:lang='deu'>c</target></trans-unit>"
          "<trans-unit><source xml:lang='deu'>a</source><target>b</target></trans-unit>"
@@ -85,7 +87,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
         {"<!DOCTYPE xliff><x:file xmlns:x='u' source-language='eng'><?target x?><x:trans-unit id='k'>"
          "<x:source>a &amp; b</x:source><x:target>c <![CDATA[& <d>]]></x:target></x:trans-unit></x:file>",
          {"k=a & b>c & <d>"}},
-        // An empty target, and a target with markup.
+        // Ignores empty targets, and targets with markup.
         {"<file source-language='eng'><trans-unit id='k'><source>a</source><target/></trans-unit>"
          "<trans-unit id='l'><source>a</source><target><g>b</g></target></trans-unit></file>",
          {}},
@@ -172,5 +174,6 @@ TEST(Xliff, FailedLoadAndSaveChangeNothing)
     // XML doesn't allow this character.
     localization->AddLocalizedMessage("\x01", "", "");
     EXPECT_FALSE(SaveXLIFF(localization.get(), broken.c_str()));
+    // The existing file hasn't changed.
     EXPECT_EQ(folder.Read("a.xlf").substr(0, 13), "<xliff><file ");
 }
