@@ -56,20 +56,21 @@ public:
 
 TEST_F(Threads, ListenerOfIOSettingsCanWaitForThreadThatUsesTheLibrary)
 {
-    // When the option changes, this listener starts a thread that uses the library, and waits for it. This
-    // must not cause a deadlock.
+    // When the option changes, this listener starts a thread that uses the library, and waits until the
+    // thread has finished. This must not cause a deadlock.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     WaitingListener listener;
     listener.BindHandler(settings, &WaitingListener::OnChange);
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
-    // False if the other thread was blocked while the listener waited for it.
+    // False if the thread hasn't finished within 20 seconds.
     EXPECT_TRUE(listener.mHasAnswer);
 }
 
 TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
 {
-    // Two listeners are notified when an option changes. While the first one handles such an event, another
-    // thread unbinds the handler of the second one.
+    // Two listeners are notified when an option changes. While the first listener handles this event, another
+    // thread calls `Unbind` for the second listener. `Unbind` must wait until both listeners have received
+    // the event.
     class Counter : public kzemevents::KZemListener {
     public:
         void OnChange(const KZemObjectPropertyChanged&)
@@ -89,21 +90,22 @@ TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
     first.mAction = [&] {
         if (first.mCount > 1) return;
         unbinding = std::thread([&] { second.Unbind(handler); });
-        // Gives the other thread time to call `Unbind`. This call waits until the event has been delivered.
+        // Give the other thread time to call `Unbind`.
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     unbinding.join();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", true);
     EXPECT_EQ(first.mCount, 2);
-    // `Unbind` waited until `second` had received the first event. The next event came after that.
+    // The second listener received only the first of the two events, because it was unbound in between.
     EXPECT_EQ(second.mCount, 1);
 }
 
 TEST_F(Threads, NoHandlerIsLostIfTwoThreadsBindHandlersToNewEmitterSimultaneously)
 {
-    // An emitter creates its list of handlers when the first handler is bound. Two threads could both create
-    // a list, and one handler would be lost. Try this many times, because it depends on the timing.
+    // An emitter creates its list of handlers when the first handler is bound. If two threads each created a
+    // list, one of the handlers would be lost. Whether this happens depends on the timing, so try it many
+    // times.
     class Counter : public kzemevents::KZemListener {
     public:
         void OnChange(const KZemObjectPropertyChanged&) { ++mCount; }
@@ -134,6 +136,8 @@ TEST_F(Threads, NoHandlerIsLostIfTwoThreadsBindHandlersToNewEmitterSimultaneousl
 
 TEST_F(Threads, ExporterAndImporterCanBeInitializedAndDestroyedInOtherThread)
 {
+    // For each format, another thread initializes and destroys the exporter and the importer. The main thread
+    // exports and imports the scene.
     const TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode::Create(scene->GetRootNode(), "box");
@@ -178,13 +182,16 @@ TEST_F(Threads, ReturnedStringAndLastErrorsAreStillAvailableAfterThreadEnds)
     curve->Destroy();
 }
 
-TEST_F(Threads, LibraryWorksInProcessForkedWhileAnotherThreadUsesIt)
+TEST_F(Threads, ForkedProcessDoesNotHangIfAnotherThreadUsesLibraryDuringFork)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "With a sanitizer, a process can hang if it is forked while another thread is at work.";
 #endif
-    // Creating the first node initializes static variables. If the worker thread did this during a fork, the
-    // new process would wait forever for the end of the initialization.
+    // While a worker thread creates nodes, fork the process repeatedly. Each new process creates an SDK
+    // manager and a node, and must not hang.
+    //
+    // Create a node before that, because the first node initializes static variables. A process that is
+    // forked during this initialization would wait forever for its end.
     KZemNode::Create(manager, "")->Destroy();
     std::atomic<bool> isOver{false};
     std::thread worker([&] {
@@ -195,7 +202,7 @@ TEST_F(Threads, LibraryWorksInProcessForkedWhileAnotherThreadUsesIt)
     for (int i = 0; i < kForks && failures == 0; ++i) {
         const pid_t child = fork();
         if (child == 0) {
-            // Ends the process if the library blocks it.
+            // End the process after 20 seconds if it hangs.
             alarm(20);
             KZemSdkManager* own = KZemSdkManager::Create();
             KZemNode::Create(own, "");

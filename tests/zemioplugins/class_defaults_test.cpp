@@ -96,10 +96,12 @@ double GetNumber(KZemObject* object, const char* property)
 
 TEST_F(ClassDefaults, ImportedObjectsKeepTheirValuesIfClassDefaultsHaveChanged)
 {
-    // In these native formats, a file contains the defaults of each class once, and leaves out equal values
-    // of objects. If a host changes the defaults after the export, the importer must still use those from the
-    // file. `usual` is the default of `property`. Files contain the type "NodeAttribute" for all these
-    // classes, but each class has its own defaults.
+    // In these native formats, a file contains the defaults of each class. For an object, it contains only
+    // the values that differ from these defaults. So if a host changes the defaults after the export, the
+    // importer must still use those from the file.
+    //
+    // `usual` is the library's default of `property`. All these classes have the type "NodeAttribute" in
+    // files, but each class has its own defaults.
     const struct {
         const char* node;
         KZemNodeAttribute* attribute;
@@ -120,7 +122,7 @@ TEST_F(ClassDefaults, ImportedObjectsKeepTheirValuesIfClassDefaultsHaveChanged)
     for (const auto& c : cases) AddNode(c.node)->SetNodeAttribute(c.attribute);
     for (const Form& form : kFormsWithTemplates) {
         for (const double readersChange : {0, 5, 7}) {
-            // Add 5 to the defaults for the export, and `readersChange` for the import.
+            // Add 5 to the usual defaults for the export, and `readersChange` for the import.
             setDefaults(5);
             version = form.version;
             ASSERT_TRUE(Export("scene.zem", form.format)) << message;
@@ -130,17 +132,17 @@ TEST_F(ClassDefaults, ImportedObjectsKeepTheirValuesIfClassDefaultsHaveChanged)
                 KZemNode* node = read->FindNodeByName(c.node);
                 ASSERT_TRUE(node && node->GetNodeAttribute()) << c.node;
                 EXPECT_EQ(GetNumber(node->GetNodeAttribute(), c.property), c.usual + 5)
-                    << c.node << form.format << readersChange;
+                    << c.node << ", format " << form.format << ", defaults changed by " << readersChange;
             }
         }
     }
     setDefaults(0);
 }
 
-TEST_F(ClassDefaults, CustomClassDefaultsAreImportedAfterClassIsUnregistered)
+TEST_F(ClassDefaults, ObjectsOfUnregisteredClassesGetDefaultsFromFile)
 {
-    // `Engine` derives from `KZemNode`, and `Beacon` from `KZemLight`. Both add the property "Power", whose
-    // default is 3.
+    // `Engine` derives from `KZemNode`, and `Beacon` from `KZemLight`. Both classes add the property "Power",
+    // whose default is 3.
     for (const Form& form : kFormsWithTemplates) {
         Register<Engine>("Engine", KZemNode::ClassId);
         Register<Beacon>("Beacon", KZemLight::ClassId, "NodeAttribute");
@@ -151,11 +153,12 @@ TEST_F(ClassDefaults, CustomClassDefaultsAreImportedAfterClassIsUnregistered)
         manager->UnregisterRuntimeZemClass("Engine");
         manager->UnregisterRuntimeZemClass("Beacon");
 
-        // The importer doesn't know the classes any more, so the defaults must come from the file.
+        // The importer doesn't know these classes any more, so it must get their defaults from the file.
         KZemNode* read = Read()->FindNodeByName("engine");
         ASSERT_TRUE(read);
         EXPECT_EQ(GetNumber(read, "Power"), 3) << form.format;
         EXPECT_EQ(GetNumber(read->GetNodeAttribute(), "Power"), 3) << form.format;
+        // `Beacon` inherits this default from `KZemLight`.
         EXPECT_EQ(GetNumber(read->GetNodeAttribute(), "Intensity"), 100) << form.format;
     }
 }
@@ -181,7 +184,7 @@ TEST_F(ClassDefaults, FocalLengthThatIsRoundedInTextFileStillCountsAsDefault)
 {
     constexpr int kTextFormat = 4;
     // The default focal length has more digits than the text file contains. The importer must still recognize
-    // the default, so that the camera doesn't get a value of its own.
+    // it as the default, and not store it as the camera's own value.
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
     // Export the scene, and import the file.
     const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();

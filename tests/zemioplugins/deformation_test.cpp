@@ -67,7 +67,8 @@ TEST_F(DeformedDirections, NormalsOfMeshAndShapeAreBlendedByWeightOfShape)
         {Element::eByPolygon, {kUp, kUp}, {}},
         {Element::eAllSame, {kUp}, {}},
     };
-    // `expected` is the normal at all eight corners. `kAslant` is halfway between `kUp` and `kRight`.
+    // `expected` is the normal at all eight corners after the deformation. `kAslant` is halfway between `kUp`
+    // and `kRight`. If the shape has no usable normals, the normals of the mesh stay the same.
     const struct {
         double weight;
         Element::EMappingMode mapping;
@@ -82,15 +83,15 @@ TEST_F(DeformedDirections, NormalsOfMeshAndShapeAreBlendedByWeightOfShape)
         {100, Element::eNone, {}, kUp},                              // The shape has no normals.
         {100, Element::eByControlPoint, Directions(6, kNone), kUp},  // Zero vectors are ignored.
         {100, Element::eByControlPoint, {}, kUp},                    // The layer element is empty.
-        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},    // The sum is zero.
+        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},    // The blended normal would be zero.
     };
     for (const auto& own : ofMesh) {
         SetNormals(*mesh, own.mapping, own.values, own.indices);
         for (const auto& c : ofShape) {
             KZemShape* shape = AddTurningShape("lean", c.weight, c.mapping, c.values);
-            // `ReadDeformed` returns the normals at the eight corners of the mesh after the deformation.
+            // `ReadDeformed` returns the deformed normals at the eight corners of the mesh.
             EXPECT_EQ(ReadDeformed(), Directions(8, c.expected))
-                << own.mapping << " " << c.mapping << " " << c.weight;
+                << "mapping modes " << own.mapping << " and " << c.mapping << ", weight " << c.weight;
             shape->Destroy();
         }
     }
@@ -112,14 +113,15 @@ TEST_F(DeformedDirections, ColladaExportKeepsShapeNormalsIfMeshNormalsHaveOtherM
 
 TEST_F(DeformedDirections, ShapesKeepHardEdgesAndAddTheirChangesToNormals)
 {
-    // The mesh has two quads with different normals, so the edge that they share is hard. `ReadDeformed`
-    // returns the normals at the corners of both quads after the deformation.
+    // The mesh has two quads with different normals, so the edge between them is hard. `ReadDeformed` returns
+    // the deformed normals at the four corners of each quad.
     SetNormals(*mesh, Element::eByPolygon, {kUp, kRight});
-    // At the shared edge, the shape's normals are the average of the two quads' normals, so nothing changes.
+    // At the shared edge, each normal of the shape is the average of the two quads' normals. This counts as
+    // no change, so the edge stays hard.
     AddTurningShape("smooth", 100, Element::eByControlPoint, {kUp, kUp, kAslant, kAslant, kRight, kRight});
     EXPECT_EQ(ReadDeformed(), (Directions{kUp, kUp, kUp, kUp, kRight, kRight, kRight, kRight}));
 
-    // Now two shapes change the same normals.
+    // Now two shapes change the same normals. Their changes must be added.
     SetNormals(*mesh, Element::eByControlPoint, Directions(6, kUp));
     mesh->GetShape(0)->Destroy();
     const KZemVector4 forth(0, 1, 0);
@@ -131,12 +133,13 @@ TEST_F(DeformedDirections, ShapesKeepHardEdgesAndAddTheirChangesToNormals)
     EXPECT_EQ(ReadDeformed(), Directions(8, sum));
 }
 
-TEST_F(DeformedDirections, TurnDirectionDividesNormalsByScalingOfBoneAndMultipliesTangents)
+TEST_F(DeformedDirections, ScalingOfBoneDividesNormalsAndMultipliesTangents)
 {
     KZemNode* bone = AddNode("bone");
     Bind(node, bone, std::vector<double>(6, 0.5));
-    // The bone deforms the mesh. Normals are divided by the scaling of the bone, so that they stay
-    // perpendicular to the surface. Tangents and binormals are multiplied by the scaling.
+    // `TurnDirection` transforms a direction like the bone transforms the mesh. It divides normals by the
+    // scaling of the bone, so that they stay perpendicular to the surface. It multiplies tangents and
+    // binormals by the scaling.
     const struct {
         KZemVector4 scaling;
         Element::ELayerElementType type;
@@ -155,8 +158,9 @@ TEST_F(DeformedDirections, TurnDirectionDividesNormalsByScalingOfBoneAndMultipli
         const deformation::KSkinPose pose(node->GetGlobalFromDefaultTake(), *mesh);
         // Get the deformed direction at control point 1.
         const KZemVector4 turned = pose.TurnDirection(1, c.direction, c.type);
-        // The result has the length of the original direction.
-        EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length())) << c.type;
+        // `expected` contains only the direction. The result keeps the length of `c.direction`.
+        EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length()))
+            << "layer element type " << c.type;
     }
 }
 

@@ -76,7 +76,9 @@ TEST_F(Zooms, AnimatedAngleOfViewIsKeptByExportAndImportInEveryApertureMode)
             KZemCamera& read = *Travel(c.file);
             for (double seconds = 0; seconds <= 2; seconds += 0.1) {
                 // Compare half of the width that the camera shows at a distance of 1. It is the tangent of
-                // half the angle of view. In the mode `eVertical`, multiply it by the aspect ratio.
+                // half the horizontal angle of view. In the mode `eVertical`, the animated angle is vertical,
+                // so multiply the tangent by the aspect ratio. In the mode `eFocalLength`, the width depends
+                // on the animated focal length instead.
                 const double angle = double(camera->FieldOfView.GetKFCurve()->Evaluate(Seconds(seconds)));
                 const double shape = mode == KZemCamera::eVertical ? 4 / 3. : 1;
                 const double picture = mode == KZemCamera::eFocalLength
@@ -93,7 +95,7 @@ TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
 {
     // Files contain the animated angle of view, from which the importer calculates the focal length.
     camera->SetApertureMode(KZemCamera::eHorizontal);
-    // 201 keys on a straight line.
+    // The angle of view has 201 keys on a straight line.
     std::vector<double> angles;
     for (int i = 0; i <= 200; ++i) angles.push_back(60 - 0.2 * i);
     SetKeys(camera->FieldOfView, angles);

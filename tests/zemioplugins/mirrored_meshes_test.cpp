@@ -80,27 +80,27 @@ protected:
 
 TEST_F(MirroredMeshes, PolygonsOfMirroredMeshStillFaceTheirNormalsAfterExport)
 {
-    // Each case mirrors the mesh in a different way, once or twice. Writers must take this into account.
-    // Otherwise the polygons in the file face away from their normals, and the mesh is inside out.
+    // Each case mirrors the mesh in a different way, once or twice. A writer that ignores this would write
+    // polygons that face away from their normals, so that the mesh is inside out.
     const KZemVector4 mirror(-1, 1, 1);
     constexpr auto kSet = KZemNode::eSourceSet;
     const struct {
         const char* name;
         std::function<void(KZemNode&)> place;
     } cases[] = {
-        {"node", [&](KZemNode& node) { node.SetDefaultS(mirror); }},
-        {"group", [&](KZemNode& node) { node.GetParent()->SetDefaultS(mirror); }},
-        {"offset", [&](KZemNode& node) { node.SetGeometricScaling(kSet, mirror); }},
-        {"pivot",
+        {"scaling of the node", [&](KZemNode& node) { node.SetDefaultS(mirror); }},
+        {"scaling of the parent", [&](KZemNode& node) { node.GetParent()->SetDefaultS(mirror); }},
+        {"geometric scaling", [&](KZemNode& node) { node.SetGeometricScaling(kSet, mirror); }},
+        {"pivot of the mesh",
          [&](KZemNode& node) {
              node.GetMesh()->SetPivot({{}, {}, mirror});
          }},
-        {"node and offset",
+        {"scaling of the node and geometric scaling",
          [&](KZemNode& node) {
              node.SetDefaultS({1, -1, 1});
              node.SetGeometricScaling(kSet, mirror);
          }},
-        {"sheared",
+        {"rotated node in an unevenly scaled parent",
          [&](KZemNode& node) {
              node.GetParent()->SetDefaultS({-1, 3, 1});
              node.SetDefaultR({0, 0, 30});
@@ -113,13 +113,14 @@ TEST_F(MirroredMeshes, PolygonsOfMirroredMeshStillFaceTheirNormalsAfterExport)
         c.place(*node);
         for (const char* file : {"a.dae", "a.obj", "a.wxs", "a.hrl", "a.zem"}) {
             ASSERT_TRUE(Export(file)) << file;
-            // The number of polygons that don't face the direction of their normals.
+            // `CountWrongFaces` returns the number of polygons that don't face the direction of their
+            // normals.
             EXPECT_EQ(CountWrongFaces(file), 0) << c.name << ", " << file;
         }
-        // Version 5, for programs with and without support for pivots.
+        // Version 5, for programs that support pivots, and for those that don't.
         for (const char* programs : {"", "ZEM53_QD55"}) {
             ASSERT_TRUE(ExportOldest("old.zem", programs));
-            EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", old.zem " << programs;
+            EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", version 5 " << programs;
         }
         // Reset the transforms for the next case.
         for (KZemNode* each : {node, node->GetParent()}) {
@@ -137,8 +138,9 @@ TEST_F(MirroredMeshes, MeshesOfLeftHandedScenesAreNotExportedInsideOut)
     KZemNode* node = AddSheet();
     KZemExportMesh::KOptions options;
     options.mTurnForWorld = true;
-    // `Axes::DirectX` is left-handed. If the scene already has these axes, `ConvertScene` does nothing.
-    // Otherwise it mirrors the nodes, but keeps the direction of the z axis.
+    // Create the left-handed scene in two ways. If the scene already has the axes `Axes::DirectX`,
+    // `ConvertScene` does nothing. Otherwise it converts a right-handed scene: it mirrors the nodes, but
+    // keeps the direction of the z axis.
     for (const bool isConverted : {false, true}) {
         scene->GetGlobalSettings().SetAxisSystem(isConverted ? Axes::Rovanthel : Axes::DirectX);
         Axes::DirectX.ConvertScene(scene);
@@ -149,10 +151,10 @@ TEST_F(MirroredMeshes, MeshesOfLeftHandedScenesAreNotExportedInsideOut)
             return world.MultT(copy.GetMesh()->GetControlPoints()[corners[corner]]);
         };
         // The first polygon faces in the direction of the z axis, like its normals.
-        EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).z, 0) << isConverted;
+        EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).z, 0) << "isConverted " << isConverted;
         for (const char* file : {"a.obj", "a.hrl"}) {
             ASSERT_TRUE(Export(file)) << file;
-            EXPECT_EQ(CountWrongFaces(file), 0) << isConverted << ", " << file;
+            EXPECT_EQ(CountWrongFaces(file), 0) << file << ", isConverted " << isConverted;
         }
     }
 }
@@ -170,7 +172,8 @@ TEST_F(MirroredMeshes, SkinnedMeshIsNotExportedInsideOutIfNodeOrBoneIsMirrored)
         bone->SetDefaultS({c.bone, 1, 1});
         for (const char* file : {"a.obj", "a.hrl"}) {
             ASSERT_TRUE(Export(file)) << file;
-            EXPECT_EQ(CountWrongFaces(file), 0) << c.node << ", " << c.bone << ", " << file;
+            EXPECT_EQ(CountWrongFaces(file), 0)
+                << file << ", node scaled by " << c.node << ", bone by " << c.bone;
         }
     }
 }
@@ -188,7 +191,7 @@ TEST_F(MirroredMeshes, ApplyPivotKeepsUVsOfMirroredNurbsSurface)
             for (int k = 0; k < 3; ++k) {
                 const KZemCorner corner = copy.GetCorner(i, k);
                 const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
-                // `abs` makes the points before and after the mirroring equal.
+                // Use `abs`, so that the points are the same before and after the mirroring.
                 corners.insert({std::abs(point.x), point.y, uvs.Get(corner).x, uvs.Get(corner).y});
             }
         }

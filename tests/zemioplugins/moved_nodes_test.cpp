@@ -69,28 +69,28 @@ TEST_F(MovedNodes, ExportReportsThatDefaultTranslationOfRootNodeIsLost)
     // Files contain the animation of the root node, but not its default translation.
     for (const double x : {0, 5}) {
         root->SetDefaultT({x, 0, 0});
-        // `Save` returns the message of the exporter. It must mention the root node only if the default isn't
-        // 0.
+        // `Save` returns the message of the exporter. The message must mention the root node only if its
+        // default translation isn't 0.
         for (const int format : kFormats)
             EXPECT_EQ(Save(scene, format).find("root node") != std::string::npos, x != 0) << format;
     }
 }
 
-TEST_F(MovedNodes, MeshSharedByNodesInTwoScenesIsSavedWithBoth)
+TEST_F(MovedNodes, MeshSharedByNodesInTwoScenesIsSavedWithBothScenes)
 {
-    // Two nodes share a mesh. Move them to the scene `scene`, one after the other, and save both scenes after
-    // each move.
+    // Two nodes of the scene `other` share a mesh. Move the nodes to the scene `scene`, one after the other,
+    // and save both scenes after each move.
     KZemScene* other = KZemScene::Create(manager, "other");
     KZemMesh* mesh = KZemMesh::Create(other, "mesh");
     mesh->AddDeformer(KZemSkin::Create(other, "skin"));
     KZemNode* nodes[] = {KZemNode::Create(other->GetRootNode(), "chair"),
                          KZemNode::Create(other->GetRootNode(), "stool")};
     for (KZemNode* node : nodes) node->SetNodeAttribute(mesh);
-    // Loads the file that was saved last, and expects the node with its mesh there.
+    // Loads the file that was saved last. Expects that it contains the node `name` with its mesh.
     const auto expectMesh = [this](const char* name, int format) {
         const KZemNode* node = Load()->FindNodeByName(name);
-        ASSERT_TRUE(node && node->GetMesh()) << name << format;
-        EXPECT_EQ(node->GetMesh()->GetDeformerCount(), 1) << name << format;
+        ASSERT_TRUE(node && node->GetMesh()) << name << ", format " << format;
+        EXPECT_EQ(node->GetMesh()->GetDeformerCount(), 1) << name << ", format " << format;
     };
     for (KZemNode* node : nodes) {
         scene->GetRootNode()->AddChild(node);
@@ -139,9 +139,11 @@ TEST_F(MovedNodes, VideoCreatedBySaveIsInTheDocumentOfItsTexture)
     EXPECT_STREQ(video->GetName(), "label");
 }
 
-TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfMovedNode)
+TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfAddedNode)
 {
-    // Save a scene whose current take is "Shot", first with a node, and then without nodes.
+    // If a scene has lost all its nodes, and gets a node from another scene, the current take of that scene
+    // becomes current here too. But if the scene was saved without nodes, its own take stays current: a host
+    // has probably created this take for the nodes that it will add.
     for (const bool isEmpty : {false, true}) {
         KZemScene* shot = KZemScene::Create(manager, "shot");
         KZemNode* cart = isEmpty ? nullptr : KZemNode::Create(shot->GetRootNode(), "cart");
@@ -151,15 +153,13 @@ TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfMovedNode)
         for (const int format : kFormats) {
             Save(shot, format);
             KZemScene *read = Load(), *model = KZemScene::Create(manager, "model");
-            // Destroy the node of the loaded scene.
+            // Destroy the only node of the loaded scene.
             if (KZemNode* former = read->FindNodeByName("cart")) former->Destroy();
             KZemNode* hero = KZemNode::Create(model->GetRootNode(), "hero");
             model->CreateTake("Idle");
             model->SetCurrentTake("Idle");
             // Move a node to the loaded scene. The current take of its previous scene is "Idle".
             read->GetRootNode()->AddChild(hero);
-            // The take of a scene that was saved without nodes stays current, because a host has created it
-            // in advance.
             EXPECT_STREQ(read->GetCurrentTakeName(), isEmpty ? "Shot" : "Idle") << format;
         }
     }
@@ -167,7 +167,8 @@ TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfMovedNode)
 
 TEST_F(MovedNodes, NodeMarkedAsNotSavedIsStillWrittenIfItHasChildren)
 {
-    // The node "helper" is marked as not saved. But its child "part" is saved, and must keep its ancestors.
+    // The node "helper" is marked as not saved. But its child "part" must be saved, and needs its parent in
+    // the file.
     KZemNode* helper = KZemNode::Create(KZemNode::Create(scene->GetRootNode(), "house"), "helper");
     KZemNode::Create(helper, "part");
     helper->SetTarget(scene->FindNodeByName("house"));

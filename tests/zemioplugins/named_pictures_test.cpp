@@ -57,8 +57,9 @@ protected:
 
 TEST_P(NamedPictures, RelativeImageNamesStillLeadToSameFilesAfterCurrentFolderChanges)
 {
-    // The host sets two names relative to the folder "named". It creates the second image only after that.
-    // Later, the current folder is "elsewhere", which contains other images with the same names.
+    // The host sets two image names while "named" is the current folder. The second image doesn't exist yet
+    // at this time. Later, the current folder is "elsewhere", which contains other images with the same
+    // names.
     folder.Write("named/early.png", "the early one");
     folder.Write("elsewhere/early.png", "a wrong one");
     folder.Write("elsewhere/late.png", "a wrong one");
@@ -83,7 +84,7 @@ TEST_P(NamedPictures, SetFileNameMakesPathsOfExistingFilesInListAbsolute)
     fs::current_path(folder / "");
     KZemVideo* video = KZemVideo::Create(manager, "");
     video->SetFileName("a.png|b.png");
-    // "b.png" doesn't exist.
+    // `|` separates the files. The name "b.png" stays relative, because this file doesn't exist.
     EXPECT_EQ(std::string(video->GetFileName()), first + "|b.png");
 }
 
@@ -114,7 +115,7 @@ TEST_P(PicturesInMemory, SceneReadFromMemoryIgnoresImagesInCurrentFolder)
     Save(scene, folder / "s.zem");
     folder.Write("elsewhere/p.png", "a wrong one");
     std::string bytes = folder.Read("s.zem");
-    // Rename the records with the path of the file, so that the reader doesn't know this path.
+    // The file contains its own path. Rename these records, so that the reader doesn't know the path.
     for (size_t at = 0; (at = bytes.find("DocumentUrl", at)) != bytes.npos; ++at) bytes[at] = 'd';
 
     auto stream = std::make_unique<KMemoryFile>();

@@ -28,7 +28,8 @@ TEST_F(OtherTakes, ExportReportsTakesWhoseAnimationDiffersFromCurrentTake)
     // The new takes start as copies of "Default".
     for (const char* take : {"Wave", "Idle"}) ASSERT_TRUE(scene->CreateTake(take));
     ASSERT_TRUE(scene->SetCurrentTake("Wave"));
-    // Changes the default values of the curves in the current take. Curves with keys don't use these values.
+    // This changes the default values of the curves in the current take. It doesn't count as different
+    // animation, because curves with keys don't use their default values.
     node->mLclTranslation.Set({7, 8, 9});
 
     const struct {

@@ -105,11 +105,14 @@ protected:
 
 TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 {
-    // `eLetGoFirst`: the material is removed from its scene before it is added to the other one.
+    // Move or clone a material to another scene, and destroy its original scene. The embedded image of the
+    // material must be kept.
+    //
+    // `eLetGoFirst` means that the material is removed from its scene before it is added to the other one.
     enum EWay { eMoved, eClonedDeep, eClonedByReference, eLetGoFirst };
     for (const int format : kFormats) {
         for (const EWay way : {eMoved, eClonedDeep, eClonedByReference, eLetGoFirst}) {
-            SCOPED_TRACE(std::to_string(format) + ", way " + std::to_string(way));
+            SCOPED_TRACE(std::to_string(format) + ", EWay " + std::to_string(way));
             // Write two scene files, each with a texture and an embedded image.
             Pack("a/scene.zem", "a", format);
             Pack("b/scene.zem", "b", format);
@@ -137,17 +140,18 @@ TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 
 TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
 {
-    // A scene must know where its images were extracted, even if a host removes or replaces its scene info.
+    // A scene must still find its extracted images if a host removes or replaces its scene info.
+    //
+    // `info` is the new scene info: "none" only removes it, "new" sets an empty one, and "that of another
+    // scene" sets a copy of the one from `other`. `isPacked` is true if the images are embedded again.
     for (const int format : kFormats) {
         for (const bool isPacked : {false, true}) {
             for (const char* info : {"none", "new", "that of another scene"}) {
-                SCOPED_TRACE(std::to_string(format) + ", " + info);
+                SCOPED_TRACE(std::to_string(format) + ", scene info: " + info);
                 Pack("a/scene.zem", "a", format);
                 Pack("b/scene.zem", "b", format);
                 KZemScene* scene = Load("a/scene.zem");
                 KZemScene* other = Load("b/scene.zem");
-                // Remove the scene info. Then set a new one, or a copy of the one from `other`, if `info`
-                // says so.
                 scene->SetSceneInfo(nullptr);
                 if (*info == 'n' && info[1] == 'e')
                     scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
@@ -201,15 +205,15 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
         std::filesystem::create_directory(temporary);
         setenv("TMPDIR", temporary.c_str(), 1);
         Pack("a/scene.zem", "a", format);
-        // Write a file with the name of the media folder. Since this folder can't be created, the image is
-        // extracted to the temporary folder.
+        // Write a file with the name of the media folder. The importer then can't create this folder, and
+        // extracts the image to the temporary folder.
         std::filesystem::remove_all(folder / "a/scene.zmf");
         folder.Write("a/scene.zmf");
         KZemScene* scene = Load("a/scene.zem");
         const std::string picture = scene->GetTexture(0)->GetFileName().Buffer();
         EXPECT_EQ(picture.rfind(temporary, 0), 0u) << picture;
-        // Save the scene without embedding the image. The temporary folder is deleted afterwards, so the
-        // saved files must refer to a copy of the image.
+        // Save the scene without embedding the image. The saved files must refer to a copy of the image,
+        // because the temporary folder is deleted afterwards.
         Save(scene, "b/scene.zem", format, false);
         Save(scene, "b/scene.dae", collada, false);
         EXPECT_EQ(scene->GetTexture(0)->GetFileName().Buffer(), picture);
@@ -217,8 +221,8 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
         std::filesystem::remove_all(temporary);
         // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
-        // Skip version 7, because its reader gives extracted images names that are relative to the media
-        // folder.
+        // Save the scene once more, although the temporary folder doesn't exist any more. Skip this for
+        // version 7, because its reader gives extracted images names that are relative to the media folder.
         if (format != kFormats[0]) continue;
         Save(scene, "b/scene.zem", format, false);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << "saved once more";
@@ -231,7 +235,7 @@ TEST_F(Pictures, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
         AddTexture(scene, "large");
-        // 3 GB are too much for a scene file.
+        // An image with 3 GB is too large for a scene file.
         std::filesystem::resize_file(folder / "pictures/large/skin.png", uintmax_t(3) << 30);
         // This image is next to the scene file. Its video has only a relative file name.
         folder.Write("a/near.png", "near");
@@ -257,6 +261,7 @@ TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
         changed->SetFileName(folder.Write("pictures/b/skin.png", "b").c_str());
         AddTexture(KZemDocument::Create(scene, "inner"), "c");
         Save(scene, "a/scene.zem", format);
+        // The save hasn't added a video to the clone.
         EXPECT_EQ(changed->GetSrcObjectCount(KZemVideo::ClassId), 0);
         // The images must now come from the scene file.
         std::filesystem::remove_all(folder / "pictures");
@@ -326,7 +331,7 @@ TEST_F(Pictures, ImportCreatesNoFilesIfNoImageIsEmbedded)
     }
 }
 
-TEST_F(Pictures, NextToSceneAreFoundAfterSaveInOtherFolder)
+TEST_F(Pictures, WithRelativeNamesAreFoundAfterSaveInOtherFolder)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -374,6 +379,7 @@ TEST_F(Pictures, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
     KZemVideo* inside = KZemVideo::Create(scene, "inside");
     early->SetFileName("skin.png");
     Save(scene, "a/scene.zem", 0);
+    // Imports a model from the folder `place` into the scene. An image "skin.png" is next to the model.
     const auto add = [&](const std::string& place) {
         folder.Write(place + "/skin.png", place);
         folder.Write(place + "/model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");

@@ -56,7 +56,7 @@ TEST_F(SaveLeavesScene, ObjectNamesAreUnchangedAfterExportToAnyFormat)
 
 TEST_F(SaveLeavesScene, CameraNamesInSwitcherAreUnchangedAfterExport)
 {
-    // During an export, cameras with the same name temporarily get different names.
+    // The switcher lists two cameras with the same name. The export temporarily gives them different names.
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
     for (const char* name : {"front", "front"}) {
@@ -71,8 +71,8 @@ TEST_F(SaveLeavesScene, CameraNamesInSwitcherAreUnchangedAfterExport)
 
 TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
 {
-    // The keys of the switcher contain indices of cameras, starting at 1. So the order of the cameras must
-    // not change.
+    // The keys of the switcher contain indices of cameras, starting at 1. So an export must not change the
+    // order of the cameras.
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
     scene->CreateTake("cut");
@@ -84,7 +84,7 @@ TEST_F(SaveLeavesScene, CameraSwitcherKeepsOrderOfCamerasWithSameName)
         curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
     }
     const std::vector<KZemNode*> cameras = switcher.FindCameras(*scene);
-    // Move the first camera after the others in the node tree.
+    // Move the first camera to the end of the node tree.
     KZemNode::Create(scene->GetRootNode(), "group")->AddChild(cameras[0]);
     for (const char* format : {"ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"}) {
         ASSERT_TRUE(Export("scene.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)));

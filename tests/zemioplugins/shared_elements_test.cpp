@@ -37,8 +37,8 @@ protected:
 
 TEST_F(SharedElements, LayersOfCopiedMeshShareOneCopyOfTheUVs)
 {
-    // All layers of `mesh` use the same layer element with 1000 UVs. The layers of the copy must share one
-    // element too, but not that of `mesh`.
+    // All layers of `mesh` share one layer element with 1000 UVs. The layers of the copied mesh must share
+    // one element too, but not the element of `mesh`.
     KZemMesh* copy = KZemMesh::Create(scene, "");
     *copy = *mesh;
     ASSERT_EQ(copy->GetLayerCount(), kLayerCount);
@@ -55,11 +55,13 @@ TEST_F(SharedElements, AreWrittenOnlyOnceInEveryFormat)
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string name = std::string("sheet.") + formats.GetWriterFormatExtension(format);
         ASSERT_TRUE(Export(name, format)) << message;
-        // With 300 copies of the 1000 UVs, the file would have several megabytes.
+        // The 300 layers of the mesh share an element with 1000 UVs. If the file contained the UVs for each
+        // layer, it would have several megabytes.
         EXPECT_LT(std::filesystem::file_size(folder / name), 400'000u)
             << formats.GetWriterFormatDescription(format);
         // The Collada writer omits the element in the other layers, and reports this.
         EXPECT_EQ(message.find("written once") != std::string::npos, name == "sheet.dae") << name << message;
+        // After the import of a native file, the layers share one element again.
         if (name != "sheet.zem") continue;
         KZemScene* read = KZemScene::Create(manager, "");
         ASSERT_TRUE(ImportFile(read, folder / name, manager));

@@ -21,7 +21,7 @@ protected:
 
 TEST_F(SizeLimits, ExportThatExceedsLimitFailsAndKeepsPreviousFile)
 {
-    // Export each file with the usual limits, and then again with limits that the file exceeds.
+    // Export each file with the usual limits, and then again with a lower limit that the file exceeds.
     KZemMesh* mesh = KZemMesh::Create(scene, "");
     mesh->InitControlPoints(100);
     AddNode("cloud")->SetNodeAttribute(mesh);
@@ -68,8 +68,8 @@ TEST_F(SizeLimits, ColladaExportWithTooLargeShapeKeepsPreviousFile)
 
 TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
 {
-    // The first image is too large for the scene file. It isn't embedded, but the export succeeds, and
-    // reports the image.
+    // The first of the images is too large for the scene file. The export reports this image and doesn't
+    // embed it, but still succeeds.
     for (int i = 0; i <= 300; ++i) {
         const std::string name = std::to_string(i) + ".png";
         KZemTexture::Create(scene, name.c_str())
@@ -84,6 +84,7 @@ TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
     std::filesystem::create_directory(folder / "temporary");
     setenv("TMPDIR", (folder / "temporary").c_str(), 1);
     settings.SetBoolProp(embedded, true);
+    // Replace the usual limit of 2 GB by 3 MB. The message still mentions the usual limit.
     gZemSizeLimits.binaryFile = 3 << 20;
     // The first export creates videos for the textures. The second one uses these videos.
     for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM binary (*.zem)"}) {
