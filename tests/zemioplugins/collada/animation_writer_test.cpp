@@ -137,9 +137,11 @@ TEST_F(ColladaAnimationWriter, WritesTangentsAsTimeAndValueAtEndOfHandle)
     SetOption("SingleMatrix", false);
     const ColladaDocument document = Write();
     ExpectValid();
-    // For example, the handle after the first key has the slope 5 and covers 0.1 of 2 seconds. So it ends 0.2
-    // seconds after the key, and 1 above its value. There is no handle before the first key or after the last
-    // one, so the file contains the key itself.
+    // The handle after the first key has the slope 5, and covers 0.1 of the 2 seconds between the keys. So it
+    // ends 0.2 seconds after the key, and 1 above its value.
+    //
+    // There is no handle before the first key or after the last one. The file contains the time and the value
+    // of the key instead.
     const std::vector<double> in = Numbers(GetInput(document, "arm/translate.X", "IN_TANGENT"));
     const std::vector<double> out = Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT"));
     EXPECT_THAT(in, testing::Pointwise(testing::DoubleNear(1e-3), {1.0, 10.0, 2.0, 21.0}));
@@ -199,11 +201,12 @@ TEST_F(ColladaAnimationWriter, AppliesTimeWarpToWrittenAnimation)
     }
 }
 
-TEST_F(ColladaAnimationWriter, WarnsIfAnimationIsTooLongToBeSampled)
+TEST_F(ColladaAnimationWriter, WarnsIfAnimationLayersAreTooLongToBeSampled)
 {
     KZemNode* node = AddNode("slow");
     scene->SetCurrentTake("take");
-    // Animation with layers has to be sampled.
+    // The sum of several layers is written as a sample for each frame. This animation is too long for that,
+    // so it is left out. The export still succeeds.
     KFCurveNode* moves = node->mLclTranslation.GetKFCurveNode(true);
     for (const int layer : {0, 1}) {
         SetKeys(moves->GetCorrectLayer(layer, true)->Get(0)->FCurveGet(), {{0, 0}, {1e6, 1}});
@@ -273,7 +276,7 @@ TEST_F(ColladaAnimationWriter, AnimationWithConstantValueIsWrittenWithOnlyTwoSam
     SetKeys(car->mLclRotation, 1, {{0, 0}, {2, 70}});
     // The seat and the bone have keys, but never move relative to their parents.
     for (KZemNode* still : {seat, bone}) SetKeys(still->mLclTranslation, 0, {{0, 0.3}, {2, 0.3}});
-    // The door and the atom are animated, although their values hardly change.
+    // The values of the door and the atom hardly change, but they aren't constant.
     SetKeys(door->mLclRotation, 1, {{0, 0}, {1, 1e-3}, {2, 0}});
     SetKeys(atom->mLclTranslation, 0, {{0, 1e-11}, {2, 1.1e-11}});
     // All keys of the bell have the same angle, but the curve has other values between the first two.
@@ -354,7 +357,7 @@ TEST_F(ColladaAnimationWriter, MatricesOfRootChildrenIncludeAnimationOfRootNode)
     }
 }
 
-TEST_F(ColladaAnimationWriter, AnimationOfRootNodeIsNotWrittenIfItStaysAtOrigin)
+TEST_F(ColladaAnimationWriter, AnimationThatLeavesRootNodeAtOriginIsNotWritten)
 {
     AddNode("wall");
     scene->SetCurrentTake("take");
@@ -374,7 +377,8 @@ TEST_F(ColladaAnimationWriter, AnimatedTransformOfSkinnedMeshIsWrittenToNodeWith
     SetKeys(body->mLclTranslation, 0, {{0, 1}, {1, 0}});
     const ColladaDocument document = Write();
     ExpectValid();
-    // The additional node "body-Children" has the transform, and contains the children.
+    // The additional node "body-Children" has the transform, and contains the children. The visibility still
+    // belongs to the node of the mesh.
     EXPECT_THAT(document.FindAll("//channel/@target"),
                 ElementsAre("body-Children/matrix", "body/visibility"));
     // Some programs ignore the channel of an `animation` element that contains further ones.
@@ -389,7 +393,7 @@ TEST_F(ColladaAnimationWriter, ExportFailsIfMatrixAnimationIsTooLong)
     scene->SetCurrentTake("take");
     SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 0}});
     // An animation with constant values needs only two samples.
-    EXPECT_TRUE(Export("scene.dae")) << "though it stands still";
+    EXPECT_TRUE(Export("scene.dae")) << "a node that never moves should need only two samples";
     SetKeys(node->mLclTranslation, 0, {{1e8, 1}});
     EXPECT_FALSE(Export("scene.dae"));
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
@@ -423,11 +427,12 @@ TEST_F(ColladaAnimationWriter, WritesAllSkinsOfMeshAsOneController)
     ExpectValid();
     // The mesh also has a shape, so the skin refers to the morph controller.
     EXPECT_EQ(document.Find("//skin/@source"), "#body-lib-morph");
+    // The hip is a joint of both skins.
     EXPECT_THAT(document.Find("//skin//Name_array"), HasSubstr("hip knee hip body-Children"));
     EXPECT_EQ(document.Find("//vertex_weights/@count"), "6");
     EXPECT_EQ(document.Find("//vcount"), "2 2 2 1 1 1");
-    // For each influence, the index of a joint and the index of a weight. The last control point has no
-    // cluster, so the node of the mesh is its joint. No influence uses the first weight.
+    // For each influence, the index of a joint and the index of a weight. No cluster contains the last
+    // control point, so its joint is the node of the mesh. No influence uses the first weight.
     EXPECT_EQ(document.Find("//v"), "0 1 1 2 0 3 1 4 0 5 1 6 1 7 2 8 3 9");
     EXPECT_EQ(Numbers(document.Find("//skin/source[contains(@id,'Weights')]/float_array")),
               (std::vector<double>{1, 1, 0, 1, 0, 0.5, 0.5, 1, 1, 1}));
@@ -449,7 +454,7 @@ TEST_F(ColladaAnimationWriter, JointWeightsOfEachControlPointAddUpToOne)
     // sum is larger than 1. If it is smaller, the node of the mesh gets the missing weight.
     const struct {
         KZemCluster::ELinkMode mode;
-        /// The weights of the first control point. The first joint contains this point twice.
+        /// The weights of the first control point. The cluster of the first joint contains this point twice.
         double first, again, second;
         /// The weights in the file. If there are three, the last one is for the node of the mesh.
         std::vector<double> shares;
@@ -503,6 +508,7 @@ TEST_F(ColladaAnimationWriter, MeshIsWrittenWithoutControllerIfClustersHaveNoLin
 
 TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
 {
+    // Two meshes have a shape "Smile" each. The shapes have different heights.
     for (const double height : {1, 2}) {
         KZemMesh* mesh = MakeQuads(1);
         mesh->ComputeVertexNormals();
@@ -521,6 +527,7 @@ TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
         // The height of the first control point.
         EXPECT_EQ(points[2], i + 1);
     }
+    // The weight of the first shape is 50 percent.
     EXPECT_THAT(Numbers(document.FindAll("//morph/source[contains(@id,'weights')]/float_array")[0]),
                 ElementsAre(0.5));
 }

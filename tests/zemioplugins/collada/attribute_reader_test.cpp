@@ -115,7 +115,8 @@ TEST_F(ColladaAttributes, ProjectionMatrixOfImportedCameraMatchesFieldOfViewInFi
         ASSERT_TRUE(camera) << c.view;
         KZemCamera* copy = KZemCamera::Create(manager, "");
         steps.CopyCameraProperties(copy, camera);
-        // Element (0, 0) of the matrix scales the width, and element (1, 1) the height.
+        // A copy of the camera has the same matrix. Element (0, 0) scales the width, and element (1, 1) the
+        // height.
         for (KZemCamera* each : {camera, copy})
             EXPECT_NEAR(each->ComputePerspective(200, 100, false).Get(c.isVertical, c.isVertical), 1, 1e-4)
                 << c.view;
@@ -176,7 +177,7 @@ TEST_F(ColladaAttributes, ReadsTypeColorAndIntensityOfLight)
         EXPECT_EQ(light->GetLightType(), c.type);
         EXPECT_EQ(light->Color.Get(), zemVectorTemplate3<double>(2, 0.5, 0));
         EXPECT_EQ(light->ConeAngle.Get(), 30);
-        // In percent.
+        // 1.5 in percent.
         EXPECT_EQ(light->Intensity.Get(), 150);
     }
     // The attenuation isn't supported. There is only one warning for all three lights.

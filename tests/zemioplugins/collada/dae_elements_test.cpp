@@ -83,6 +83,7 @@ TEST_F(DaeElements, ParseDoubleReturnsNumberAndMovesToNextToken)
         {"0e999", 0, ""},
         {"", 0, ""},
         {"nan 1", 0, "1"},
+        // Old programs write "-1.#IND" instead of "nan".
         {"-1.#IND 1", 0, "1"},
         {"1,5 2", 1, "2"},
         {"-.5 .", -0.5, "."},
@@ -191,7 +192,7 @@ TEST_F(DaeElements, ReadColorSourceAcceptsThreeOrFourComponents)
     EXPECT_TRUE(DaeReadColorSource(Source("count='1' stride='3'", "1.5 0.5 0"), colors));
     // Components are limited to 1.
     EXPECT_THAT(Items(colors), ElementsAre(KZemColor(1, 0.5, 0, 1)));
-    // Without the attribute `count`, the array stays unchanged.
+    // If the accessor has no attribute `count`, the function leaves `colors` unchanged.
     EXPECT_TRUE(DaeReadColorSource(Source("", "1 1 1 1 1 1 1 1"), colors));
     EXPECT_EQ(colors.GetCount(), 1);
     EXPECT_FALSE(DaeReadColorSource(Source("count='1' stride='2'", "1 1"), colors));

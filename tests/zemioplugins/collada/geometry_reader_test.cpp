@@ -64,7 +64,8 @@ TEST_F(ColladaGeometry, CombinesTrianglesPolylistAndPolygonsElementsIntoOneMesh)
     EXPECT_STREQ(slots[0]->GetName(), "red");
     EXPECT_STREQ(slots[1]->GetName(), "blue");
 
-    // The UVs of "uvB" come first. The last triangle has no UVs.
+    // All UVs are in one layer element, which has the name of the last source. The UVs of "uvB" come first.
+    // The last triangle has no UVs.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "uvA name");
     EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
     EXPECT_THAT(Items(layer.GetUVs()->GetIndexArray()), ElementsAre(0, 1, 2, 6, 5, 4, 3, -1, -1, -1));

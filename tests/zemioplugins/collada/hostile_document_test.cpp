@@ -139,8 +139,8 @@ TEST_F(HostileColladaDocuments, ImportOfDamagedDocumentNeverCreatesMeshWithInval
     ASSERT_TRUE(Use(whole));
     EXPECT_THAT(TakeMessages(), testing::IsEmpty());
 
-    // Replace the value of each attribute and the text of each element in turn. The random seed selects the
-    // first of the new values.
+    // Replace the value of each attribute and the text of each element, one at a time. The new values repeat
+    // in the order of `values`, starting with the one that the random seed selects.
     const char* const values[] = {"", "-1", "1e999 nan", "2147483647", "#g", "#skin", "s", "0 1 2 3 4 5 6 7"};
     size_t number = size_t(GTEST_FLAG_GET(random_seed));
     for (size_t start = 0; (start = whole.find_first_of("'>", start)) != std::string::npos;) {
@@ -151,7 +151,7 @@ TEST_F(HostileColladaDocuments, ImportOfDamagedDocumentNeverCreatesMeshWithInval
         Use(whole.substr(0, start) + values[number++ % std::size(values)] + whole.substr(end));
         if (isAttribute) start = end + 1;
     }
-    // Remove each element in turn.
+    // Remove each element, one at a time.
     for (size_t start = 0; (start = whole.find('<', start + 1)) != std::string::npos;) {
         if (whole[start + 1] == '/') continue;
         const std::string name = whole.substr(start + 1, whole.find_first_of(" />", start) - start - 1);

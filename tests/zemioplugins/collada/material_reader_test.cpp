@@ -72,8 +72,8 @@ protected:
 
 TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
 {
-    // If an image exists, its texture gets an absolute file name, and a second one that is relative to the
-    // document. These images exist:
+    // A texture has two file names. The first one is absolute if the image exists. The second one is relative
+    // to the document if possible. These images exist:
     for (const char* name : {"maps/a b.png", "maps/100%25.png", "up.png", "a:b.png"}) folder.Write(name);
     const std::string up = folder.Path().substr(folder.Path().rfind('/') + 1);
     const struct {
@@ -296,7 +296,8 @@ TEST_F(ColladaMaterials, WarnsAboutImagesWithoutFileAndEffectsWithShaderPrograms
             steps.ImportLibrary(Parse(std::string("<library_images>") + image + "</library_images>")));
         EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Image i has no input file."));
     }
-    // An effect can use an image without a file.
+    // The first effect uses the image without a file. This causes no further warning. The second effect
+    // contains only shader programs.
     EXPECT_TRUE(steps.ImportLibrary(Parse(
         "<library_effects><effect id='e'><profile_COMMON><technique><lambert><diffuse><texture texture='i'/>"
         "</diffuse></lambert></technique></profile_COMMON></effect><effect "

@@ -50,6 +50,7 @@ TEST_F(ColladaMaterialWriter, PhongAndLambertEffectsContainAllParameters)
 
     const ColladaDocument effects = TakeEffects();
     EXPECT_THAT(effects.FindAll("//effect/@id"), ElementsAre("shiny-fx", "matt-fx"));
+    // Phong has nine parameters, and Lambert has five of these.
     EXPECT_EQ(effects.FindAll("//phong/*").size(), 9u);
     EXPECT_EQ(effects.FindAll("//lambert/*").size(), 5u);
     // The color is multiplied by its factor.
@@ -135,7 +136,8 @@ TEST_F(ColladaMaterialWriter, TransparencyIsWrittenAsOpacityIfColorIsWhiteOrFact
         // With other colors, the color and the factor are written unchanged.
         {{0, 0, 0}, 0.25, false, "RGB_ZERO", "0.250000"},
         {{0.2, 0.4, 0.8}, 0.25, false, "RGB_ZERO", "0.250000"},
-        // An opacity of 1 would make the texture visible.
+        // This is an exception: the material has a texture for its transparency. The factor 0 disables the
+        // texture, but an opacity of 1 would enable it.
         {{0, 0, 0}, 0, true, "RGB_ZERO", "0.000000"},
     };
     for (const auto& c : cases) {
@@ -154,6 +156,8 @@ TEST_F(ColladaMaterialWriter, TransparencyIsWrittenAsOpacityIfColorIsWhiteOrFact
 
 TEST_F(ColladaMaterialWriter, PathsOfImagesAreWrittenAsUrls)
 {
+    // Spaces and characters with a special meaning in URLs are encoded. Other characters, such as "&" and
+    // "ä", stay unchanged.
     const std::pair<const char*, const char*> cases[] = {
         {"/maps/a b%20c#1?[x].png", "file:///maps/a%20b%2520c%231%3F%5Bx%5D.png"},
         {"C:\\maps\\wood.png", "file:///C:/maps/wood.png"},
@@ -247,7 +251,7 @@ TEST_F(ColladaMaterialWriter, ReportsTextureWithoutMaterialButWritesMesh)
                     "ERROR: Could not find a material to export the texture 0 of layer 0 in mesh bare."));
 }
 
-TEST_F(ColladaMaterialWriter, MeshTexturesAreWrittenToEffectsOfPolygonMaterials)
+TEST_F(ColladaMaterialWriter, TexturesInMeshLayersAreWrittenToEffectsOfMaterials)
 {
     // In the file, textures belong to the effects of materials. The first polygon has the material "matt",
     // and the other two have "shiny".
@@ -443,8 +447,8 @@ TEST_F(ColladaMaterialWriter, MeshesWithSameMaterialKeepTheirOwnLayerTextures)
 
 TEST_F(ColladaMaterialWriter, TextureOfMeshDoesNotAppearOnOtherMeshWithSameMaterial)
 {
-    // Both meshes have the material "white", but only one has a texture in its layer. In the file, textures
-    // belong to materials, so this mesh has to get another material.
+    // Both meshes have the material "white", but only the mesh `painted` also has a texture. In the file,
+    // textures belong to materials, so `painted` gets another material.
     KZemSurfacePhong* white = builder.Material("white");
     KZemMesh* painted = MakeQuads(1, {0});
     builder.Paint(painted, 1, Element::eDiffuseTextures, {MakeTexture("oak.png")}, {0});
@@ -481,6 +485,8 @@ TEST_F(ColladaMaterialWriter, TextureUsesUVSetWithMatchingNameOnEachMesh)
 
 TEST_F(ColladaMaterialWriter, LayeredTexturesUseTheirOwnUVSets)
 {
+    // The material shows a poster on bricks. Each of the two textures names its UV set. If a mesh has no UV
+    // set with this name, the texture uses another one.
     KZemTexture *bricks = MakeTexture("bricks.png"), *poster = MakeTexture("poster.png");
     bricks->SetScale(2, 2);
     bricks->mUVSet.Set("walls");
@@ -550,7 +556,8 @@ TEST_F(ColladaMaterialWriter, OtherColladaLibraryReadsSamePositionsUVsMaterialsA
         SetOption("SingleMatrix", singleMatrix);
         Write();
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-        // A line for each polygon: its material, its image, and the position and UV of each corner.
+        // A line for each polygon: the id of its material, its image, and the position and UV of each corner.
+        // The material "wood" has the id "wood1", because the node already has the id "wood".
         EXPECT_THAT(
             ListPolygons(folder / "scene.dae"),
             ElementsAre("wood1 file:///maps/oak%20&%20ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "

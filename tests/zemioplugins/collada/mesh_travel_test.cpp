@@ -190,10 +190,12 @@ TEST_F(ColladaMeshTravel, ExportAndImportKeepNamesOfUVsAndVertexColors)
 
 TEST_F(ColladaMeshTravel, ExportAndImportKeepUVSetOfTexture)
 {
-    // The UV set that the emissive texture names, and the U coordinate that it gets. If no UV set or several
-    // have this name, the texture uses the UV set of its own channel.
+    // Each mesh has an emissive texture, which names a UV set. If no UV set has this name, or several have
+    // it, the texture uses the UV set for emissive textures.
     const struct {
+        /// The name of the UV set in the texture.
         const char* asked;
+        /// The U coordinate in the UV set that the texture uses.
         double u;
     } cases[] = {{"first", 1}, {"second", 0.5}, {"other", 0.75}, {"unknown", 1}};
     for (const auto& c : cases) {

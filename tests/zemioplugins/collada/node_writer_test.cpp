@@ -103,18 +103,18 @@ TEST_F(ColladaNodes, MatrixIsWrittenOnlyIfInheritedScalingRequiresIt)
         /// The scaling of the parent at two keys. If `second` is missing, the scaling isn't animated.
         KZemVector4 first;
         std::optional<KZemVector4> second;
-        /// How many nodes get a matrix: the rotating child, the grandchild, both or none.
+        /// How many of the two descendants get a matrix. Both have an animated rotation.
         size_t matrixCount;
     } cases[] = {
-        // With `eInheritRrs`, the child doesn't inherit the scaling of its parent.
-        {"next to 1", eInheritRrSs, {1 + 1e-7, 1, 1 - 1e-7}, {}, 0},
-        {"keys that change nothing", eInheritRrSs, one, one, 0},
-        {"keys that change nothing, skipped", eInheritRrs, one, one, 0},
-        {"growing", eInheritRrSs, one, two, 0},
-        {"large, skipped by its children", eInheritRrs, two, {}, 1},
-        {"growing, skipped by its children", eInheritRrs, one, two, 1},
-        {"stretched", eInheritRrSs, {1, 2, 1}, {}, 2},
-        {"stretching", eInheritRrSs, one, KZemVector4(1, 2, 1), 2},
+        // With `eInheritRrSs`, nodes inherit the scaling of their parent. With `eInheritRrs`, they don't.
+        {"scale factors that are almost 1", eInheritRrSs, {1 + 1e-7, 1, 1 - 1e-7}, {}, 0},
+        {"two equal keys", eInheritRrSs, one, one, 0},
+        {"two equal keys, not inherited by the child", eInheritRrs, one, one, 0},
+        {"animated, but equal along all axes", eInheritRrSs, one, two, 0},
+        {"not animated, and not inherited by the child", eInheritRrs, two, {}, 1},
+        {"animated, and not inherited by the child", eInheritRrs, one, two, 1},
+        {"larger along Y", eInheritRrSs, {1, 2, 1}, {}, 2},
+        {"animated along Y", eInheritRrSs, one, KZemVector4(1, 2, 1), 2},
     };
     const auto addKey = [](KZemNode::KZemVectorProperty& property, int second, const KZemVector4& value) {
         const KTime time(KTime::kSecondTicks * second);
@@ -166,7 +166,7 @@ TEST_F(ColladaNodes, RotatesCamerasAndLightsButNotTheirChildren)
     const std::string unturned = "1.000000 0.000000 0.000000 0.000000 0.000000 1.000000 0.000000 0.000000 "
                                  "0.000000 0.000000 1.000000 0.000000 0.000000 0.000000 0.000000 1.000000";
     // In Collada files, cameras and lights look along -Z. In scenes, cameras look along X, and lights along
-    // -Y. So they need an additional rotation.
+    // -Y. So they need an additional rotation, except for point lights.
     AddCamera("alone");
     AddChild(AddCamera("parent"), "child");
     AddLight("sun", KZemLight::eInfiniteLight);
@@ -268,7 +268,8 @@ TEST_F(ColladaNodes, NodesWithSameMeshAndMaterialsShareGeometry)
     EXPECT_THAT(list("//geometry/@id"), ElementsAre("a-lib", "swapped-lib", "moved-lib"));
     EXPECT_THAT(list("//node[@id='b']//instance_material/@target"), ElementsAre("#wood", "#steel"));
 
-    // With this option, the geometric translation is in a separate node instead of the control points.
+    // Without the option "SingleMatrix", the geometric translation is in a separate node instead of the
+    // control points.
     SetOption("SingleMatrix", false);
     EXPECT_THAT(list("//geometry/@id"), ElementsAre("a-lib", "swapped-lib"));
 
@@ -292,9 +293,9 @@ TEST_F(ColladaNodes, NodeWithSurfaceAndTriangulatedMeshKeepsTexture)
     EXPECT_THAT(Write().FindAll("//diffuse/texture/@texture"), ElementsAre("texture0-image"));
 }
 
-TEST_F(ColladaNodes, WarnsAboutTargetsAndUnsupportedNulls)
+TEST_F(ColladaNodes, WarnsAboutNodeWithTargetAndKZemNull)
 {
-    // Collada files can contain neither a target, towards which a node rotates, nor a `KZemNull`.
+    // A node rotates towards its target. Collada files can contain neither targets nor `KZemNull` attributes.
     KZemNode* node = AddNode("node");
     node->SetNodeAttribute(KZemNull::Create(scene, ""));
     node->SetTarget(AddNode("aim"));
