@@ -157,7 +157,7 @@ TEST_F(ColladaRoundTrip, NodesWithRandomAnimationKeepTheirPoses)
         ASSERT_TRUE(Export("scene.dae")) << message;
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
         // Import the file twice, and check the nodes of the second import. The scene then already has nodes
-        // with the same names.
+        // with the same names, and the axes of the original scene.
         KZemScene* target = KZemScene::Create(manager, "");
         ASSERT_TRUE(Import(target, "scene.dae"));
         axes.ConvertScene(target);
@@ -169,7 +169,7 @@ TEST_F(ColladaRoundTrip, NodesWithRandomAnimationKeepTheirPoses)
                 copies.emplace(node->GetInitialName(), node);
             }
         }
-        const std::string run = std::string(singleMatrix ? ", single matrix" : ", stack") +
+        const std::string run = std::string(singleMatrix ? ", single matrix" : ", separate transforms") +
                                 (axes == Axes::Rovanthel ? "" : ", left-handed") + ", seed " +
                                 std::to_string(testing::UnitTest::GetInstance()->random_seed());
         for (KZemNode* node : nodes) {
@@ -192,10 +192,10 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideInLeftHandedAndMirroredS
     const struct {
         const char* what;
         Axes before, after;
-    } cases[] = {{"left-handed", Axes::DirectX, Axes::DirectX},
-                 {"converted", Axes::Rovanthel, Axes::DirectX},
-                 // The scene is right-handed again, but still mirrored by the previous conversion.
-                 {"mirrored before it was bound", Axes::Rovanthel, Axes::Rovanthel}};
+    } cases[] = {{"left-handed scene", Axes::DirectX, Axes::DirectX},
+                 {"scene converted to left-handed axes", Axes::Rovanthel, Axes::DirectX},
+                 // The axes are right-handed again, but the previous conversion has mirrored the nodes.
+                 {"right-handed scene with mirrored nodes", Axes::Rovanthel, Axes::Rovanthel}};
     for (const auto& c : cases) {
         scene->GetGlobalSettings().SetAxisSystem(c.before);
         c.after.ConvertScene(scene);
@@ -222,8 +222,8 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideInLeftHandedAndMirroredS
 
 TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOfNodes)
 {
-    // The mesh "body" is bound to "bone". Its parent is the root node, "group", or the child "inner" of
-    // "group".
+    // Negative scaling mirrors a mesh, and thereby reverses its polygons. Here, the mesh "body" is bound to
+    // "bone". Its parent is the root node, "group", or the child "inner" of "group".
     scene->SetCurrentTake("take");
     KZemNode *root = scene->GetRootNode(), *group = AddNode("group"), *inner = AddNode("inner"),
              *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
@@ -235,8 +235,8 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOf
     const struct {
         KZemAxisSystem axes;
         KZemNode* parent;
-        /// Scaling along X: of the group while the body is bound to the bone, then of the group, the bone and
-        /// the root node during the export.
+        /// Scaling along X. `bound` is the scaling of "group" when the mesh is bound to the bone. `group`,
+        /// `bone` and `root` are the scaling of these nodes during the export.
         double bound, group, bone;
         double root = 1;
     } cases[] = {{right, group, -1, -1, 1},   {right, group, -1, 1, -1}, {right, group, -1, 1, 1},
@@ -259,14 +259,14 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOf
         const auto at = [&](int corner) {
             return GetPosedPoint(*copy, copy->GetMesh()->GetPolygonVertices()[corner], KTime(0));
         };
-        // All scaling is along X, so the mesh still faces Z. But if its parent is mirrored, the winding must
-        // be reversed, because other programs reverse it again.
+        // All scaling is along X, so the mesh faces Z in each case. But if its parent is mirrored, the
+        // polygon must be reversed, because other programs reverse it again for such a parent.
         const bool isTurned = (at(1) - at(0)).CrossProduct(at(2) - at(0)).z < 0;
         EXPECT_EQ(isTurned, KZemReversesWinding(copy->GetParent()->GetGlobalFromDefaultTake())) << &c - cases;
     }
 }
 
-TEST_F(ColladaRoundTrip, RotatedMeshesKeepTheirShapeIfTheirParentHasNonUniformScaling)
+TEST_F(ColladaRoundTrip, RotatedMeshesKeepTheirPointsIfTheirParentHasNonUniformScaling)
 {
     scene->SetCurrentTake("take");
     KZemNode *parent = AddNode("parent"), *previous = parent;
@@ -306,7 +306,8 @@ TEST_F(ColladaRoundTrip, RotatedMeshesKeepTheirShapeIfTheirParentHasNonUniformSc
             // `Compare` checks the positions of the control points at each frame.
             for (KZemNode* node : nodes)
                 Compare(node, target->FindNodeByName(node->GetName()),
-                        (isStretching ? ", stretching" : "") + std::string(singleMatrix ? ", matrix" : ""));
+                        (isStretching ? ", parent with animated scaling" : "") +
+                            std::string(singleMatrix ? ", single matrix" : ""));
         }
     }
 }
@@ -332,7 +333,7 @@ TEST_F(ColladaRoundTrip, MeshStaysShearedIfParentRotatesAndGrandparentIsStretche
         KZemScene* target = KZemScene::Create(manager, "");
         ASSERT_TRUE(Import(target, "scene.dae"));
         // `Compare` checks the positions of the control points at each frame.
-        Compare(still, target->FindNodeByName("still"), singleMatrix ? ", matrix" : "");
+        Compare(still, target->FindNodeByName("still"), singleMatrix ? ", single matrix" : "");
     }
 }
 
@@ -456,11 +457,14 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationIsKeptForTheWholeTake)
     }
 }
 
-TEST_F(ColladaRoundTrip, RepeatingAnimationFillsTimelineIfTakeHasNoTimeSpan)
+TEST_F(ColladaRoundTrip, RepeatingAnimationIsExportedUntilTheEndOfTheTakeOrTimeline)
 {
-    // Durations in seconds: `described` of the take (0 if it has no time span), `timeline` of the timeline,
-    // and `end` of the exported animation. The keys last 0.8 seconds, and are repeated after that if
-    // `repeats` is true. Timelines of 1 second (the default) or more than 3 hours are ignored.
+    // If the take has a time span, the repeated animation ends with the take. Otherwise it ends with the
+    // timeline, but not before its last key, which is at 0.8 seconds. Timelines of 1 second (the default) or
+    // more than 3 hours are ignored.
+    //
+    // The table contains the duration of the take in seconds (0 if it has no time span), the duration of the
+    // timeline, and the end of the exported animation.
     const struct {
         double described, timeline, end;
         bool repeats = true;
@@ -488,7 +492,8 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationFillsTimelineIfTakeHasNoTimeSpan)
         ASSERT_TRUE(Import(target, "scene.dae"));
         KTime start(0), stop(0);
         target->GetRootNode()->GetAnimationInterval(start, stop);
-        EXPECT_NEAR(stop.GetSecondDouble(), c.end, 1e-4) << c.described << " " << c.timeline;
+        EXPECT_NEAR(stop.GetSecondDouble(), c.end, 1e-4)
+            << c.described << " seconds in the take, seconds in the timeline: " << c.timeline;
         target->Destroy(true);
     }
 }
@@ -530,7 +535,7 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationLastsUntilEndOfLongerColorAnimation)
     EXPECT_NEAR(stop.GetSecondDouble(), 3, 1e-4);
 }
 
-TEST_F(ColladaRoundTrip, MeshKeepsItsShapesAfterTwoRoundTrips)
+TEST_F(ColladaRoundTrip, MeshKeepsItsShapesWhenExportedAndImportedTwice)
 {
     KZemMesh* mesh = MakeQuads(1);
     AddNode("face", mesh);
@@ -621,7 +626,7 @@ TEST_F(ColladaRoundTrip, NodesThatSkinsUseAsBonesKeepTheirAttributeTypes)
         ASSERT_TRUE(node) << name;
         EXPECT_EQ(node->GetNodeAttribute()->GetAttributeType(), type) << name;
     }
-    // The writer adds a child to this joint for other programs. The reader ignores this child.
+    // For other programs, the writer adds an empty child to "box". The reader ignores this child.
     EXPECT_EQ(target->FindNodeByName("box")->GetChildCount(), 0);
 }
 
@@ -668,7 +673,7 @@ TEST_F(ColladaRoundTrip, CamerasKeepTheirRoll)
                 };
                 // After the import, the roll is part of the rotation of the node.
                 ExpectNear(place(copy).MultT({0, 1, 0}), place(nodes[i]).MultT(up),
-                           nodes[i]->GetName() + std::string(singleMatrix ? ", matrix" : ""));
+                           nodes[i]->GetName() + std::string(singleMatrix ? ", single matrix" : ""));
             }
         }
         target->Destroy(true);
@@ -724,14 +729,14 @@ TEST_F(ColladaRoundTrip, CamerasWithTargetNodeKeepTheirViewingDirection)
                 // original camera at its target.
                 ExpectNear(copy->GetGlobalFromCurrentTake(Frame(frame)).MultT({1, 0, 0}),
                            node->GetGlobalFromCurrentTake(Frame(frame), kSet, true).MultT({1, 0, 0}),
-                           node->GetName() + std::string(singleMatrix ? ", matrix" : ""));
+                           node->GetName() + std::string(singleMatrix ? ", single matrix" : ""));
             }
         }
         target->Destroy(true);
     }
 }
 
-TEST_F(ColladaRoundTrip, ControlPointsWithPartialOrNoWeightsKeepTheirPositions)
+TEST_F(ColladaRoundTrip, ControlPointsWithLowOrMissingWeightsKeepTheirPositions)
 {
     // Returns the global positions of the control points after the deformation by the skin.
     const auto pose = [](KZemNode& node) {

@@ -51,7 +51,7 @@ TEST(ColladaIds, AreUniqueAndValidInXml)
     EXPECT_EQ(ids.Get(&cases[1], "red", ""), "red1");
 }
 
-TEST_F(ColladaExport, AssetElementContainsDocumentInfoUnitAndAxes)
+TEST_F(ColladaExport, AssetElementContainsAuthorTitleUnitAndAxes)
 {
     KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
     info->mAuthor = "Fish & Chips";
@@ -77,6 +77,7 @@ TEST_F(ColladaExport, AssetElementContainsDocumentInfoUnitAndAxes)
 
 TEST_F(ColladaExport, GeometriesWithoutMaterialLayerElementUseMaterialOfTheirNode)
 {
+    // Export a NURBS surface, and then also a mesh.
     AddNode("surface", MakeSurface(), {builder.Material("plain")});
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");

@@ -131,8 +131,8 @@ TEST_F(ColladaTransforms, ExportedNodesHaveTheSameGlobalTransformsAsInTheScene)
                    Affine3d::Identity());
         for (KZemNode* node : nodes) {
             const std::string id = node->GetName();
-            const std::string what =
-                id + (singleMatrix ? ", single matrix" : ", stack") + (isRootMoved ? ", moved root" : "");
+            const std::string what = id + (singleMatrix ? ", single matrix" : ", separate transforms") +
+                                     (isRootMoved ? ", transformed root node" : "");
             const Affine3d global = FromScene(node->GetGlobalFromCurrentTake(KTime(0)));
             if (KZemNode* parent = node->GetParent(); parent->GetParent()) {
                 ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
@@ -172,8 +172,8 @@ TEST_F(ColladaTransforms, ExportAndImportKeepTransformsIfNodeNamesAlreadyExist)
         KZemReaderCollada reader(*manager, 0);
         ASSERT_TRUE(reader.FileOpen((folder / "scene.dae").data()) && reader.Read(target, nullptr));
 
-        // The imported nodes have a suffix, because their names already existed. If the reader has added a
-        // child for the attribute of a node, return this child, which is the last match.
+        // Returns an imported node. Its name has a suffix, because the original name already existed. If the
+        // attribute of the node is in an additional child, returns this child, which is the last match.
         const auto find = [&](const std::string& start) {
             KZemNode* found = nullptr;
             for (int i = 0; i < target->GetNodeCount(); ++i) {
@@ -186,7 +186,7 @@ TEST_F(ColladaTransforms, ExportAndImportKeepTransformsIfNodeNamesAlreadyExist)
             if (KZemWriterColladaPrivate::IsSkinned(*node)) continue;
             const std::string name = node->GetName();
             KZemNode* read = find(name + "_");
-            const std::string what = name + (singleMatrix ? ", single matrix" : ", stack");
+            const std::string what = name + (singleMatrix ? ", single matrix" : ", separate transforms");
             ASSERT_TRUE(read) << what;
             ExpectNear(FromScene(read->GetGlobalFromCurrentTake(KTime(0))),
                        FromScene(node->GetGlobalFromCurrentTake(KTime(0))), what);

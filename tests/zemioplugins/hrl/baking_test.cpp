@@ -32,7 +32,8 @@ TEST_F(HrlBaking, ExportDoesNotChangeTheScene)
         SetTriangulate(triangulate);
         // `ExpectSceneStays` exports the scene twice, and expects equal files and an unchanged scene.
         ExpectSceneStays("out.hrl");
-        // The control points of two meshes and a NURBS surface.
+        // Two nodes share a mesh with 6 control points. Another node has a NURBS surface, which is written as
+        // a mesh with 9.
         EXPECT_EQ(ReadPoints().size(), 6u + 6u + 9u);
     }
 }

@@ -31,10 +31,13 @@ std::string Everything()
                    "0|LAYER|2|A|62|-5|");
 }
 
-TEST_F(HrlReader, ObjectDerivationOptionCreatesANodeForEachLayerEntityOrBlock)
+TEST_F(HrlReader, ObjectDerivationOptionSelectsHowEntitiesAreGroupedIntoNodes)
 {
-    // The drawing has entities on the layers "a" and "b". It also inserts the block "D" twice, which contains
-    // the block "K". Each node is described as "name:control points/polygons(children)".
+    // The entities of a drawing get a node for each layer, a node for each entity, or a single node. Inserted
+    // blocks get nodes of their own in each mode.
+    //
+    // This drawing has entities on the layers "a" and "b". It also inserts the block "D" twice, which
+    // contains the block "K". Each node is described as "name:control points/polygons(children)".
     const std::pair<EMode, const char*> cases[] = {
         {eByLayer, "D:4/1(K:4/1),D1:4/1(K1:4/1),a:4/1,b:6/2"},
         {eByEntity, "3DFACE:4/1,3DFACE1:4/1,D:4/1(K:4/1),POLYLINE:4/1,D1:4/1(K1:4/1)"},
@@ -97,7 +100,7 @@ TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
     }
 }
 
-TEST_F(HrlReader, TextWithTheWordEofDoesNotEndTheDrawing)
+TEST_F(HrlReader, EntitiesAreReadEvenIfATextIsEofOrTheFileIsTruncated)
 {
     // "EOF" ends a drawing only after the group code 0. Here, the code is 1. `Tree` describes each node as
     // "name:control points/polygons".
@@ -118,7 +121,8 @@ TEST_F(HrlReader, PolygonsHaveTheColorOfTheirFaceOrEntityOrLayer)
     // Blue comes from the layer (color 5), red from the 3DFACE (1), green from the POLYLINE (3), and the last
     // red from a face of the POLYLINE (1).
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}}));
-    // There is one material for each color, which the nodes share.
+    // There is one material for each color, which the nodes share. The layer "b" has no color in the layer
+    // table, so it gets that of the previous layer.
     EXPECT_EQ(Child(1)->GetMaterial(0), Child(0)->GetMaterial(0));
     EXPECT_STREQ(Child(0)->GetMaterial(2)->GetName(), "Material2");
     // The negative color in the layer table hides the layer.
@@ -174,8 +178,9 @@ TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
 
 TEST_F(HrlReader, WeldVerticesOptionMergesTheSamePointsAsALinearSearch)
 {
-    // The first corners of all squares are close together. They are in different cells of the grid for the
-    // search, but some are closer to each other than the tolerance.
+    // The option merges points that are almost equal. To find them quickly, the reader assigns the points to
+    // the cells of a grid. The first corners of all squares are close to a border between cells, so some
+    // points have to be merged although they are in different cells.
     std::mt19937 random(1);
     std::string entities;
     std::vector<KZemVector4> points;
@@ -207,7 +212,7 @@ TEST_F(HrlReader, WeldVerticesOptionMergesTheSamePointsAsALinearSearch)
     EXPECT_EQ(Tree(), ":800/200");
 }
 
-TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreReported)
+TEST_F(HrlReader, CyclicTooDeeplyNestedAndTooManyBlocksAreReported)
 {
     // The block "a" inserts "b", which inserts "a" again.
     ASSERT_TRUE(Read(Drawing(Insert("a"), Block("a", Insert("b")) + Block("b", Insert("a") + Square()))));
@@ -227,7 +232,7 @@ TEST_F(HrlReader, CyclicAndExcessivelyNestedBlocksAreReported)
     EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 100);
     EXPECT_EQ(message, "Unable to insert blocks more than 100 deep\n");
 
-    // This would create 2^30 nodes.
+    // This would create 2^30 nodes, so reading fails.
     EXPECT_FALSE(Read(chain(30, 2)));
     EXPECT_THAT(error, testing::StartsWith("Too many INSERT entities inside blocks at line "));
     EXPECT_EQ(Tree(), "");

@@ -74,7 +74,8 @@ TEST_F(HrlWriter, ExportWritesExpectedTextForEmptySceneAndSingleMesh)
     KZemNode* node = AddMesh("a", quad, group);
     AddMaterial(node, {1, 1, 0}, 0.65);
     node->SetVisibility(false);
-    // Color 52 is a yellow with 65% brightness. It is negative in the layer, because the node is hidden.
+    // Drawings have Z up, so the point (1, 2, 3) becomes (1, -3, 2). Color 52 is a yellow with 65%
+    // brightness. It is negative in the layer, because the node is hidden.
     EXPECT_EQ(Export(),
               header +
                   "  0|TABLE|  2|LTYPE| 70|   1|  0|LTYPE|  2|CONTINUOUS| 70|   64|  3|Solid line| 72|   65|"
@@ -225,10 +226,11 @@ TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
 
 TEST_F(HrlWriter, MaterialColorsAreWrittenForTheMeshItsPolygonsOrItsControlPoints)
 {
-    // Material 0 is red, which is color 1. Material 1 is green, which is color 3.
-    // Material 7 doesn't exist: a whole mesh then gets the last material, but a single polygon gets no color.
-    // In the text, the color follows "62|". A VERTEX with "10|0.0|" is a polygon, and one with "10|1.000000|"
-    // is a control point.
+    // Each row assigns the material `index`, and expects `text` in the file. There, the color follows "62|".
+    // Material 0 is red, which is color 1, and material 1 is green, which is color 3. A VERTEX with "10|0.0|"
+    // is a polygon, and one with "10|1.000000|" is a control point.
+    //
+    // Material 7 doesn't exist. A whole mesh then gets the last material, but a single polygon gets no color.
     const struct {
         KZemLayerElement::EMappingMode mapping;
         int index;
@@ -276,7 +278,7 @@ TEST_F(HrlWriter, ExportToFullDiskFailsAndKeepsTheOldFile)
     bool isAnyWritten = false;
     ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()));
     {
-        // Files can't become larger than 100 bytes.
+        // Simulates a full disk: files can't become larger than 100 bytes.
         const DiskLimit limit(100);
         isAnyWritten = !Export().empty() || writer.Write(scene, nullptr) || writer.FileClose();
     }

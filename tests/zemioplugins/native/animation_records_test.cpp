@@ -17,6 +17,7 @@ TEST_F(AnimationRecords, AnimCurveKeepsKeysAndValuesAfterWriteAndRead)
         Load(Store(binary, [&](KZem& file) { native::WriteAnimCurve(file, *curve, writer); }),
              [&](KZem& file) { native::ReadAnimCurve(file, *read, reader); });
         EXPECT_EQ(read->KeyGetCount(), 2);
+        // Compare a value between the two keys.
         EXPECT_EQ(read->Evaluate(KTime(10000000000)), curve->Evaluate(KTime(10000000000)));
     }
 }

@@ -33,8 +33,8 @@ protected:
 
 TEST_F(BinaryData, EmbeddedFilesKeepTheirContentAfterWriteAndRead)
 {
-    // Files are copied in pieces of 0x80000 bytes. So try an empty file, a partial piece, a complete piece,
-    // and several pieces.
+    // Files are copied in pieces of up to 0x80000 bytes. So try an empty file, and files that need one or
+    // several pieces.
     for (const size_t size : {0, 1, 0x80000, 0x100001}) {
         std::string content(size, 0);
         for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
@@ -42,13 +42,16 @@ TEST_F(BinaryData, EmbeddedFilesKeepTheirContentAfterWriteAndRead)
             KZemBinaryFileTarget target((folder / "new/copy").c_str());
             Load(StoreFile(binary, content), [&](KZem& file) { EXPECT_TRUE(ReadContent(file, target)); });
             EXPECT_TRUE(folder.Has("new/copy") && folder.Read("new/copy") == content)
-                << size << " " << binary;
+                << size << " bytes, binary: " << binary;
         }
     }
 }
 
 TEST_F(BinaryData, ReadBinaryDataToleratesWrongLengthsButNotDamagedChunks)
 {
+    // The length in the file can be too large or too small, but not negative. Damaged chunks are an error if
+    // the length includes them.
+    //
     // `content` is the length, followed by chunks in Base64: "YWJj" is "abc", and "ZGVm" is "def". `bytes`
     // contains the decoded bytes. The error -1 means success.
     const struct {
@@ -60,7 +63,6 @@ TEST_F(BinaryData, ReadBinaryDataToleratesWrongLengthsButNotDamagedChunks)
         // After 5 bytes, the rest is ignored, including the damaged chunk "".
         {"5 {\nBinaryData: \"YWJj\"\nBinaryData: \"ZGVm\",\"\"\n}", "abcde", -1, -1},
         {"3", "", -1, -1},
-        // Negative lengths are an error.
         {"-1 {\n}", "", KZem::eOutOfDiskSpace, KZemReader::eFileNotCreated},
         {"6 {\nBinaryData: \"YWJj\",\"\"\n}", "abc", KZem::eFileCorrupted, KZemReader::eFileCorrupted},
     };
@@ -84,7 +86,7 @@ TEST_F(BinaryData, ReadBinaryDataFailsIfDiskIsFull)
     KZemBinaryFileTarget target((folder / "copy").c_str());
     bool read = true;
     {
-        // Files can't become larger than 10 bytes.
+        // Simulates a full disk: files can't become larger than 10 bytes.
         const DiskLimit limit(10);
         Load(bytes, [&](KZem& file) { read = ReadContent(file, target); });
     }

@@ -49,9 +49,10 @@ TEST_F(Definitions, ListTypesOfSavedObjectsWithTheirCounts)
     KZemAnimLayer::Create(document, "");
 
     // `Describe` writes the section "Definitions" and returns its content: the number of all objects, then
-    // for each type its name, its number of objects and the class of its template. The root node and the
-    // object that isn't saved don't count. "Deformer" is the name of the records for clusters, so it is
-    // listed too.
+    // for each type its name, its number of objects and the class of its template.
+    //
+    // The root node, the nested document and the object that isn't saved don't count. "Deformer" is listed
+    // without objects, because it is the name of the records for clusters.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
                     "KZemEnvironment 1 -", "Deformer 0 -");

@@ -180,6 +180,7 @@ TEST_F(DeformerRecords, OnlyRestPosesStoreWhetherMatricesAreLocal)
     KZemMatrix matrix(transform);
     matrix.Set(0, 3, 0.5);
     for (const bool binary : {false, true}) {
+        // A pose is either a bind pose or a rest pose.
         for (const bool isBindPose : {false, true}) {
             KZemPose* pose = KZemPose::Create(manager, "");
             KZemPose* read = KZemPose::Create(manager, "");
