@@ -47,7 +47,7 @@ protected:
 TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
 {
     // The shading model is the sub-type of the material's record or, if this is empty, the value of
-    // "ShadingModel".
+    // "ShadingModel". Blinn materials also belong to the class for Phong.
     const struct {
         const char* subType;
         const char* records;
@@ -72,8 +72,8 @@ TEST_F(MaterialRecords, ReadMaterialChoosesClassByShadingModel)
 
 TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
 {
-    // Old readers ignore the factors of colors. For them, the file also contains old properties, such as
-    // "Diffuse": the color multiplied by its factor.
+    // Old readers ignore the factors of colors. So files also contain the properties that these readers know.
+    // "Diffuse", for example, is the diffuse color multiplied by its factor.
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "");
     phong->GetDiffuseColor().Set({1, 0.5, 0});
     phong->GetDiffuseFactor().Set(0.5);
@@ -92,7 +92,7 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
     EXPECT_TRUE(ValueOf<KTriple>(*read, "Diffuse") == KTriple(0.5, 0.25, 0));
     // 1 minus the transparency of 0.3.
     EXPECT_DOUBLE_EQ(ValueOf<double>(*read, "Opacity"), 0.7);
-    // Files contain the reflectivity multiplied by its factor twice.
+    // The reflection color of 1 is multiplied by its factor of 0.5 twice, as in existing files.
     EXPECT_EQ(ValueOf<double>(*read, "Reflectivity"), 0.25);
     EXPECT_EQ(ValueOf<double>(*read, "Shininess"), 7);
 
@@ -101,7 +101,7 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
     EXPECT_TRUE(ValueOf<KTriple>(*Travel(*read), "Diffuse") == KTriple(2, 1, 0));
 }
 
-TEST_F(MaterialRecords, MaterialStaysTransparentIfTransparentColorOrFactorIsMissing)
+TEST_F(MaterialRecords, SavedMaterialStaysTransparentIfTransparentColorOrFactorIsMissing)
 {
     // A missing color must count as white, and a missing factor as 1. With the default value 0, the material
     // would be opaque after it is written and read (`Travel`).
@@ -131,7 +131,7 @@ TEST_F(MaterialRecords, MaterialStaysTransparentIfTransparentColorOrFactorIsMiss
     }
 }
 
-TEST_F(MaterialRecords, MissingColorsAreReadAsBlackInsteadOfDefaultColor)
+TEST_F(MaterialRecords, ColorsThatMaterialLacksAreBlackAfterWriteAndRead)
 {
     for (const char* model : {"blinn", "lambert"}) {
         // This material has an emissive color, but no ambient or diffuse color.
@@ -173,13 +173,13 @@ TEST_F(MaterialRecords, OpacityAndSpecularPropertiesHaveNoEffectSinceVersion102)
                                     "\nProperties70: {\nP: \"Opacity\", \"double\", \"\", \"\",0.25\n"
                                     "P: \"Specular\", \"Vector3D\", \"\", \"\",1,2,3\n}";
         const auto* phong = KZemCheckedCast<KZemSurfacePhong>(FromText(records.c_str()));
-        // An opacity of 0.25 is a transparency of 0.75.
+        // Only version 101 uses these properties. An opacity of 0.25 is a transparency of 0.75.
         EXPECT_EQ(phong->GetTransparencyFactor().Get() == 0.75, version == 101);
         EXPECT_EQ(phong->GetSpecularColor().Get() == KTriple(1, 2, 3), version == 101);
     }
 }
 
-TEST_F(MaterialRecords, MaterialCloneKeepsOriginalAndOwnShininessAfterThreeSaves)
+TEST_F(MaterialRecords, SavedMaterialCloneRefersToOriginalAndKeepsItsOwnShininess)
 {
     // The clone has its own shininess. It gets the shading model and "MultiLayer" from its original.
     KZemSurfaceMaterial* original = KZemSurfacePhong::Create(manager, "");
@@ -198,7 +198,7 @@ TEST_F(MaterialRecords, MaterialCloneKeepsOriginalAndOwnShininessAfterThreeSaves
         EXPECT_STREQ(clone->GetName(), "read");
         EXPECT_STREQ(clone->GetShadingModel().Get(), "Blinn");
         EXPECT_TRUE(clone->GetMultiLayer().Get());
-        // "Shininess" is the old name of "ShininessExponent".
+        // Files also contain "ShininessExponent" under its old name "Shininess".
         EXPECT_EQ(ValueOf<double>(*clone, "ShininessExponent"), 3);
         EXPECT_EQ(ValueOf<double>(*clone, "Shininess"), 3);
         EXPECT_NE(ValueOf<double>(*original, "Shininess"), 3);
@@ -237,10 +237,10 @@ TEST_F(MaterialRecords, TextureKeepsItsValuesAfterWriteAndRead)
     }
 }
 
-TEST_F(MaterialRecords, TextureCloneIsWrittenWithoutValuesOfItsOriginal)
+TEST_F(MaterialRecords, TextureCloneIsWrittenWithoutValuesEqualToThoseOfOriginal)
 {
-    // Readers get the values from the original if the file contains it. `CloneListed` creates a reference
-    // clone, and marks its original as a part of the file.
+    // The file contains the original, so readers get equal values from there. `CloneListed` creates a
+    // reference clone, and marks its original as a part of the file.
     KZemTexture* original = KZemTexture::Create(manager, "wood");
     original->SetFileName("/maps/wood.png");
     original->SetMappingType(KZemTexture::eMappingSpherical);

@@ -105,7 +105,7 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
                        (std::vector<double>{11, 2, 3, 0.5}));
          });
 
-    // Nothing is written for a mesh without control points.
+    // Nothing is written for a mesh without control points, not even the version.
     mesh->InitControlPoints(0);
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
 }
@@ -287,8 +287,8 @@ TEST_F(MeshRecords, WriteMeshListsElementsOfEachLayerWithIndexOfTheirRecord)
     // `Entries` returns what the file lists: the layer, the type of the element and the index of its record.
     // The empty layer 0 isn't written, so the layer 1 of the mesh becomes the layer 0 of the file.
     //
-    // Some elements have no record. They are left out if other elements of their type have records, and
-    // otherwise listed with the index 0.
+    // The material, the textures and the elements in the mode `eIndex` have no record here. They are left out
+    // if other elements of their type have records, and otherwise listed with the index 0.
     EXPECT_EQ(Entries(),
               (Texts{"0 Material 0", "0 BumpTextures 0", "0 NormalMapTextures 0", "1 Tangent 0", "1 UV 0",
                      "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
@@ -333,7 +333,7 @@ TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesConnectedToNode)
     }
 }
 
-TEST_F(MeshRecords, IndicesInFileCountMaterialsAndTexturesOnceIfConnectedTwice)
+TEST_F(MeshRecords, MaterialOrTextureConnectedTwiceHasOnlyOneIndexInFile)
 {
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(mesh);
@@ -408,6 +408,8 @@ TEST_F(MeshRecords, MeshKeepsMoreThan256LayersAfterWriteAndRead)
 
 TEST_F(MeshRecords, ReadMeshAcceptsOldAndIncompleteLayerElements)
 {
+    // Most of these elements lack values or contain invalid ones. The calls of `Entry` assign the texture
+    // element to the layers 0 and 1, and to layer 0 even twice.
     KZemMesh* read = Parse(R"(LayerElementSmoothing: 0 {
 Version: 101
 ReferenceInformationType: "IndexToDirect"
@@ -436,7 +438,7 @@ LayerElementColor: 0
     const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
     EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
               Ints(3));
-    // The file contains -0.5.
+    // The file contains -0.5, but negative values become 0.
     EXPECT_EQ(textures.GetAlpha(), 0);
     // Without a version, the name is ignored. So is the third number, because UVs consist of two.
     EXPECT_STREQ(layer.GetUVs()->GetName(), "");
@@ -483,6 +485,7 @@ TEST_F(MeshRecords, WriteMeshReportsErrorIfNormalsAreLockedForWriting)
     mesh->InitNormals();
     Save(*mesh);
     EXPECT_STREQ(writerError.GetLastErrorString(), "");
+    // A host locks the normals while it changes them. Writers can't read them then.
     mesh->GetLayer(0)->GetNormals()->GetDirectArray().ReadWriteLock();
     Save(*mesh);
     EXPECT_STRNE(writerError.GetLastErrorString(), "");
@@ -511,6 +514,7 @@ TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
         }
         for (int edge = 0; edge < read->GetMeshEdgeCount(); ++edge)
             ASSERT_GE(read->FindPolygonIndex(edge), 0);
+        // Cloning and saving the mesh must not crash.
         KZemMesh* clone = read->TypedClone(nullptr, KZemObject::eDeepClone);
         Save(*clone);
         clone->Destroy();

@@ -189,6 +189,8 @@ TEST_F(ObjectRecords, DocumentThatIsNoSceneKeepsItsObjectsAfterWriteAndRead)
 
 TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterTwoSaves)
 {
+    // The skin and the tree below belong to known classes. Their records have the same types, "Deformer" and
+    // "Geometry", as two of the unknown objects.
     KZemSkin::Create(scene, "skin");
     // There are no classes for these types and sub-types, so the reader registers new ones.
     const std::map<std::string, std::string> kinds = {
@@ -346,10 +348,10 @@ TEST_F(ObjectRecords, ClonesKeepInheritedPropertiesIfOriginalIsNotWrittenOrNotRe
     }
 }
 
-TEST_F(ObjectRecords, MarkerKeepsItsColorEvenIfThisIsTheDefaultOfItsClass)
+TEST_F(ObjectRecords, GrayMarkerStaysGrayAlthoughFilesOmitDefaultColorOfClass)
 {
-    // Files usually omit default values. But new markers are red, although the default color of their class
-    // is gray. So gray must be written.
+    // Files usually omit the default values of a class. The default color of markers is gray, but new
+    // markers are red. So gray must be written. Otherwise, readers would create a red marker.
     KZemMarker::Create(scene, "grey")->SetDefaultColor(KZemColor(0.8, 0.8, 0.8, 1));
     const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
     ASSERT_TRUE(read);

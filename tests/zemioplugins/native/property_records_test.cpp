@@ -93,9 +93,11 @@ TEST_F(PropertyRecords, WritePropertiesStoresNameTypeFlagsValueAndLimits)
     Set(add("far", DTDistance, Flags::eFlagNone), eZemDistance, zemDistance(2, KZemSystemUnit(7)));
     add("secret", DTInteger, Flags::eFlagNotSaved);
 
-    // Each record: name, type, data type, flags and value. The flags are A (animatable), + (animated), U
-    // (user-defined), L and P. Animatable user properties (AU) also have a minimum and a maximum, and
-    // user-defined enumerations their texts. "secret" has no record.
+    // Each record: name, type, data type, flags and value. The flags are A (animatable), + (animated, only
+    // together with A), U (user-defined), L and P.
+    //
+    // Animatable user properties (AU) also have a minimum and a maximum, and user-defined enumerations their
+    // texts. The distance of 2 units of 7 cm is written as 14 cm. "secret" has no record.
     const std::string integer = DTInteger.GetName();
     EXPECT_THAT(Records(object),
                 ElementsAre("number,double,Number,L,0.5", "moved,Lcl Translation,,A+P,0,0,0",
@@ -111,14 +113,15 @@ TEST_F(PropertyRecords, EnumValuesWithTildeAreKeptAfterWriteAndRead)
     KZemObject* object = New();
     KZemProperty width = KZemProperty::Create(object, "width", DTEnum);
     width.ModifyFlag(Flags::eFlagUserDefined, true);
-    // In files, "~" separates the texts of an enumeration.
+    // In files, "~" separates the texts of an enumeration. So writers replace each "~" in a text, and readers
+    // restore it.
     const char* const texts[] = {"0~10 cm", "~", "20~30 cm"};
     for (const char* text : texts) width.AddEnumValue(text);
     const KZemProperty read = Travel(object, New())->FindProperty("width");
     ASSERT_EQ(read.GetEnumCount(), 3);
     for (int i = 0; i < 3; ++i) EXPECT_STREQ(read.GetEnumValue(i), texts[i]);
 
-    // The similar character U+FF5E in an existing file is read unchanged.
+    // The replacement starts with the similar character U+FF5E. Alone, this character is read unchanged.
     const KZemProperty stored =
         Read("P: \"span\", \"enum\", \"\", \"U\", 0, \"1\uFF5E2~3\"")->FindProperty("span");
     ASSERT_EQ(stored.GetEnumCount(), 2);
@@ -245,10 +248,11 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlagsAfterWriteAndRead)
     EXPECT_EQ(Travel(clone, read)->GetObjectFlags(), KZemObject::eObjectContentLoaded);
 }
 
-TEST_F(PropertyRecords, ReadPropertiesSkipsUnknownTypesAndMissingParents)
+TEST_F(PropertyRecords, ReadPropertiesSkipsRecordsWithUnknownTypeOrMissingParent)
 {
-    // Each record: name, type, data type, flags and value. The object already has the properties "Weight" and
-    // "Mute".
+    // Each record: name, type, data type, flags and value. Only the first two records are skipped. The others
+    // are incomplete or have the wrong type, but can be used. The object already has the properties "Weight"
+    // and "Mute".
     KZemObject* object = Read(R"(P: "odd", "nonsense", "", "", 1
                                  P: "absent|child", "int", "", "", 1
                                  P: "Weight", "Compound", "", "L"
@@ -297,7 +301,7 @@ TEST_F(PropertyRecords, ReadPropertiesAcceptsListsWhoseCountIsTooHigh)
     EXPECT_EQ(Get<zemStringList>(object->FindProperty("texts"), eZemStringList).Size(), 1u);
 }
 
-/// Adds random properties of every data type to objects. Files can store their values exactly.
+/// Adds random properties of nearly every data type to objects. Files can store their values exactly.
 class Dice {
 public:
     explicit Dice(unsigned seed) : mRandom(seed) {}

@@ -26,9 +26,9 @@ TEST(RigBudget, CharacterLimitGrowsWithFileSizeButNotWithNestedScenes)
     {
         const KRigBudget file(100);
         {
-            // The size 0 means a nested scene in the same file.
+            // The size 0 means a nested scene in the same file, such as that of a character pose.
             const KRigBudget pose(0);
-            // Returns how many characters can still be created, and uses up the limit.
+            // `CountUntilRefused` returns how many characters can still be created, and uses up the limit.
             inSmallFile = CountUntilRefused();
         }
         const KRigBudget pose(0);

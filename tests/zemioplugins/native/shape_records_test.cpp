@@ -104,7 +104,7 @@ TEST_F(ShapeRecords, RandomShapesKeepPointsAndNormalsAfterThreeSaves)
                 ASSERT_EQ(found.GetControlPoints()[i / 3][i % 3], shape->GetControlPoints()[i / 3][i % 3]);
             ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetMappingMode(), mapping);
             ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetReferenceMode(), reference);
-            // With this mode, the element has only indices, and no normals.
+            // In this mode, the indices themselves are the values, and the normals aren't used.
             if (reference == Element::eIndex) continue;
             for (int i = 0; i < places; ++i) ASSERT_EQ(NormalAt(found, i), NormalAt(*first, i));
             // For each moved point, files contain the shape's normal at the point's first corner. If the mesh
@@ -189,7 +189,8 @@ TEST_F(ShapeRecords, ShapeKeepsNormalsOnBothSidesOfHardEdgeAfterTwoSaves)
                 const KZemMesh* read = Travel(*Travel(*mesh));
                 for (int corner = 0; corner < 6; ++corner) {
                     EXPECT_LT(NormalAt(*read->GetShape(0), corner).Distance(NormalAt(*shape, corner)), 1e-9)
-                        << reference << ' ' << angle << ' ' << tilted << ' ' << corner;
+                        << "reference mode " << reference << ", angle " << angle << ", tilted faces "
+                        << tilted << ", corner " << corner;
                 }
             }
         }
@@ -299,6 +300,7 @@ TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[1].x, 14);
     // Point 2 is missing in this shape, and is read as equal to that of the mesh.
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[2], read->GetControlPoints()[2]);
+    // The mesh has no normals, so its shapes get none.
     EXPECT_FALSE(read->GetShape(0)->GetLayer(0)->GetNormals());
     // The additional point isn't written, so the shape is equal to the mesh.
     ASSERT_EQ(read->GetShape(1)->GetControlPointsCount(), 3);
@@ -400,7 +402,7 @@ TEST_F(ShapeRecords, ReadShadowPlanesStopsAfterCountOrAfterLastPlane)
                      "\nPlane: 1,2,3,0,1,0,1\nPlane: 0,0,0,0,1,0,0\n}",
                  [&](KZem& file) { native::ReadShadowPlanes(file, scene->GetGlobalLightSettings()); });
         EXPECT_EQ(light.GetShadowPlaneCount(), planes);
-        // Without planes, the other shadow settings aren't read either.
+        // If "Count" is 0, the other shadow settings aren't read. Otherwise, the missing intensity becomes 0.
         EXPECT_EQ(light.GetShadowIntensity(), planes ? 0 : 9);
     }
 }

@@ -59,8 +59,8 @@ protected:
 
 TEST_F(SummaryRecords, SummaryListsSelectedTakesAndCurrentTake)
 {
-    // The second argument is whether the take is selected. `AddTake` also sets its description and time
-    // spans.
+    // The second argument is whether the take is selected. `AddTake` also sets its description ("slow"), its
+    // local time span (1 to 2) and its reference time span (3 to 4).
     AddTake("Walk", true);
     AddTake("Run", false);
     AddTake("Jump", true);

@@ -121,7 +121,7 @@ TEST_F(SurfaceRecords, WriteNurbsSurfaceFlipsUVInFileButNotInScene)
     }
 }
 
-TEST_F(SurfaceRecords, ReadNurbReadsFormClosedAsPeriodicBeforeVersion101)
+TEST_F(SurfaceRecords, FormClosedOfNurbMeansPeriodicBeforeNurbVersion101)
 {
     // `u` and `v` are the expected forms in both directions.
     const struct {

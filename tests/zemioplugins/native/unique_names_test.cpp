@@ -67,7 +67,7 @@ TEST_F(UniqueNames, MembersHaveUniqueFullNamesWhileKUniqueNamesExists)
     EXPECT_EQ(GetNames(), decoded);
 }
 
-TEST_F(UniqueNames, UnnamedNodesGetTemporaryNamesOnRequest)
+TEST_F(UniqueNames, OptionEAreMarkedGivesTemporaryNamesToUnnamedNodes)
 {
     for (const char* name : {"", ""}) KZemNode::Create(scene, name);
     KZemTexture::Create(scene, "");

@@ -143,7 +143,7 @@ TEST_F(Conversion, ObjModelKeepsItsFacesInZemObjAndHrlFiles)
     // The exported files must not depend on the original ones.
     std::filesystem::remove_all(folder / "in");
     EXPECT_THAT(Faces(Import("out/house.obj"), true), isTheHouse);
-    // HRL files contain only positions and colors.
+    // HRL files contain no textures, UVs or normals.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     EXPECT_THAT(Faces(Import("out/house.hrl"), false),
                 UnorderedElementsAre("walls 1,0,0 0,0,0 2,0,0 0,1.5,0", "walls 0,1,0 0,0,0 0,0,-3 0,1.5,0",

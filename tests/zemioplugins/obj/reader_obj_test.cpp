@@ -187,7 +187,7 @@ TEST_F(ObjReader, ReadsSameFacesAndMaterialsAsTinyObjLoader)
     EXPECT_EQ(Node("seat").GetMesh()->GetLayer(0)->GetNormals()->GetMappingMode(),
               KZemLayerElement::eByPolygonVertex);
 
-    // The scene stays the same if it is saved as a native file.
+    // The scene stays the same if it is saved as a native file (format 3).
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     exporter->SetFileFormat(3);
     ASSERT_TRUE(exporter->Initialize((folder / "chair.zem").c_str()) && exporter->Export(scene));
@@ -313,6 +313,7 @@ TEST_F(ObjReader, VertexColorsAreReportedAndNotReadAsWeights)
 
 TEST_F(ObjReader, MeshIsChildOfRootNodeIfOptionReferenceNodeIsOff)
 {
+    // By default, the meshes are children of an additional node, which is called "chair_root" in these tests.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Obj|ReferenceNode", false);
     ASSERT_TRUE(Read(kPoints + "f 1 2 3"));
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());
@@ -348,9 +349,12 @@ TEST_F(ObjReader, ReadFailsAtInvalidLineButKeepsEarlierFaces)
 
 TEST_F(ObjReader, MaterialsGetColorsShininessAndTransparencyFromLibrary)
 {
-    // "illum 1" selects a Lambert material. "d" is the opacity. "Tr" is used only if "d" is missing or
-    // invalid, and is also the opacity, except that 0 means opaque. Of two materials called "m", the first
-    // one counts.
+    // "illum 1" selects a Lambert material. Without it, the material is a Phong material.
+    //
+    // "d" is the opacity, so "d 0.25" is a transparency of 0.75. "Tr" is used only if "d" is missing or
+    // invalid. It is read as the opacity too, but 0 means opaque.
+    //
+    // If two materials are called "m", the first one counts.
     const struct {
         const char* lines;
         bool isPhong;
@@ -412,6 +416,7 @@ TEST_F(ObjReader, UsemtlPrefersMaterialWithExactSpelling)
 
 TEST_F(ObjReader, MtllibLineCanContainSeveralNamesWithSpaces)
 {
+    // The extension ".mtl" shows where a name with spaces ends.
     folder.Write("my red.MTL", "newmtl red");
     folder.Write("green", "newmtl green");
     folder.Write("my blue.mtl", "newmtl blue");
@@ -509,7 +514,7 @@ TEST_F(ObjReader, LibrariesAreSearchedNextToModelNotInCurrentFolder)
     folder.Write("own.mtl", "newmtl wood\nmap_Kd there.png");
     const std::filesystem::path current = std::filesystem::current_path();
     std::filesystem::current_path(folder / "here");
-    // The last library is a system file that never ends. Reading must stop nevertheless.
+    // The last library is a system file with hundreds of gigabytes. Readers must not read all of it.
     const bool isRead = Read("mtllib own.mtl\nmtllib lost.mtl\nmtllib /proc/self/pagemap\n" + kPoints +
                              "usemtl wood\nf 1 2 3\nusemtl glass\nf 1 2 3");
     std::filesystem::current_path(current);

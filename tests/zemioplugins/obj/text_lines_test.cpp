@@ -50,10 +50,10 @@ TEST(TextLines, LinesEndWithLineFeedCarriageReturnOrBoth)
     }
 }
 
-TEST(TextLines, NumbersEndAtFirstInvalidCharacter)
+TEST(TextLines, LineScannerReadsNumberUpToFirstInvalidCharacter)
 {
-    // The text read as `double` and as `int`, and the rest after the `double`. 7 means that there is no
-    // number.
+    // Each row: a text, its value as a `double` and as an `int`, and the rest of the text after the `double`.
+    // 7 means that there is no number. A `double` can also be hexadecimal, infinite or NaN.
     const struct {
         const char* text;
         double real;
