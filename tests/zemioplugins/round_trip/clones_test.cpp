@@ -50,12 +50,12 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravellingClones, SavingTwiceAppliesPivotAndSkinOfOriginalToCloneOnlyOnce)
+TEST_F(TravellingClones, SavingLoadedCloneAgainDoesNotApplyPivotAndSkinOfOriginalTwice)
 {
-    // The file contains the control points of the clone, already moved by the pivot of the original. If the
-    // loaded clone is saved again, they must not be moved a second time.
+    // The file contains the control points of the clone, already moved by the pivot of the original. When the
+    // loaded clone is saved again, the pivot must not move them a second time.
     //
-    // The original is in another document. This option keeps the clone's connection to it.
+    // The original is in another document. With this option off, the loaded clone is still connected to it.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
     KZemScene* library = KZemScene::Create(testScene.mManager.get(), "library");
     KZemMesh* original = KZemMesh::Create(library, "original");
@@ -70,8 +70,8 @@ TEST_F(TravellingClones, SavingTwiceAppliesPivotAndSkinOfOriginalToCloneOnlyOnce
         const KZemMesh& read = Find<KZemMesh>("clone");
         ASSERT_EQ(read.GetReferenceTo(), original);
         // The pivot moves the control points by 10.
-        EXPECT_EQ(read.GetControlPoints()[0][0], 10) << generation;
-        EXPECT_EQ(read.GetDeformerCount(), 1) << generation;
+        EXPECT_EQ(read.GetControlPoints()[0][0], 10) << "after save " << generation;
+        EXPECT_EQ(read.GetDeformerCount(), 1) << "after save " << generation;
         // The clone keeps its own smoothness, which differs from that of the original.
         EXPECT_EQ(read.GetMeshSmoothness(), KZemMesh::eDefaultSmoothness);
     }
@@ -112,18 +112,19 @@ TEST_F(TravellingClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
     EXPECT_STREQ(Find<KZemTexture>("texture").GetRelativeFileName(), "ash.png");
 }
 
-TEST(NestedClusters, ClustersInNestedDocumentFindTheirBonesAndDropInvalidIndices)
+TEST(NestedClusters, LoadedClustersInNestedDocumentHaveTheirBonesAndNoInvalidIndices)
 {
     const struct {
         const char* document;
         const char* link;
         const char* deformers;
     } cases[] = {
-        // `document` is the type of the nested document. Files can store the cluster in two ways.
+        // `document` is the type of the nested document. Files can store the cluster in two ways: as the
+        // record `link` in the mesh, or as a separate object in `deformers`.
         //
-        // The mesh contains the cluster, which refers to the bone by name.
+        // The record in the mesh refers to the bone by name.
         {"Document", "Link: \"Model::bone\" {\nIndexes: 0,1000\n}\n", ""},
-        // The skin and the cluster are separate objects.
+        // The skin (5) and the cluster (6) are objects. The section "Connections" below connects them.
         {"Scene", "",
          "Deformer: 5, \"Deformer::\", \"Skin\", \"Doc\",2 {\n}\n"
          "Deformer: 6, \"SubDeformer::\", \"Cluster\", \"Doc\",2 {\nIndexes: 0,1000\n}\n"},
@@ -164,7 +165,8 @@ C: "OO",3,6
         const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(shelf->FindSrcObject("mesh"));
         ASSERT_TRUE(mesh) << c.document;
         KZemCluster* cluster = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0))->GetCluster(0);
-        // The mesh has only one control point, so the index 1000 is dropped.
+        // The cluster contains the indices 0 and 1000. The mesh has only one control point, so the reader
+        // ignores 1000.
         EXPECT_EQ(cluster->GetControlPointIndicesCount(), 1) << c.document;
         EXPECT_EQ(cluster->GetLink(), shelf->FindSrcObject("bone")) << c.document;
     }

@@ -108,7 +108,7 @@ TEST(TravelConversion, ConvertingAxesAndUnitPreservesAnimationOfNodes)
         for (size_t i = 0; i < before.size(); ++i)
             ASSERT_TRUE(AreNear(after[i], kChange * before[i], 2e-5)) << i;
     }
-    // The first save hasn't changed the animation either.
+    // `before` comes from a saved file. Saving and opening it hasn't changed the animation either.
     const std::vector<KZemXMatrix> made = random.Sample();
     ASSERT_EQ(before.size(), made.size());
     for (size_t i = 0; i < made.size(); ++i) ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;

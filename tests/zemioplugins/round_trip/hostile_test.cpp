@@ -86,7 +86,7 @@ TEST_F(HostileScenes, WrongBytesInFileCauseNoCrash)
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted, eBinary5, eText5}) {
         const std::string file = MakeFile(form);
         // Each round replaces a character of a text file, or four bytes of a binary file, at a random
-        // position. Then it imports, evaluates and saves the damaged file.
+        // position. Then it imports, evaluates and saves the damaged file. Text files start with ";".
         for (int round = 0; round < kRounds; ++round) {
             // Collect copies with different values at this position, but use only one of them. This leaves
             // time for more positions.
@@ -128,8 +128,8 @@ TEST_F(HostileScenes, WrongObjectNamesInFileCauseNoCrash)
 
 TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
 {
-    // Adds up to 40 connections between random objects, which can form cycles. In the file, "OO" connects an
-    // object to an object, and "OP" connects an object to a property. The source comes first.
+    // Adds up to 40 connections between random objects, which can form cycles. In the file, `C: "OO",5,4`
+    // connects the object 5 as a source of the object 4. "OP" connects it to a property of the object 4.
     const std::string text = MakeFile(eText);
     const auto pairs = FindAll(text, R"("OO",\d+,\d+)"), ids = FindAll(text, R"(\d{13,})");
     for (int round = 0; round < kRounds; ++round) {
@@ -139,8 +139,8 @@ TEST_F(HostileScenes, CyclicConnectionsInFileCauseNoCrash)
             const auto [otherStart, otherLength] = ids[Any(ids.size())];
             const std::string pair = text.substr(start + 5, length - 5);
             const std::string source = pair.substr(0, pair.find(','));
-            // The source of an existing connection gets a new source: itself, its destination, the scene or
-            // any other object.
+            // Choose an object that is the source of an existing connection. Connect one of these objects to
+            // it: itself, its destination, the root node (0) or any other object.
             const std::string choices[] = {source, pair.substr(source.size() + 1), "0",
                                            text.substr(otherStart, otherLength)};
             const char* const properties[] = {"LookAtProperty", "UpVectorProperty", "Lcl Translation"};

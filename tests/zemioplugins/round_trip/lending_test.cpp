@@ -45,7 +45,7 @@ TEST(Lending, SavingSceneWithCloneOfObjectFromOtherSceneChangesNeitherScene)
         EXPECT_EQ(GetMembers(lender), lenders);
         EXPECT_EQ(GetMembers(borrower), borrowers);
 
-        // The file contains only the textures of `borrower`.
+        // The file also contains objects of `lender`, but the loaded scene gets no additional textures.
         TestScene elsewhere;
         EXPECT_EQ(elsewhere.Load(folder / "borrower.zem"), "");
         EXPECT_EQ(elsewhere.mScene->GetTextureCount(), borrower.GetTextureCount());

@@ -165,7 +165,7 @@ Content: 0 {
 
 TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 {
-    // The paths and the content of the images.
+    // The paths and the content of the images. Several images have the same file name.
     const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
                           {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
                           {"far/maps/wood.png", "far"},     {"home/empty.png", ""},
@@ -186,6 +186,7 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
             for (const auto& [path, bytes] : images) {
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(fs::is_regular_file(copy.Buffer()) && BytesOf(copy) == bytes) << copy.Buffer();
+                // The media folder has the name of the scene file, including the braces.
                 EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad / "{sent}.zmf/"));
                 const KString relative = Find<KZemTexture>(next, path)->GetRelativeFileName();
                 EXPECT_TRUE(platform::IsSameFile(abroad / relative.Buffer(), copy.Buffer()))
@@ -228,7 +229,8 @@ TEST_F(Media, SceneInRenamedFolderStillFindsItsImagesAfterSaving)
             ASSERT_EQ(next.Save(place, form, place == away), "");
             TestScene last;
             ASSERT_EQ(last.Load(place), "");
-            EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "wood") << form << place;
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "wood")
+                << "format " << form << ", " << place;
         }
         fs::remove_all(folder / "moved");
     }
@@ -262,9 +264,10 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
     }
 }
 
-TEST_F(Media, LoadedLightsReferToExtractedImagesUnlessFileWasMissing)
+TEST_F(Media, LoadedLightsReferToExtractedImagesOrKeepNameOfMissingFile)
 {
-    // Three lights have the same image. Two of them get another one after the first save.
+    // Three lights have the same image. After the first save, the lights "changed" and "set" get another
+    // image. The image of "set" doesn't exist.
     const auto addLight = [this](const char* lightName, const std::string& picture) {
         KZemNode* node = KZemNode::Create(testScene.mScene, lightName);
         KZemLight* light = KZemLight::Create(testScene.mScene, lightName);
@@ -301,7 +304,7 @@ TEST_F(Media, LoadedLightsReferToExtractedImagesUnlessFileWasMissing)
             EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
             EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
             EXPECT_EQ(BytesOf(getPicture("changed")), "bars");
-            // This file doesn't exist, so the light keeps the name.
+            // The image of this light doesn't exist, so the light keeps the file name.
             EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
             file = onward.Read("again.zem");
@@ -325,7 +328,7 @@ TEST_F(Media, BackgroundImagesOfCamerasAreEmbeddedAndLoadedAsTextures)
     const int count = testScene.mScene->GetSrcObjectCount();
     for (const EForm form : {eBinary6, eBinary}) {
         for (const char* picture : {"leaves", "bars"}) {
-            SCOPED_TRACE(testing::Message() << form << picture);
+            SCOPED_TRACE(testing::Message() << "format " << form << ", image " << picture);
             camera->SetBackgroundFileName(folder.Write(std::string("home/") + picture, picture).c_str());
             ASSERT_EQ(testScene.Save(name, form, true), "");
             // Saving adds no textures to the scene itself.
@@ -445,9 +448,10 @@ TEST_F(Media, GetExportOptionsDoesNotOverrideEmbeddingOptionOfHost)
     }
 }
 
-TEST_F(Media, EmbeddingIsOnByDefaultWhileExportOptionsOfVersion7Exist)
+TEST_F(Media, EmbeddingIsOnByDefaultWhileOptionsObjectOfVersion7Exists)
 {
     // `GetExportOptions` creates an options object. Embedding is on by default until this object is released.
+    // But if the host turns embedding on or off itself, the host's value applies.
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     // Exports the scene, and returns whether the file contains the image.
     const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
@@ -465,14 +469,14 @@ TEST_F(Media, EmbeddingIsOnByDefaultWhileExportOptionsOfVersion7Exist)
     first.ReleaseExportOptions(options);
     // The options of the second exporter still exist.
     EXPECT_TRUE(packs(second, others));
-    // Writing a library doesn't turn off embedding.
+    // Writing an asset library meanwhile doesn't turn off embedding.
     KZemLibrary* library = KZemLibrary::Create(testScene.mManager->GetUserLibraries(), "woods");
     KZemAssetWriter(*testScene.mManager).WriteReferenceLibrary(library, (folder / "woods.zem").c_str());
     EXPECT_TRUE(packs(second, others));
     second.ReleaseExportOptions(others);
     EXPECT_FALSE(packs(second, nullptr));
 
-    // If the host sets the option while the object exists, the host's value applies, also after the release.
+    // The host sets the option while the object exists. Its value still applies after the object is released.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     for (const bool isPacked : {false, true}) {
         options = first.GetExportOptions();
@@ -489,7 +493,7 @@ TEST_F(Media, ExportReportsEachFileThatCantBeEmbedded)
     AddTexture("locked", folder.Write("locked.png"));
     AddTexture("gone", folder / "gone.png");
     fs::permissions(folder / "locked.png", fs::perms::none);
-    // The root user could read "locked.png".
+    // Root could read "locked.png", so the test continues as an ordinary user.
     const OrdinaryUser user(folder.Path());
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
     for (const int format : {eBinary6, eBinary, eText}) {
@@ -571,8 +575,9 @@ TEST_F(Media, TextFileOfVersion6RefersToExtractedImageInsteadOfEmbeddingIt)
     EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "as packed");
 }
 
-TEST_F(Media, TextFilesOfVersion6ReportThatTheyCantEmbedImages)
+TEST_F(Media, ExportToTextFileOfVersion6ReportsThatImagesWerentEmbedded)
 {
+    // Exports the scene, and returns the message of the exporter.
     const auto save = [&] {
         KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
         KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
@@ -582,6 +587,7 @@ TEST_F(Media, TextFilesOfVersion6ReportThatTheyCantEmbedImages)
         exporter->GetMessage(message);
         return std::string(message.Buffer());
     };
+    // The scene has no images yet, so there is nothing to report.
     EXPECT_EQ(save(), "");
     AddTexture("wood", folder.Write("wood.png", "planks"));
     EXPECT_THAT(save(), HasSubstr("weren't embedded"));
@@ -630,8 +636,8 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
     fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
     fs::create_symlink(victim, folder / "home/scene.zmf/link");
     const Files before = UsersFiles();
-    // The names in the scene file, and the paths in the media folder. Files without a path aren't extracted,
-    // and loading reports an error.
+    // The name of the embedded file, and the path in the media folder to which it is extracted. If the path
+    // is empty, the file isn't extracted, and loading reports an error.
     const std::pair<std::string, std::string> cases[] = {
         {"../../victim", "victim"},
         {"..\\..\\victim", "victim"},
@@ -708,7 +714,8 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
 
 TEST_F(Media, SceneOpensEvenIfMediaFolderCantBeCreated)
 {
-    // A file with the name of the media folder. Unlike missing permissions, this also stops root.
+    // This file has the name of the media folder, so the folder can't be created. Missing permissions
+    // wouldn't be enough, because root can ignore them.
     folder.Write("home/scene.zmf", "mine");
     AddTexture("wood", folder.Write("wood.png", "wood"));
     const Files before = UsersFiles();
@@ -819,8 +826,9 @@ void AddConverter(TestScene& testScene)
 
 TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
 {
-    // The host's image converter reads files with the extension "row", so that they can be embedded as TIFF
-    // files. When the scene is loaded, it converts them back.
+    // Only the host's image converter can read the format "row". When the scene is saved, the converter reads
+    // "wood.row", and the image is also embedded as TIFF. When the scene is loaded, the TIFF file is
+    // converted back.
     const std::string pixels = "redgrnblu";
     const std::string source = folder.Write("home/wood.row", pixels);
     AddTexture("wood", source);
@@ -856,10 +864,11 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
             EXPECT_THAT(image.Buffer(), HasSubstr("/scene.zmf/"));
             // If an image can't be converted back to its format, it remains a TIFF file.
             if (writing == eFails || reading != eFails) {
-                EXPECT_EQ(BytesOf(image), pixels) << writing << reading;
+                EXPECT_EQ(BytesOf(image), pixels)
+                    << "converter while saving: " << writing << ", while loading: " << reading;
             } else {
                 ImageConverterBuffer buffer;
-                ASSERT_TRUE(ReadFromTif(image, buffer, false)) << writing;
+                ASSERT_TRUE(ReadFromTif(image, buffer, false)) << "converter while saving: " << writing;
                 EXPECT_EQ(std::string(buffer.GetData(), buffer.GetData() + pixels.size()), pixels);
             }
         }
@@ -868,6 +877,7 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
 
 TEST_F(Media, LoadAndSaveReportFullDiskAndKeepExistingImages)
 {
+    // The host's image converter reads "wood.row" while the scene is saved, and keeps the file name.
     gManner = eKeepsName;
     AddTexture("wood", folder.Write("home/wood.row", Noise(90000)));
     AddConverter(testScene);
@@ -908,7 +918,7 @@ TEST_F(Media, SavingKeepsThumbnailsOfScenesTakesAndAnimationStacks)
         return thumbnail;
     };
     KZemThumbnail* pictures[] = {make(-1, "custom"), make(64, "small"), make(128, "large")};
-    // A thumbnail without an image, which isn't saved.
+    // This thumbnail has no image, so it isn't saved.
     make(0, "blank");
     pictures[0]->Clone(testScene.mScene, KZemObject::eReferenceClone)->SetName("clone");
     testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));

@@ -199,7 +199,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     return facts;
 }
 
-TEST_F(OldestFiles, ReaderOfVersion5FindsSameContentInVersion6FileAsReaderOfVersion6)
+TEST_F(OldestFiles, Version5ReaderFindsSameContentInVersion6FileAsVersion6Reader)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
@@ -209,6 +209,7 @@ TEST_F(OldestFiles, ReaderOfVersion5FindsSameContentInVersion6FileAsReaderOfVers
     TestScene old;
     KZem file;
     ASSERT_TRUE(file.ProjectOpen(name.c_str(), nullptr));
+    // Version 5 has two layouts of records. The newer one has the same sections as version 6.
     file.SetIsBeforeVersion6(false);
     KZemImporter* importer = KZemImporter::Create(old.mManager.get(), "");
     KZemStreamOptions* options = importer->GetImportOptions(&file);
@@ -251,6 +252,7 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
         KZemDumper((folder / "dump").c_str(), "w").Dump(testScene.mScene);
         return folder.Read("dump");
     };
+    // The names of the objects, which this test doesn't compare.
     std::vector<std::pair<KZemObject*, std::string>> names;
     for (int i = 0; KZemObject* member = testScene.mScene->GetSrcObject(i); ++i)
         names.emplace_back(member, member->GetName());

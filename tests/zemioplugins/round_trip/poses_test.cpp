@@ -139,7 +139,7 @@ TEST_P(Poses, SavedPosesAreLoadedWithoutAffectingOptionsAndTakesOfScene)
 INSTANTIATE_TEST_SUITE_P(Forms, Poses,
                          testing::Values(eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted));
 
-TEST_F(Poses, PosesAreOmittedIfExportOptionCharacterIsOffButNotIfImportOptionIsOff)
+TEST_F(Poses, TurningOffOptionCharacterOmitsPosesFromExportButNotFromImport)
 {
     const KZemCharacterPose* pose = AddPose(scene, "crouch");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
@@ -175,6 +175,7 @@ TEST_F(Poses, SavingAndLoadingPoseCausesNoAdditionalChangesOfIOSettings)
 
 TEST_F(Poses, LoadRejectsPosesNestedTooDeeply)
 {
+    // Each pose contains a scene of its own. Here, this scene contains the next pose, and so on.
     std::string records;
     for (int i = 0; i < 1000; ++i)
         records += "SceneGenericPersistence: {\nPose: \"Pose::p\" {\nType: \"CharacterPose\"\nPoseScene: {\n";

@@ -40,15 +40,16 @@ TEST(QuietSaves, SavingAgainSendsNoPropertyChangedEvents)
     TestScene made, opened;
     made.AddTestContent();
     ASSERT_EQ(made.Save(name, eBinary), "");
-    // The opened scene refers to images that don't exist.
     ASSERT_EQ(opened.Load(name), "");
+    // Check the new scene, and its copy that was opened from the file. Their images don't exist.
     for (TestScene* testScene : {&made, &opened}) {
         ASSERT_EQ(testScene->Save(name, eBinary), "");
         for (const EForm form : {eBinary6, eText6, eBinary, eText, eBinary5}) {
-            // Records the changed properties of all objects in the scene.
+            // Records the changed properties of the objects in the scene, and of its document information.
             Editor editor(*testScene->mScene);
             ASSERT_EQ(testScene->Save(name, form), "");
-            EXPECT_EQ(editor.mHeard, "") << form << (testScene == &made ? " made" : " opened");
+            EXPECT_EQ(editor.mHeard, "")
+                << "format " << form << (testScene == &made ? ", new scene" : ", opened scene");
         }
     }
 }
@@ -60,7 +61,7 @@ TEST(QuietSaves, FirstSaveSendsNoPropertyChangedEventsForNewNodes)
         TestScene made;
         KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
         node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
-        // Records the changed properties of all objects in the scene.
+        // Records the changed properties of the objects in the scene, and of its document information.
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
         // The document information changes, because it contains the path of the new file. The node doesn't.
@@ -77,7 +78,7 @@ TEST(QuietSaves, SavingNotifiesListenersIfItReplacesPropertyValue)
         // The node stores its pivot, and a copy of it in this property. This line changes only the copy.
         // Saving restores the copy from the pivot, which is still 0.
         node->mRotationPivot.Set({1, 2, 3});
-        // Records the changed properties of all objects in the scene.
+        // Records the changed properties of the objects in the scene, and of its document information.
         const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
         EXPECT_EQ(node->mRotationPivot.Get()[0], 0) << form;
