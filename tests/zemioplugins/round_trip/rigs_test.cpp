@@ -180,7 +180,8 @@ INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 12));
 
 TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
 {
-    // The character "follower" has a control set with one effector. Its input is the character "leader".
+    // The character "follower" has a control set with one effector. The input of "follower" is another
+    // character, "leader".
     KZemCharacter* follower = KZemCharacter::Create(scene, "follower");
     KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
     follower->GetControlSet().SetEffector(eHeadEffector, {nodes[0]});
@@ -203,7 +204,7 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrHasPipeInName)
         const char *mAdded, *mSaved;
     } cases[] = {{"arm", "left arm"}, {"rig|arm", "rig|arm"}, {"arm", "rig|arm"}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(std::string(c.mAdded) + " as " + c.mSaved);
+        SCOPED_TRACE(std::string("source added as ") + c.mAdded + ", saved as " + c.mSaved);
         TestScene maker;
         KZemNode* source = KZemNode::Create(maker.mScene->GetRootNode(), c.mAdded);
         KZemConstraintParent* tie = KZemConstraintParent::Create(maker.mScene, "tie");
@@ -229,7 +230,8 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrHasPipeInName)
             EXPECT_EQ(tie->GetSourceWeight(read), 20);
             EXPECT_EQ(tie->GetTranslationOffset(read)[1], 2);
             EXPECT_EQ(tie->GetRotationOffset(read)[1], 5);
-            // The animated weight still has its key with the value 70.
+            // The animated weight still has its key with the value 70. `GatherFacts` lists the time, the
+            // value and the interpolation of each key.
             Facts facts = GatherFacts(*next.mScene);
             const std::string key = std::string("KZemConstraintParent tie ") + c.mSaved + ".Weight in ";
             const auto keys = std::find_if(facts.begin(), facts.end(), [&](const auto& fact) {
@@ -248,11 +250,12 @@ TEST_F(Rigs, SaveAndLoadKeepWeightsIfConstraintSourcesGetEqualOrSwappedNames)
     // weight after the names of the sources have changed.
     for (const EForm form : {eBinary6, eText}) {
         for (const bool haveOneName : {false, true}) {
-            SCOPED_TRACE(testing::Message() << form << haveOneName);
+            SCOPED_TRACE(testing::Message()
+                         << "format " << form << (haveOneName ? ", equal names" : ", swapped names"));
             TestScene maker;
             KZemConstraintPosition* tie = KZemConstraintPosition::Create(maker.mScene, "tie");
-            // The sources "a" and "b" have the weights 10 and 11, and animated weights with the keys 20
-            // and 21.
+            // The source "a" has the weight 10, and a key for its weight with the value 20. The source "b"
+            // has the weight 11, and a key with the value 21.
             KZemNode* sources[2];
             for (int i = 0; i < 2; ++i) {
                 KZemNode* side = KZemNode::Create(maker.mScene->GetRootNode(), i ? "right" : "left");
@@ -266,6 +269,7 @@ TEST_F(Rigs, SaveAndLoadKeepWeightsIfConstraintSourcesGetEqualOrSwappedNames)
             sources[0]->SetName("b");
             if (!haveOneName) sources[1]->SetName("a");
             ASSERT_EQ(maker.Save(name, form), "");
+            // Load the file, save the loaded scene, and load it again.
             for (int generation = 1; generation <= 2; ++generation) {
                 TestScene next;
                 ASSERT_EQ(next.Load(name), "");
@@ -285,7 +289,7 @@ TEST_F(Rigs, SaveAndLoadKeepWeightsIfConstraintSourcesGetEqualOrSwappedNames)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepConstraintsAndCharactersOfNestedDocument)
+TEST_F(Rigs, SaveAndLoadKeepConstraintCharacterAndCacheInNestedDocument)
 {
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
     KZemConstraintAim::Create(inner, "gaze")->AddConstraintSource(KZemNode::Create(inner, "goal"), 5);
@@ -329,7 +333,8 @@ TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
     AddCharacter("hero");
     AddWeightedConstraint<KZemConstraintParent>();
     // The disabled option, and how many characters and other constraints the loaded scene has. Characters
-    // have an option of their own, although their class is derived from `KZemConstraint`.
+    // have an option of their own, although their class is derived from `KZemConstraint`. This option also
+    // excludes their control set plugs.
     const struct {
         const char* mOff;
         int mCharacters, mOthers;
@@ -436,7 +441,10 @@ protected:
 TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
 {
     // A character has a slot for each part of the body, such as "Hips". The slots belong to groups, such as
-    // "SPINE". In a file, a group consists of LINK records, and each of them fills a slot.
+    // "SPINE". In a file, a group consists of LINK records.
+    //
+    // A LINK record fills the slot that has the name of the record. If the first record of the group has an
+    // empty name, the records fill the slots of the group in their order instead.
     //
     // Each case contains a group and the names of its LINK records.
     const struct {
@@ -445,17 +453,17 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
         /// The filled slots, each with the index of its name in `mNames`.
         std::map<int, std::string> mSlots;
     } cases[] = {
-        // The first name isn't empty, so each record fills the slot with its name. "Tail" is unknown, and
-        // "Neck1" belongs to a later group.
+        // Names from earlier groups are found too, but not those from later groups, such as "Neck1".
+        // "Tail" is unknown.
         {"SPINE",
          {"Model::Spine3", "Tail", "Neck1", "Hips"},
          {{eCharacterSpine3, "0"}, {eCharacterHips, "3"}}},
-        // "Hips" belongs to an earlier group. After this name, the names of the group "SPINE" aren't found.
+        // "Hips" belongs to an earlier group. After such a name, the names of the group "SPINE" are no longer
+        // found.
         {"SPINE", {"Hips", "Spine3"}, {{eCharacterHips, "0"}}},
-        // The first name is empty, so the records fill the slots of the group in their order, and the other
-        // names are ignored.
+        // The first name is empty, so the name "Head" is ignored.
         {"BASE", {"", "Head"}, {{eCharacterHips, "0"}, {eCharacterLeftUpLeg, "1"}}},
-        // This group has only one slot.
+        // This group has only one slot, so the other records are ignored.
         {"SPECIAL", {"", "", ""}, {{eCharacterHipsTranslation, "0"}}},
     };
     for (const auto& c : cases) {
@@ -477,10 +485,10 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
     }
 }
 
-TEST_F(WrittenRigs, LoadedParentConstraintUsesOffsetRecordOnlyInVersion101)
+TEST_F(WrittenRigs, LoadedParentConstraintUsesOffsetRecordOnlyIfConstraintHasVersion101)
 {
-    // The file contains the offsets of the constraint in properties, and those of the first source also in
-    // the record "Offset".
+    // The file contains the offsets of the sources "a" and "b" in properties, and those of "a" also in the
+    // record "Offset". "Version" is the version of the constraint, not of the file.
     for (const std::string version : {"Version: 101\n", "Version: 100\n", ""}) {
         std::string body = version + "Offset: 1,2,3,4,5,6,0,0,0\nProperties70: {\n";
         for (const char* property : {"a.Offset Rx", "a.Offset T", "a.Offset R", "b.Offset R"})
@@ -490,9 +498,9 @@ TEST_F(WrittenRigs, LoadedParentConstraintUsesOffsetRecordOnlyInVersion101)
         const auto x = [&](const std::string& property) {
             return facts["KZemConstraintParent x property " + property].at(1);
         };
-        // In version 101, the first source "a" has the rotation offset (1, 2, 3) and the translation offset
-        // (4, 5, 6) from the record "Offset". All other values are (9, 9, 9). The string consists of the four
-        // X values.
+        // In version 101, "a" has the rotation offset (1, 2, 3) and the translation offset (4, 5, 6) from the
+        // record "Offset". All other properties keep the value (9, 9, 9), also "a.Offset Rx", which isn't an
+        // offset in spite of its name. The string consists of the four X values.
         EXPECT_EQ(x("a.Offset R") + x("a.Offset T") + x("b.Offset R") + x("a.Offset Rx"),
                   version == "Version: 101\n" ? "1499" : "9999");
     }
@@ -507,7 +515,7 @@ TEST_F(WrittenRigs, LoadAcceptsRecordsWithUnknownOrMissingValues)
     // An entry should have four values. Missing values become empty.
     EXPECT_THAT(Read("BindingOperator", "", "Entry: \"alone\"")["KZemBindingOperator x entries"],
                 ElementsAre("alone", "", "", ""));
-    // A constraint of the unknown type "Spring" gets a new class.
+    // A constraint of the unknown type "Spring" becomes an object of the new class "Constraint_Spring".
     EXPECT_THAT(Read("Constraint", "Spring", "")["objects"], ElementsAre("Constraint_Spring x"));
 }
 

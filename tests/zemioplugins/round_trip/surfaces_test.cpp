@@ -57,7 +57,8 @@ protected:
         EXPECT_EQ(cluster->GetControlPointIndices()[0], 1);
         KZemCluster* arrived = FindArrived<KZemCluster>("pull");
         ASSERT_TRUE(arrived && arrived->GetControlPointIndicesCount() == 1);
-        EXPECT_EQ(arrived->GetControlPointIndices()[0], expected) << flipUV << flipLinks;
+        EXPECT_EQ(arrived->GetControlPointIndices()[0], expected)
+            << "SetApplyFlipUV(" << flipUV << "), SetApplyFlipLinks(" << flipLinks << ")";
         // If U and V are exchanged, the control point with the index 1 gets the index 2.
         EXPECT_EQ(FindArrived<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
     }
@@ -83,8 +84,8 @@ TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClu
 
 TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
 {
-    // `SetApplyFlipUV` exchanges U and V of a surface in saved files. This also affects the curves on the
-    // surface.
+    // `SetApplyFlipUV` exchanges U and V of a surface in saved files. The coordinates of a 2D curve on the
+    // surface are U and V, so they are exchanged too. A 3D curve doesn't change.
     home.AddSurfaces();
     auto* sail =
         KZemCheckedCast<KZemNurbsSurface>(home.mScene->FindSrcObject(KZemNurbsSurface::ClassId, "sail"));
@@ -103,7 +104,6 @@ TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurfac
             // Saves the scene, and loads the file into another one.
             Send();
             ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
-            // The coordinates of 2D curves are U and V. Those of 3D curves don't depend on U and V.
             const bool isSwapped = flipUV && dimension == KZemNurbsCurve::e2D;
             EXPECT_EQ(FindArrived<KZemNurbsCurve>("seam")->GetControlPoints()[1],
                       isSwapped ? KZemVector4(2, 1, 0, 3) : KZemVector4(1, 2, 0, 3));

@@ -76,7 +76,8 @@ TEST_P(TravellingTakes, SaveAndLoadKeepCurrentTakeAndAnimationOfRandomNodes)
             const std::vector<KZemXMatrix> after = Play(*next.mScene, RandomScene::FindNodes(*next.mScene));
             ASSERT_EQ(after.size(), before.size());
             for (size_t i = 0; i < before.size(); ++i)
-                ASSERT_TRUE(AreNear(after[i], before[i], 1e-5)) << seed << ", " << generation << ", " << i;
+                ASSERT_TRUE(AreNear(after[i], before[i], 1e-5))
+                    << "seed " << seed << ", load " << generation << ", matrix " << i;
             next.mScene->SetCurrentTake("run");
             ASSERT_EQ(next.Save(name, GetParam()), "");
         }
@@ -93,8 +94,9 @@ void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
 
 TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfNodeIfSavedSceneHasNoValidCurrentTake)
 {
-    // A scene and each of its nodes have a current take. The columns contain the current takes of the saved
-    // scene and of its node, and the expected one of the loaded scene. The take "gone" doesn't exist.
+    // A scene has a current take, and so has each of its nodes. The columns contain the current take of the
+    // saved scene, that of its node, and the expected current take of the loaded scene. The take "gone"
+    // doesn't exist.
     const struct {
         const char *scene, *node, *opened;
     } cases[] = {{"run", "run", "run"},
@@ -111,7 +113,8 @@ TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfNodeIfSavedSceneHasNoValidCur
         ASSERT_EQ(testScene.Save(name, GetParam()), "");
         EXPECT_STREQ(node->GetCurrentTakeNodeName(), c.node);
         ASSERT_EQ(next.Load(name), "");
-        EXPECT_STREQ(next.mScene->GetCurrentTakeName(), c.opened) << c.scene << "/" << c.node;
+        EXPECT_STREQ(next.mScene->GetCurrentTakeName(), c.opened)
+            << "current take of the saved scene: '" << c.scene << "', of its node: '" << c.node << "'";
     }
 }
 
@@ -141,10 +144,11 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
     scene->CreateTake("walk");
     // A take without keys lasts one second.
     EXPECT_EQ(getSaved(), Span(0, 1));
-    // The time span is extended to include new keys, also in a loaded scene.
+    // The time span of the first keys replaces this second.
     ASSERT_EQ(maker.Load(name), "");
     add({4, 6});
     EXPECT_EQ(getSaved(), Span(4, 6));
+    // Later keys extend the time span, also in a loaded scene.
     add({8});
     EXPECT_EQ(getSaved(), Span(4, 8));
     ASSERT_EQ(maker.Load(name), "");
@@ -155,7 +159,8 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
     scene->CreateTake("walk");
     add({20, 24});
     EXPECT_EQ(getSaved(), Span(20, 24));
-    // The host sets the time span. Later keys don't change it, also in a loaded scene.
+    // The host sets the time span to the value that it already has. After this, new keys no longer extend the
+    // time span, not even in a loaded scene.
     set(20, 24);
     add({30});
     EXPECT_EQ(getSaved(), Span(20, 24));
@@ -197,8 +202,8 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
     key(getPaint()->GetDiffuseColor(), {12});
     EXPECT_EQ(getSaved(), 12);
 
-    // In files of earlier versions, time spans include only the keys of nodes. Such a time span is kept until
-    // there are new keys.
+    // Exception: files from earlier versions of the library can contain time spans that include only the keys
+    // of nodes, here up to second 2. Saving keeps such a time span until there are new keys.
     setSpan(2);
     EXPECT_EQ(getSaved(), 2);
     EXPECT_EQ(getSaved(), 2);
@@ -301,8 +306,8 @@ TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqual
         node->SetDefaultT(KZemVector4(i, 0, 0));
         switcher->AddCameraName("Model::cam");
     }
-    // The take shows the third camera, then the second and the first. The value of each key is the position
-    // of a camera in the list of the switcher, starting at 1.
+    // In the take "cut", the switcher shows the third camera, then the second and the first. The value of
+    // each key is the position of a camera in the list of the switcher, starting at 1.
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
     for (int i = 0; i < 3; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(3 - i));
@@ -324,8 +329,8 @@ TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqual
             KZemVector4 place;
             EXPECT_EQ(cameras[number - 1]->GetDefaultT(place)[0], 3 - i) << generation;
         }
-        // After the first load, give the cameras different names. After the second load, swap two of the
-        // names and change the order of the nodes.
+        // Change the loaded scene before it is saved again. After the first load, give the cameras different
+        // names. After the second load, swap two of the names and change the order of the nodes.
         if (generation == 1) {
             const char* const names[] = {"cam2", "cam1", "cam3"};
             for (int i = 0; i < 3; ++i) cameras[i]->SetName(names[i]);
@@ -347,8 +352,8 @@ TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfExportHasRenamedTh
     KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
-    // Version 6 requires unique names that don't end with a number in parentheses, so its writer renames
-    // these.
+    // In files of version 6, names must be unique, and must not end with a number in parentheses. So the
+    // writer of this version replaces these names in the file.
     const char* const names[] = {"x", "Cam(1)", "x", "Cam(2)"};
     // The switcher shows these cameras one after the other. They are at X = 1, 2, 3 and 4.
     for (int i = 0; i < 4; ++i) {
@@ -358,6 +363,7 @@ TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfExportHasRenamedTh
         switcher->AddCameraName(names[i]);
         curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
     }
+    // Save the same scene twice, because the first save must not damage its switcher.
     for (int save = 1; save <= 2; ++save) {
         ASSERT_EQ(maker.Save(name, GetParam()), "");
         TestScene next;
@@ -470,7 +476,9 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 
 TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode)
 {
-    // `own` is the name of the switcher in the camera settings. Readers treat "Camera Switcher" specially.
+    // `own` is the name of the switcher to which the camera settings refer. Files can refer to this switcher
+    // as "Camera Switcher", even if it has another name. Here, another switcher always has the name "Camera
+    // Switcher".
     for (const char* own : {"A film", "Camera Switcher", "The film"}) {
         TestScene film;
         KZemNode* root = film.mScene->GetRootNode();
@@ -498,9 +506,10 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
         for (int generation = 1; generation <= 2; ++generation) {
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
-            EXPECT_EQ(GetCuts(*next.mScene), cuts) << own << generation;
+            EXPECT_EQ(GetCuts(*next.mScene), cuts) << "switcher " << own << ", load " << generation;
             KZemCameraSwitcher* switcher = next.mScene->GetGlobalCameraSettings().GetCameraSwitcher();
-            EXPECT_EQ(GetCuts(*next.mScene, switcher), ownCuts) << own << generation;
+            EXPECT_EQ(GetCuts(*next.mScene, switcher), ownCuts)
+                << "switcher " << own << ", load " << generation;
             ASSERT_EQ(next.Save(name, GetParam()), "");
         }
     }
@@ -509,7 +518,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
 TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysInCurrentTakeIsRotatedBySetDefaultR)
 {
     // `SetDefaultR` also rotates a node in the current take if its rotation has no keys there. This must also
-    // work for nodes from a file.
+    // be true for loaded nodes.
     for (const char* node : {"walker", "box"}) {
         KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
         made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));

@@ -93,9 +93,10 @@ TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
             const Facts read = GatherFacts(*next.mScene);
-            EXPECT_EQ(FindMissing(saved, read), "") << form << ", " << generation;
+            EXPECT_EQ(FindMissing(saved, read), "") << "format " << form << ", load " << generation;
             if (first.empty()) first = read;
-            EXPECT_EQ(FindMissing(read, first) + FindMissing(first, read), "") << form << ", " << generation;
+            EXPECT_EQ(FindMissing(read, first) + FindMissing(first, read), "")
+                << "format " << form << ", load " << generation;
             ASSERT_EQ(next.Save(name, form), "");
         }
     }
@@ -110,8 +111,8 @@ TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
 
 TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
 {
-    // A host can release the import options and import the file again. The importer must still list the
-    // takes.
+    // An importer lists the takes of its file. This list must remain after an import, even if the host then
+    // releases the import options and imports the file again.
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eEncrypted}) {
         ASSERT_EQ(testScene.Save(name, form), "");
@@ -123,7 +124,7 @@ TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
             EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
             importer->ReleaseImportOptions(importer->GetImportOptions());
             // The file contains the takes "walk" and "Default".
-            ASSERT_EQ(importer->GetTakeCount(), 2) << form << ", " << time;
+            ASSERT_EQ(importer->GetTakeCount(), 2) << "format " << form << ", import " << time;
             EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
         }
     }
@@ -137,7 +138,8 @@ TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
-    // The original of the clone "bent tile" is still in the other root document.
+    // The file also contains the originals from the other root document, so it can be loaded without this
+    // document. Saving moves these originals temporarily. Check that the original of "bent tile" is back.
     const KZemDocument* home = testScene.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
     EXPECT_TRUE(home && home->IsARootDocument() && home != testScene.mScene);
     Facts first;
@@ -268,8 +270,8 @@ TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion6File)
 {
     program = "earlier_program.py";
     testScene.AddTestContent();
-    // Saving in version 6 adds videos and changes names. Do this now, so that the scene and the file have the
-    // same content.
+    // Files of version 6 contain additional videos and changed names. Change the scene in the same way, so
+    // that it can be compared with the file.
     testScene.mScene->ConnectVideos();
     KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemWriterZem6(*testScene.mManager, *exporter, 0).PreprocessScene(*testScene.mScene);

@@ -56,7 +56,8 @@ protected:
         return folder.Read("dump");
     }
 
-    /// Exports the scene, restores the names that the export has changed, and returns a dump of the scene.
+    /// Exports the scene, and returns a dump of the open scene after the export. Restores the names of its
+    /// objects before the dump, so that changed names don't matter.
     std::string SaveForVersion(EForm form, const char* version)
     {
         std::vector<std::pair<KZemObject*, std::string>> names;
@@ -110,7 +111,7 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
         EXPECT_EQ(FindMissing(files[0], files[i]) + FindMissing(files[i], files[0]), "") << i;
 }
 
-TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenSceneExceptNames)
+TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
 {
     testScene.AddTestContent();
     AddRug(*testScene.mScene);
@@ -121,8 +122,8 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenSceneExce
     for (const char* version : {"ZEM200508_QD70", "ZEM60_QD60", "ZEM200602_QD75", "ZEM200608", "ZEM200611",
                                 "ZEM200900", "ZEM201000", "ZEM200900v7", ""}) {
         for (const EForm form : {eBinary6, eText6, eBinary}) {
-            // Exports the scene, restores the names that the export has changed, and returns a dump of the
-            // open scene.
+            // `SaveForVersion` exports the scene, and returns a dump of the open scene after the export. This
+            // test ignores changed names.
             EXPECT_EQ(SaveForVersion(form, version), dump) << version << " " << form;
             const Facts after = GatherFacts(*testScene.mScene);
             EXPECT_EQ(FindMissing(before, after) + FindMissing(after, before), "") << version << " " << form;
@@ -130,7 +131,7 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenSceneExce
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
             Facts read = GatherFacts(*next.mScene);
-            // In the loaded scene, the materials have their texture and animation again.
+            // The materials in the file still have their texture and their animation.
             for (const char* key : {"KZemSurfacePhong wool sources DiffuseColor",
                                     "KZemSurfaceLambert grey DiffuseColor in take walk"}) {
                 EXPECT_EQ(read[key], before.at(key)) << version << " " << form;
@@ -205,7 +206,7 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
     const std::vector<Facts> files = SaveThroughVersions();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(FindMissing(built, files[i]), "") << i;
 
-    // Without the document "library", the clone of its material becomes independent too, but keeps its
+    // If the document "library" isn't open, the clone of its material becomes independent too, but keeps its
     // values.
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
     built.erase("KZemSurfacePhong dull brass original");

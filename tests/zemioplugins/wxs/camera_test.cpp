@@ -12,7 +12,7 @@ protected:
     camerawxs* mCamera = nullptr;
 };
 
-TEST_F(WxsCamera, GetCameraAndPutCameraKeepAllFields)
+TEST_F(WxsCamera, GetCameraAndPutCameraKeepAllFieldsOrReportLackOfMemory)
 {
     // The camera has a position, a target, a roll angle and a focal length, and a near and a far range.
     const std::string file =
@@ -36,7 +36,8 @@ TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsItsExtendedData)
 {
     const std::string other = Object("b", Chunk(N_CAMERA, Floats(0, 0, 0, 0, 0, 0, 0, 50)));
     databasewxs* database = Load(Scene(Object("a", Chunk(N_TRI_OBJECT, ExtendedData())) + other));
-    // Getting a camera that doesn't exist isn't an error. Getting a mesh as a camera is an error.
+    // The scene contains the mesh "a" with extended data, and the camera "b". Getting a camera that doesn't
+    // exist isn't an error, but getting the mesh as a camera is.
     GetCameraByNamewxs(database, "missing", &mCamera);
     GetCameraByIndexwxs(database, 1, &mCamera);
     GetCameraByNamewxs(database, "a", &mCamera);
@@ -57,7 +58,7 @@ TEST_F(WxsCamera, PutCameraReplacesObjectWithSameNameAndKeepsItsExtendedData)
 
 TEST_F(WxsCamera, PutCameraRejectsDatabaseOfProject)
 {
-    // Cameras can be added only to scenes.
+    // Unlike meshes, cameras can be put only into databases of scenes.
     InitCamerawxs(&mCamera);
     PutCamerawxs(Create(WXS_PROJECT_FILE), mCamera);
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_DATABASE});

@@ -99,7 +99,7 @@ TEST_F(WxsChunkData, ReadChunkDataReturnsRecordWithFieldsOfChunk)
         tree = Load(Chunk(tag, content));
         return ReadChunkDatawxs(tree.get());
     };
-    // In files, the width comes before the target.
+    // In files, the width comes before the target. VIEW_USER chunks contain three angles between them.
     const auto* view =
         static_cast<userviewdatawxs*>(read(VIEW_USER, Bytes(100.f, 4.f, 5.f, 6.f, 1.f, 2.f, 3.f)));
     EXPECT_EQ(Bytes(view->target, view->width, view->bankangle), Bytes(1.f, 2.f, 3.f, 100.f, 6.f));
@@ -112,7 +112,8 @@ TEST_F(WxsChunkData, ReadChunkDataReturnsRecordWithFieldsOfChunk)
     const auto* masks = static_cast<arraydatawxs<ulongwxs>*>(read(SMOOTH_GROUP, Bytes(1, 2, 4) + "x"));
     ASSERT_EQ(masks->count, 3);
     EXPECT_EQ(masks->items[2], 4u);
-    // A track with two keys, each with the name "box".
+    // `Track` returns a track with two keys. Here, the value of each key is the name "box". The second key
+    // also has the value 2 for `easefrom`.
     const auto* morph = static_cast<trackdatawxs*>(read(MORPH_TRACK_TAG, Track("box\0"s)));
     EXPECT_EQ(morph->keys[1].easefrom, 2.f);
     EXPECT_STREQ(static_cast<kfmorphkeywxs*>(morph->values)[1], "box");
@@ -127,13 +128,15 @@ TEST_F(WxsChunkData, CountOfNullArrayIsWrittenAsZero)
     EXPECT_EQ(Save(group), Chunk(MSH_MAT_GROUP, "\0\0\0"s));
 }
 
-TEST_F(WxsChunkData, ReadChunkDataRejectsExcessiveSizesWithoutLargeAllocations)
+TEST_F(WxsChunkData, ReadChunkDataRejectsTooLongRecordsWithoutLargeAllocations)
 {
-    // A damaged file can contain huge sizes, which must not lead to huge allocations. `Header` returns a
-    // chunk header with the given length, and `Filler` returns the given number of bytes.
+    // In a damaged file, a record can be longer than its chunk, its chunk can be longer than the file, and a
+    // name can be longer than its limit. The claimed size can be huge, so it must not be allocated.
+    //
+    // `Header` returns a chunk header with the given length, and `Filler` returns the given number of bytes.
     const std::string manyKeys = Bytes(ushortwxs{0}, 0, 0, 0x7FFFFFF);
     const std::string cases[] = {
-        // Two points need 24 bytes, but the chunk has only 23.
+        // Two points need 24 bytes, but the chunk has only 23. The last 9 bytes are after the chunk.
         Chunk(POINT_ARRAY, Bytes(ushortwxs{2}) + Filler(23)) + Filler(9),
         // Chunks that are longer than the file.
         Header(TEX_VERTS, 1 << 30) + Bytes(ushortwxs{0xFFFF}),

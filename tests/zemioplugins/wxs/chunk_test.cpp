@@ -79,7 +79,7 @@ TEST_F(WxsChunk, SaveUpdatesLengthsOfParentsIfChildrenAreAddedOrDeleted)
     AddChildwxs(Find(tree, SMAGIC), Make(SHAPE_OK));
     AddChildwxs(Find(tree, NAMED_OBJECT), Make(PARENT_NAME));
     AddChildwxs(Find(tree, NAMED_OBJECT), Make(OBJ_HIDDEN));
-    // PARENT_NAME chunks aren't written, and MESH_COLOR chunks contain a single byte.
+    // Saving leaves out PARENT_NAME chunks, and everything but the first byte of MESH_COLOR chunks.
     for (int save = 0; save < 2; ++save) {
         EXPECT_EQ(Save(tree),
                   object(Chunk(SMAGIC, Chunk(SHAPE_OK)) + Chunk(MESH_COLOR, "c") + Chunk(OBJ_HIDDEN)));
@@ -89,7 +89,8 @@ TEST_F(WxsChunk, SaveUpdatesLengthsOfParentsIfChildrenAreAddedOrDeleted)
 TEST_F(WxsChunk, LoadOfDamagedFileReturnsReadableChunks)
 {
     const std::string app = Chunk(XDATA_APPNAME, "a\0"s);
-    // The content of a file, the chunks that are loaded from it, and the errors.
+    // The content of a file, the chunks that are loaded from it, and the errors. `Header` returns a chunk
+    // header with the given length, which includes the 6 bytes of the header.
     const struct {
         std::string content;
         const char* outline;
@@ -102,13 +103,16 @@ TEST_F(WxsChunk, LoadOfDamagedFileReturnsReadableChunks)
         {Chunk(USE_FOG) + "abc", "USE_FOG", {ERR_READING_FILE, ERR_READING_DATABASE}},
         // A name with more than 10 characters.
         {Chunk(NAMED_OBJECT, "elevenchars\0"s), "NAMED_OBJECT", {ERR_READING_FILE, ERR_READING_DATABASE}},
-        // Chunks of this type are always skipped.
+        // PARENT_NAME chunks are skipped, also in intact files.
         {Chunk(PARENT_NAME, "x\0"s) + Chunk(USE_FOG), "USE_FOG", {}},
         // A child that ends after its parent. The next chunk is still found.
         {Header(MDATA, 12) + Chunk(kStranger, "ab") + Chunk(USE_FOG), "MDATA(UNKNOWN_CHUNK) USE_FOG", {}},
-        // An XDATA_ENTRY can contain any data, so nothing in this chunk is an error.
+        // An XDATA_ENTRY can contain any data, so nothing in this chunk is an error. If the length in a
+        // header is too large, only the header is skipped.
         {Chunk(XDATA_ENTRY, Header(XDATA_VOID, 99) + app), "XDATA_ENTRY(XDATA_APPNAME)", {}},
+        // FOG isn't a tag of extended data, so the rest of the XDATA_ENTRY is ignored.
         {Chunk(XDATA_ENTRY, Header(FOG, 0) + app) + Chunk(USE_FOG), "XDATA_ENTRY USE_FOG", {}},
+        // Not enough bytes for another header.
         {Chunk(XDATA_ENTRY, app + "x"), "XDATA_ENTRY(XDATA_APPNAME)", {}},
     };
     for (const auto& c : cases) {
@@ -228,6 +232,7 @@ TEST_F(WxsChunk, SaveReportsFullDisk)
     const Tree tree = Load(Scene());
     for (size_t size = 0; size < Scene().size(); ++size) {
         {
+            // The disk is full after `size` bytes.
             const DiskLimit limit(size);
             Save(tree);
         }
@@ -271,6 +276,7 @@ TEST_F(WxsChunk, NameListCapacityGrowsInStepsOfFive)
     namelistwxs* names = nullptr;
     InitNameListwxs(&names, 0);
     for (const char* name : {"a", "b", "c", "d", "e", "f"}) AddToNameListwxs(&names, name);
+    // `spaces` is the capacity of the list.
     EXPECT_EQ(names->spaces, 10u);
     EXPECT_EQ(std::vector<std::string>(names->list, names->list + names->count),
               (std::vector<std::string>{"a", "b", "c", "d", "e", "f"}));

@@ -70,7 +70,7 @@ TEST_F(WxsDatabase, LoadedDatabaseHasReleaseOfItsVersionNumbersUntilSavedAsRelea
     EXPECT_EQ(GetKfReleasewxs(Load(Chunk(M3DMAGIC))), WXS_RELEASE_3);
 }
 
-TEST_F(WxsDatabase, FindingObjectsNodesOrMaterialsInUnsuitableDatabaseReportsError)
+TEST_F(WxsDatabase, SearchReportsErrorIfDatabaseIsMissingInvalidOrOfWrongType)
 {
     // A file that starts with MATMAGIC has an unknown type, so its materials aren't loaded.
     databasewxs* foreign = Load(Chunk(MATMAGIC, Material("a")));
@@ -87,7 +87,7 @@ TEST_F(WxsDatabase, FindingObjectsNodesOrMaterialsInUnsuitableDatabaseReportsErr
         {foreign, {ERR_WRONG_DATABASE}, {ERR_WRONG_DATABASE}},
         // A material library contains no objects or nodes.
         {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}, {}},
-        // A material has no name.
+        // A scene with a material that has no name. Only searching for materials fails.
         {Load(Scene(Material("a") + Chunk(MAT_ENTRY), "")), {}, {ERR_INVALID_ARG}},
     };
     // A second search reports the same errors.
@@ -120,8 +120,10 @@ TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsThatContainChunkWithT
                                            Object("c", kSpot) + Object("d", kOtherMesh),
                                        ""));
     // For each tag, the names of the objects with the indices 0, 1 and 2. "none" means that there is no such
-    // object. "b" contains a DL_SPOTLIGHT chunk, but isn't a spotlight, because the chunk isn't part of a
-    // light.
+    // object.
+    //
+    // Exception: DL_SPOTLIGHT chunks count only inside a light. The mesh "b" contains such a chunk, but isn't
+    // a spotlight.
     const std::pair<ulongwxs, Names> cases[] = {
         {N_TRI_OBJECT, {"b", "d", "none"}},
         {N_DIRECT_LIGHT, {"a", "c", "none"}},
@@ -190,9 +192,10 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     databasewxs* first = Load(Scene(Object("a", kMesh) + Object("b", kOmni), ""));
     const Bytes bytes = Scene(Object("a", kOtherMesh), "");
     databasewxs* second = Load(bytes);
+    // Copy the mesh "a" and the light "b".
     CopyObjectByNamewxs(target, first, "a");
     CopyObjectByIndexwxs(target, first, N_DIRECT_LIGHT, 0);
-    // This mesh replaces the first "a".
+    // The mesh "a" of the second database replaces the copied one.
     CopyObjectByNamewxs(target, second, "a");
     // Missing objects, and copies to the same database, have no effect.
     CopyObjectByNamewxs(target, second, "missing");
@@ -205,7 +208,7 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     EXPECT_EQ(Save(target), Scene(Object("b", kOmni) + Object("a", kOtherMesh), ""));
 }
 
-TEST_F(WxsDatabase, NodeWithInstanceNameIsListedByBothNames)
+TEST_F(WxsDatabase, NodeListCombinesNameAndInstanceNameOfNode)
 {
     // The node "box" with the instance name "b1" is listed as "box.b1". Nodes without an instance name are
     // listed by their own name. The first node isn't listed, because it has no header with a name.
@@ -216,7 +219,7 @@ TEST_F(WxsDatabase, NodeWithInstanceNameIsListedByBothNames)
     ASSERT_NE(instance, nullptr);
     EXPECT_EQ(FindKfNodeByIndexwxs(database, 0, OBJECT_NODE_TAG), instance);
     EXPECT_EQ(FindKfNodeByNamewxs(database, "box", OBJECT_NODE_TAG), nullptr);
-    // Unlike FindKfNodeByName, FindNodeByName ignores the instance name.
+    // Unlike `FindKfNodeByNamewxs`, `FindNodeByNamewxs` ignores the instance name.
     chunkwxs* byHeader = nullptr;
     FindNodeByNamewxs(database, "box", OBJECT_NODE_TAG, &byHeader);
     EXPECT_EQ(byHeader, instance);
@@ -239,7 +242,7 @@ TEST_F(WxsDatabase, CopyingOrDeletingCameraOrSpotlightNodeIncludesItsTargetNode)
         databasewxs* database = Load(alone);
         CopyKfNodeByIndexwxs(database, Load(pair), 0, tag);
         EXPECT_EQ(Save(database), pair);
-        // A copy without a target also replaces the existing target.
+        // Copying a node that has no target deletes the existing target.
         CopyKfNodeByNamewxs(database, Load(alone), "a", tag);
         EXPECT_EQ(Save(database), alone);
 
@@ -280,6 +283,7 @@ TEST_F(WxsDatabase, PutKfSettingsReplacesSettingsThatWereReadFromFile)
         Load(Scene("", Chunk(KFSEG, Dword(2) + Dword(8)) + Chunk(KFCURTIME, Dword(4)), 50));
     kfsetswxs settings = {{70, 9}, {1, 3, 6}};
     PutKfSettingswxs(database, &settings);
+    // Saving doesn't change the settings, so the second round has the same result.
     for (int round = 0; round < 2; ++round) {
         EXPECT_EQ(SettingsOf(database), (Codes{70, 9, 1, 3, 6}));
         EXPECT_EQ(Save(database),
@@ -298,7 +302,7 @@ TEST_F(WxsDatabase, ObjectsAndNodesInNestedSceneOfProjectAreFound)
     databasewxs* database = Load(Chunk(CMAGIC, inner));
     EXPECT_EQ(GetMeshCountwxs(database), 1u);
     EXPECT_EQ(GetObjectNodeCountwxs(database), 1u);
-    // New objects are also added to the nested chunk.
+    // New objects are added to the nested scene too. It is still the only child of the project.
     meshwxs* mesh = nullptr;
     InitMeshwxs(&mesh, 3, 1, 0);
     mesh->name[0] = 'b';
