@@ -51,7 +51,7 @@ protected:
     }
 };
 
-TEST_F(WxsDump, DumpFunctionsIndentChunksChecksumsAndKeysByDepth)
+TEST_F(WxsDump, DumpFunctionsIndentTheirLinesByDepth)
 {
     EXPECT_STREQ(IndentStringwxs(-1), "");
     // Each level adds three characters, "|  ". After 14 levels, the indentation doesn't grow.
@@ -66,6 +66,7 @@ TEST_F(WxsDump, DumpFunctionsIndentChunksChecksumsAndKeysByDepth)
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + "|  Version 3\n" + third);
     // The version was read from the file for printing, but isn't kept in memory.
     EXPECT_EQ(top->children->data, nullptr);
+    // The checksum of a chunk is the sum of its 16-bit words in the file.
     EXPECT_EQ(Printed(DumpChunkChecksumswxs, top, 0), first + "Checksum Of 35509\n" + second +
                                                           "|  Checksum Of 15\n" + third +
                                                           "|  Checksum Of 15683\n");
@@ -73,8 +74,8 @@ TEST_F(WxsDump, DumpFunctionsIndentChunksChecksumsAndKeysByDepth)
     SetDumpLevelwxs(WXS_DUMP_HEADERS);
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + third);
 
-    // The flags of a key select which of its values are printed. They don't select the two values 9. The last
-    // argument is the depth, 2.
+    // A key has five values, and its flags select which of them are printed. Here, they don't select the two
+    // values 9. The last argument is the depth, 2.
     const keyheaderwxs key = {10, WXS_KEY_TENSION | WXS_KEY_BIAS | WXS_KEY_EASE_FROM, 0.5f, 9, -1, 9, 2};
     EXPECT_EQ(Printed(DumpKeyHeaderwxs, &key, 2), "|  |  Frame 10, Tens 0.50, Bias -1.00, Ease from 2.00\n");
 }
@@ -83,9 +84,9 @@ TEST_F(WxsDump, DumpChunkDataPrintsRecordsOfChunksAsText)
 {
     // What is printed for the track header and the key that `OneKey` adds before a value.
     const std::string track = "1 Keys, 1a Flags.\nFrame 7\n";
-    // `record` is the data of a chunk, and `lines` the text that is printed for it. The level WXS_DUMP_DATA
-    // leaves out array items and the names of node flags. `withoutElements` is the text at this level, if it
-    // differs.
+    // `record` is the data of a chunk, and `lines` the text that is printed for it. `withoutElements` is the
+    // shorter text at the level WXS_DUMP_DATA, which leaves out array items and the names of node flags. It
+    // is empty if both texts are the same.
     const struct {
         ulongwxs tag;
         Bytes record;
@@ -145,7 +146,7 @@ TEST_F(WxsDump, DumpChunkDataPrintsChunksOfEveryTagWithMissingOrEmptyRecord)
     }
 }
 
-TEST_F(WxsDump, PrintingRecordsErrorForDamagedChunkFailedWriteAndNullArgument)
+TEST_F(WxsDump, PrintFunctionsReportDamagedChunksFailedWritesAndNullArguments)
 {
     // The POINT_ARRAY claims 900 points, but contains none. Printing stops after its header, so the MDATA
     // chunk isn't printed.
@@ -168,7 +169,7 @@ TEST_F(WxsDump, PrintingRecordsErrorForDamagedChunkFailedWriteAndNullArgument)
     EXPECT_EQ(TakeErrors(), Codes(3, ERR_INVALID_ARG));
 }
 
-TEST_F(WxsDump, PrintMaterialPrintsSettingsAndMapsWithFileNames)
+TEST_F(WxsDump, PrintMaterialPrintsSettingsAndSkipsMapsWithoutFileName)
 {
     materialwxs material = {};
     std::strcpy(material.name, "Brass");
@@ -190,7 +191,7 @@ TEST_F(WxsDump, PrintMaterialPrintsSettingsAndMapsWithFileNames)
     std::strcpy(material.bump.name, "DENTS");
     material.bump.percent = 2;
     material.bump.tiling = WXS_DECAL;
-    material.bump.source = 77;  // Unknown, so no source is printed.
+    material.bump.source = 77;  // Unknown, so no name is printed for it.
     const std::string map = Short(Printed(PrintTexMapwxs, &material.bump));
     EXPECT_THAT(map,
                 StartsWith("   Name: DENTS\n   Strength: 2\n   Tiling: Decal\n   Pyramidal Map Filtering\n"));
@@ -215,9 +216,11 @@ TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
     mesh.vertexarray = points;
     mesh.smootharray = smoothing;
     mesh.locmatrix[10] = 5;
-    // `Short` removes the zeros after the decimal point. The smoothing groups of a face are bits: 3 means the
-    // groups 0 and 1, 4 the group 2, and 0x80000000 the group 31. The groups 0 and 1 aren't listed, because
-    // their only face belongs to both.
+    // `Short` removes the zeros after the decimal point.
+    //
+    // The smoothing groups of a face are bits: 3 means the groups 0 and 1, 4 the group 2, and 0x80000000 the
+    // group 31. A group is listed only if it has a face that belongs to no other group. So 0 and 1 are
+    // missing.
     EXPECT_EQ(
         Short(Printed(PrintMeshwxs, &mesh)),
         "Meshwxs structure contents:\n\nName: box\nObject Flags: vislofter isfrozen\nNumber of vertices: 3\n"
@@ -227,7 +230,8 @@ TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
 
     mesh.nmats = 2;
     mesh.matarray = groups;
-    // The source code defines a variable for each array. Their names start with the last argument, "my".
+    // The source code defines a variable for each array. The names of the variables start with the last
+    // argument, "my". Special characters in the names of materials are escaped.
     const std::string source = Short(Printed(PrintMeshAsSourcewxs, &mesh, "my"));
     EXPECT_THAT(source, StartsWith("pointwxs myverts[3] = {\n   {1, 2, 3}, {4, 5, 6},\n   {7, 8, 9}\n};\n\n"
                                    "ulongwxs mysmooth[3] = {\n   0x3, 0x4, 0x80000000\n};\n\n"

@@ -26,7 +26,7 @@ protected:
     /// Exports the scene, and loads the file into `database`.
     void Write()
     {
-        if (!Export("scene.wxs")) throw std::runtime_error("not written: " + message);
+        if (!Export("scene.wxs")) throw std::runtime_error("the export failed: " + message);
         databasewxs* newDatabase = nullptr;
         InitDatabasewxs(&newDatabase);
         database.reset(newDatabase);
@@ -39,7 +39,8 @@ protected:
     {
         Write();
         KZemScene* copy = KZemScene::Create(manager, "");
-        if (!ImportFile(copy, folder / "scene.wxs", manager)) throw std::runtime_error("not read");
+        if (!ImportFile(copy, folder / "scene.wxs", manager))
+            throw std::runtime_error("the exported file can't be imported");
         return copy;
     }
 

@@ -120,7 +120,7 @@ TEST_F(WxsExtendedData, PutXDataEntryReplacesEntryOfTheSameApplication)
     }
 }
 
-TEST_F(WxsExtendedData, FailedPutLeavesEntryToCallerAndFailedGetSetsPointerToNull)
+TEST_F(WxsExtendedData, CallerStillOwnsEntryAfterFailedPutAndGetsNullAfterFailedGet)
 {
     // The object "box" has no mesh to which the entry could be added.
     chunkwxs* entry = EntryOfChunks("A", "one");

@@ -8,7 +8,7 @@ namespace {
 
 using WxsFileTable = ChunkFixture;
 
-TEST_F(WxsFileTable, FailedOpenFileRecordsErrorsAndLeavesFileTableEmpty)
+TEST_F(WxsFileTable, OpenFileFailsForMissingFileAndInvalidMode)
 {
     const std::string name = mFolder / "late";
     const struct {
@@ -23,6 +23,7 @@ TEST_F(WxsFileTable, FailedOpenFileRecordsErrorsAndLeavesFileTableEmpty)
     for (const auto& c : cases) {
         EXPECT_EQ(OpenFilewxs(name.c_str(), c.mode), nullptr);
         EXPECT_EQ(TakeErrors(), c.errors);
+        // The table of open files is still empty.
         EXPECT_FALSE(IsFileIndexOpenwxs(0));
     }
     // Other letters are allowed in a mode. The first "r" or "w" decides between reading and writing.
@@ -47,13 +48,14 @@ TEST_F(WxsFileTable, FileOpenedTwiceStaysOpenUntilTheSecondClose)
 
 TEST_F(WxsFileTable, OpenFileFailsWhileFileTableIsFull)
 {
+    // `Open` creates an empty file, opens it, and makes it the current file.
     for (int i = 0; i < WXS_MAX_FILES; ++i) Open("");
     EXPECT_EQ(Open(""), nullptr);
     EXPECT_EQ(TakeErrors(), Codes{ERR_TOO_MANY_FILES});
     // After a file is closed, the next file gets its index.
     CloseFilewxs(GetFileByIndexwxs(7));
     EXPECT_EQ(Open("")->index, 7);
-    // The new file is now the current file. Selecting an invalid index doesn't change this.
+    // The new file stays the current file if an invalid index is selected.
     SetCurrentFileByIndexwxs(WXS_MAX_FILES);
     EXPECT_EQ(GetCurrentFileIndexwxs(), 7);
 }
@@ -62,7 +64,7 @@ TEST_F(WxsFileTable, ReleaseAllFilesStopsAfterTheFirstFileIfAnErrorIsPending)
 {
     Open("");
     Open("");
-    // The error stays pending until the list of errors is cleared.
+    // This error stays pending until `ClearErrListwxs` is called.
     PushErrListwxs(ERR_NO_MEM);
     ReleaseAllFileswxs();
     EXPECT_FALSE(IsFileIndexOpenwxs(0));
@@ -85,8 +87,8 @@ TEST_F(WxsFileTable, ReaderKeepsOldContentWhenItsFileIsOverwritten)
         ASSERT_NE(file, nullptr);
         EXPECT_EQ(FindFileByNamewxs(name.c_str()), file);
         EXPECT_EQ(ReadBytewxs(), 'b');
-        // Unless the other program has already renamed the old file, it now has a temporary name and is
-        // deleted when it is closed.
+        // `OpenFilewxs` has given the old file a temporary name, and the file is deleted when it is closed.
+        // If the other program has already renamed the file, there is no file with the temporary name.
         const std::string aside = old->name;
         EXPECT_EQ(std::filesystem::exists(aside), !movedByAnother);
         EXPECT_EQ(std::filesystem::path(aside).parent_path(), mFolder.Path());
@@ -113,7 +115,7 @@ TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenThroughOtherPathO
         {{"link"}, "link", "new"}, {{"a"}, "hard", "old"}, {{"./a", "a", "link"}, "a", "new"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.read[0] + " and "s + c.written);
+        SCOPED_TRACE("opened as "s + c.read[0] + ", overwritten as " + c.written);
         const TemporaryFolder folder;
         fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
         fs::create_symlink("a", folder / "link");
@@ -153,7 +155,7 @@ TEST_F(WxsFileTable, OpeningFileForReadingClosesItsWriter)
     EXPECT_FALSE(IsFileIndexOpenwxs(0));  // The index of the writer.
 }
 
-TEST_F(WxsFileTable, FullDiskIsReportedBySeekOrClose)
+TEST_F(WxsFileTable, FullDiskIsReportedByNextSeekOrCloseAfterWriting)
 {
     // Written values stay in a buffer until the position in the file changes or the file is closed. So only
     // then is it known that the disk is full.

@@ -28,9 +28,11 @@ std::string Printed(void (*print)(FILE*))
 
 TEST_F(WxsHierarchy, LoadingAndSavingKeepParentsOfNodes)
 {
-    // Loading looks up the names of parents, and saving uses these names to find the new ids. So most cases
-    // have names that could be confused. The arguments of `Mesh` are the id and name of a node, the id of its
-    // parent, and the name of its instance. Those of `Node` start with the type of the node.
+    // A file contains the id of each node's parent. Loading converts these ids to names, and saving uses the
+    // names to find the new ids. So most cases have names that could be confused.
+    //
+    // The arguments of `Mesh` are the id and name of a node, the id of its parent, and the name of its
+    // instance. The arguments of `Node` start with the type of the node.
     const Bytes cases[] = {
         Mesh(0, "child", 1) + Mesh(1, "root") + Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$"),
         // Nodes with the same name, some of which are instances.
@@ -55,7 +57,7 @@ TEST_F(WxsHierarchy, SaveAssignsConsecutiveNodeIds)
         // The ambient light gets no id.
         {Mesh(7, "a") + Node(AMBIENT_NODE_TAG, 8, "x") + Mesh(3, "b", 7),
          Mesh(0, "a") + Node(AMBIENT_NODE_TAG, -1, "x") + Mesh(1, "b", 0)},
-        // There is no node with the id 5.
+        // There is no node with the id 5, so "orphan" has no parent afterwards.
         {Mesh(0, "a") + Mesh(1, "orphan", 5), Mesh(0, "a") + Mesh(1, "orphan")},
         // Parents are lost if nodes have no ids.
         {Mesh(-1, "a") + Mesh(-1, "b", 0), Mesh(0, "a") + Mesh(1, "b")},

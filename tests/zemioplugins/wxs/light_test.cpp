@@ -25,7 +25,7 @@ std::string Spot(const std::string& children = "")
     return Chunk(DL_SPOTLIGHT, Floats(1, 1, 1, 44, 45) + children);
 }
 
-TEST_F(WxsLight, GetAndPutKeepAllSettingsOfSpotlight)
+TEST_F(WxsLight, GetAndPutKeepSpotlightSettingsAndReportLackOfMemory)
 {
     // Each setting has a different value, so that the test detects mix-ups.
     const std::string spot =
@@ -116,8 +116,8 @@ TEST_F(WxsLight, OmniLightAndSpotlightGettersIgnoreTheOtherKindOfLight)
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
     EXPECT_EQ(mLight, nullptr);
 
-    // Reading an omni light into a structure that contained a spotlight frees `spot`. `InitLightwxs` alone
-    // keeps it.
+    // `spot` contains the additional settings of a spotlight. Reading an omni light into the same structure
+    // frees `spot`, but `InitLightwxs` doesn't.
     GetSpotlightByIndexwxs(database, 0, &mLight);
     EXPECT_EQ(mLight->spot->shadowed, 1);
     InitLightwxs(&mLight);
@@ -127,8 +127,9 @@ TEST_F(WxsLight, OmniLightAndSpotlightGettersIgnoreTheOtherKindOfLight)
     EXPECT_EQ(Bytes(mLight->color), Floats(1, 0.2, 0));  // 0xFF, 0x33 and 0 of 255.
 }
 
-TEST_F(WxsLight, ReleaseRecordsErrorIfLightIsNull)
+TEST_F(WxsLight, ReleaseLightReportsErrorForNullPointer)
 {
+    // `mLight` is null, because no light has been created.
     ReleaseLightwxs(&mLight);
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
 }

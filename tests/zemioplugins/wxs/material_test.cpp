@@ -95,7 +95,7 @@ TEST_F(WxsMaterial, GetAndPutMaterialReportLackOfMemory)
     ExpectLackOfMemoryIsReported(Scene(entry), GetMaterialByIndexwxs, PutMaterialwxs, ReleaseMaterialwxs);
 }
 
-TEST_F(WxsMaterial, EachMaterialFlagIsStoredAsAChunk)
+TEST_F(WxsMaterial, GetAndPutKeepFlagsExceptUsewire)
 {
     const std::pair<ulongwxs, ubytewxs materialwxs::*> cases[] = {
         {MAT_USE_REFBLUR, &materialwxs::useblur},  {MAT_USE_XPFALL, &materialwxs::usefall},
@@ -106,11 +106,11 @@ TEST_F(WxsMaterial, EachMaterialFlagIsStoredAsAChunk)
     // `Fetch` reads a material that consists of these chunks into `mMaterial`. `ExpectPutAs` writes
     // `mMaterial` to a new file and compares its chunks.
     for (const auto& [tag, flag] : cases) {
-        EXPECT_EQ(Fetch(Chunk(tag)).*flag, 1) << tag;
+        EXPECT_EQ(Fetch(Chunk(tag)).*flag, 1) << "the chunk has the tag " << tag;
         ExpectPutAs(Defaults() + Chunk(tag));
     }
 
-    // `usewire` is an exception: it is written as MAT_WIRE, but reading this chunk sets the shading instead.
+    // `usewire` is written as MAT_WIRE, but reading this chunk changes the shading instead of `usewire`.
     Fetch("").usewire = 1;
     ExpectPutAs(Defaults() + Chunk(MAT_WIRE));
     EXPECT_EQ(Fetch(Chunk(MAT_WIRE)).shading, WXS_SHADING_WIRE);
@@ -164,15 +164,21 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
     const std::string components =
         Chunk(MAT_MAP_RCOL, "abc") + Chunk(MAT_MAP_GCOL, "def") + Chunk(MAT_MAP_BCOL, "ghi");
     const struct {
-        int word;          ///< The MAT_MAP_TILING chunk, whose bits contain the settings in `fields`.
+        int word;          ///< The value of the MAT_MAP_TILING chunk.
         std::string rest;  ///< The other chunks of the map.
-        Codes fields;      ///< tiling, ignorealpha, filter, mirror, negative, source
+        Codes fields;      ///< The settings that `word` contains, in the order of the check below.
     } cases[] = {
+        // TEX_DECAL and TEX_NOWRAP.
         {0x011, Chunk(MAT_MAP_USCALE, Floats(1)) + Chunk(MAT_MAP_VSCALE, Floats(2)), {2, 0, 0, 0, 0, 0}},
+        // TEX_DECAL and TEX_ALPHA_SOURCE.
         {0x041, Chunk(MAT_MAP_UOFFSET, Floats(3)) + Chunk(MAT_MAP_VOFFSET, Floats(0)), {3, 0, 0, 0, 0, 1}},
+        // TEX_MIRROR and TEX_DONT_USE_ALPHA.
         {0x102, Chunk(MAT_MAP_ANG, Floats(4)) + Chunk(MAT_MAP_TEXBLUR, Floats(5)), {1, 1, 0, 1, 0, 0}},
+        // TEX_SAT and TEX_TINT.
         {0x0A0, tints, {1, 0, 1, 0, 0, 2}},
+        // TEX_INVERT, TEX_ALPHA_SOURCE and TEX_TINT.
         {0x0C8, tints, {1, 0, 0, 0, 1, 3}},
+        // TEX_DONT_USE_ALPHA and TEX_RGB_TINT.
         {0x300, components, {1, 1, 0, 0, 0, 4}},
     };
     for (const auto& c : cases) {
@@ -180,7 +186,7 @@ TEST_F(WxsMaterial, GetAndPutKeepSettingsOfTextureMaps)
         const std::string slot = Map(MAT_TEXMAP, 75, c.word, c.rest);
         const texmapwxs& t = Fetch(slot).texture;
         EXPECT_EQ((Codes{t.tiling, t.ignorealpha, t.filter, t.mirror, t.negative, t.source}), c.fields)
-            << c.word;
+            << "the value of MAT_MAP_TILING is " << c.word;
         ExpectPutAs(Defaults() + slot);
     }
 }
@@ -221,7 +227,7 @@ TEST_F(WxsMaterial, GetMaterialPrefersLinearColorsToBytesAndBytesToFloats)
     for (const auto& [content, red] : cases) EXPECT_EQ(Fetch(Chunk(MAT_AMBIENT, content)).ambient.r, red);
 }
 
-TEST_F(WxsMaterial, GetMaterialStopsAtInvalidChunkAndRecordsError)
+TEST_F(WxsMaterial, GetMaterialFailsAtInvalidChunkAndKeepsEarlierSettings)
 {
     // Each case: a part of a material, and the errors that reading it records.
     const std::pair<std::string, Codes> cases[] = {
@@ -291,21 +297,21 @@ TEST_F(WxsMaterial, PutMaterialReplacesMaterialWithSameNameAndKeepsExtendedData)
 
 TEST_F(WxsMaterial, CopyReplacesMaterialWithSameNameAndDeleteRemovesMaterial)
 {
-    // Both files contain a material "b". That of the library has an additional chunk, MAT_DECAL.
+    // Both files contain a material "b". Only the "b" of the library has a MAT_DECAL chunk.
     const std::string foreign = Entry("b", Chunk(MAT_DECAL));
     databasewxs* library = Load(Chunk(MLIBMAGIC, Entry("a") + foreign));
     databasewxs* scene = Load(Scene(Entry("b") + Entry("c") + Entry("d")));
     CopyMaterialByNamewxs(scene, library, "b");
-    CopyMaterialByIndexwxs(scene, library, 0);
+    CopyMaterialByIndexwxs(scene, library, 0);  // Copies "a".
     CopyMaterialByIndexwxs(scene, library, 2);  // There is no such material.
     CopyMaterialByNamewxs(scene, scene, "c");   // Moves "c" to the end.
     EXPECT_EQ(NamesOf(scene, GetMaterialNameListwxs), (Names{"d", "b", "a", "c"}));
 
-    DeleteMaterialByIndexwxs(scene, 0);
+    DeleteMaterialByIndexwxs(scene, 0);  // Deletes "d".
     DeleteMaterialByNamewxs(scene, "a");
-    DeleteMaterialByNamewxs(scene, "a");  // No effect.
+    DeleteMaterialByNamewxs(scene, "a");  // No effect, because "a" no longer exists.
     EXPECT_EQ(GetMaterialCountwxs(scene), 2u);
-    // The remaining "b" is that of the library.
+    // The remaining "b" was copied from the library.
     EXPECT_EQ(Save(scene), Scene(foreign + Entry("c")));
 
     CopyMaterialByNamewxs(library, scene, "c");

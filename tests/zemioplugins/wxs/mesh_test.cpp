@@ -95,9 +95,9 @@ TEST_F(WxsMesh, EachMeshFlagIsStoredAsAChunk)
         const std::string file = Scene(Object("m", Chunk(N_TRI_OBJECT, Placement()) + Chunk(tag)));
         databasewxs* database = Load(file);
         GetMeshByIndexwxs(database, 0, &mMesh);
-        EXPECT_EQ(mMesh->*flag, 1) << tag;
+        EXPECT_EQ(mMesh->*flag, 1) << "the chunk has the tag " << tag;
         PutMeshwxs(database, mMesh);
-        EXPECT_EQ(Save(database), file) << tag;
+        EXPECT_EQ(Save(database), file) << "the chunk has the tag " << tag;
     }
 }
 
@@ -206,7 +206,7 @@ TEST_F(WxsMesh, InitMeshAllocatesArraysAndInitMeshFieldsResizesThem)
     EXPECT_EQ(mMesh->nfaces, 1000);
 }
 
-TEST_F(WxsMesh, ResizingKeepsMaterialGroupsAndAddsEmptyGroups)
+TEST_F(WxsMesh, ResizingKeepsOldMaterialGroupsAndAddsEmptyGroups)
 {
     // A material group contains the name of a material and the indices of its faces. `nmats` is the number of
     // groups, and `InitMeshFieldswxs` resizes their array to this number.
@@ -236,6 +236,7 @@ TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsSizeOfBlocksAsZero)
     // The library calls this function to get the size of an allocated block.
     SetMsizeHandler([](void*) { return size_t{0}; });
     GetMeshByIndexwxs(Load(Scene(FullMesh())), 0, &mMesh);
+    // The mesh has two material groups, and the second is called "unused". Adds 298 empty groups.
     mMesh->nmats = 300;
     InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
     SetMsizeHandler(KZemDefaultMemoryAllocator().mMsizeHandler);
@@ -303,7 +304,7 @@ TEST_F(WxsMesh, CentreMeshMatrixSetsPositionToCenterOfBoundingBox)
     EXPECT_THAT(mMesh->locmatrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, 5, -5, 5));
 }
 
-TEST_F(WxsMesh, CopyMeshSettingsReplacesOldSettings)
+TEST_F(WxsMesh, CopyMeshSettingsReplacesSettingsButNotMeshes)
 {
     const std::string settings = Chunk(MASTER_SCALE, Floats(2)) + Chunk(RAY_BIAS, Floats(3));
     // The old master scale, 7, is replaced by 2.

@@ -102,7 +102,8 @@ TEST_F(WxsMotion, InitObjectMotionKeepsTracksWhoseNewKeyCountIsZero)
 
 TEST_F(WxsMotion, GetAndPutMotionKeepTracksParentsAndFlagsOfNodes)
 {
-    // Each node has different flags, and each track a different number `n`, so that the test detects mix-ups.
+    // Each node has different flags. Each track has a different number, which is the second argument of
+    // `points`, `angles` and `Moving`. So the test detects if nodes or tracks are mixed up.
     const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
         return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent, 0x4000 + tag % 16, 0x11 + id * 2) +
                               rest);
@@ -181,7 +182,7 @@ TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfItsInstanceAndKeepsExtendedDa
     EXPECT_EQ(motion.record, nullptr);
     GetObjectMotionByIndexwxs(database, 1, &motion.record);
     EXPECT_EQ(motion->msangle, 0);
-    // Change the instance and write it again.
+    // Make the first node the parent of the instance, and write the instance again.
     std::strcpy(motion->parent, "box");
     motion->bmax = {1, 1, 1};  // Only written for dummies.
     PutObjectMotionwxs(database, motion.record);
@@ -231,7 +232,7 @@ TEST_F(WxsMotion, PutObjectMotionRejectsMorphNamesWithMoreThan10Characters)
     EXPECT_STREQ(fetched->morph[1], "ten.letter");
 }
 
-TEST_F(WxsMotion, GetObjectMotionRejectsMissingDamagedAndOtherNodes)
+TEST_F(WxsMotion, GetObjectMotionRejectsMissingDamagedAndCameraNodes)
 {
     // This track claims 1000 keys, but contains none.
     const Bytes cutTrack = Chunk(POS_TRACK_TAG, Word(0) + Dword(0) + Dword(0) + Dword(1000));

@@ -75,7 +75,7 @@ protected:
             }
             ASSERT_EQ(errors.front(), ERR_NO_MEM) << blocks;
         }
-        ADD_FAILURE() << "never done";
+        ADD_FAILURE() << "the copy fails even with 10000 available blocks";
     }
 };
 

@@ -21,7 +21,8 @@ TEST_F(WxsPrimitives, KeyHeaderInFileContainsOnlyValuesSelectedByItsFlags)
 
 TEST_F(WxsPrimitives, ReadFaceStopsAtIncompleteValue)
 {
-    // The file ends within the second value, which is then 0. The values after that keep their defaults.
+    // The file ends within the second value, which is then 0. The last two values keep their defaults, 2 and
+    // 0.
     Open(Bytes(ushortwxs{9}) + "x");
     facewxs face;
     ReadFacewxs(&face);
@@ -29,14 +30,14 @@ TEST_F(WxsPrimitives, ReadFaceStopsAtIncompleteValue)
     EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
 }
 
-TEST_F(WxsPrimitives, ReadStringRequiresTerminatorWithinLimit)
+TEST_F(WxsPrimitives, ReadStringFailsIfTerminatorOrRestOfFieldIsMissing)
 {
-    // Reads strings of at most `limit` characters. If the terminator is missing, the result is null.
+    // Reads strings of at most `limit` characters and a terminator. If reading fails, the result is null.
     const std::string longText(5000, 'x');
     const struct {
         std::string bytes;
         ulongwxs limit;
-        bool fixed;  ///< Whether the string is in a field of `limit` + 1 bytes.
+        bool fixed;  ///< Whether the string is in a field of `limit` + 1 bytes, which is read completely.
         const char* text;
         ulongwxs end;  ///< The position in the file afterwards.
     } cases[] = {

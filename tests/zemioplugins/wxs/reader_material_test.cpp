@@ -146,7 +146,8 @@ TEST_F(WxsMaterials, ImportedSceneOwnsUsedAndUnusedMaterialsAndTextures)
     ASSERT_TRUE(ReadMaterial("  MAT_TEXMAP\n    MAT_MAPNAME \"a.tif\"\n" + spare));
     EXPECT_EQ(scene->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 2);
     // When a material gets its texture, a copy replaces the original, which is destroyed.
-    EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2) << "the one before it got its texture";
+    EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2)
+        << "the original material without a texture still exists";
     // The scene destroys the materials and textures that it owns.
     scene->Destroy();
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 0);

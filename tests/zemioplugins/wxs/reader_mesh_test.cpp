@@ -87,7 +87,7 @@ TEST_F(WxsMeshes, FacesWithoutCommonSmoothingGroupGetSeparateControlPoints)
             const int vertices[] = {0, 1, 2, 2, 1, 3};
             EXPECT_EQ(mesh.GetControlPoints()[mesh.mPolygonVertices[corner]],
                       mesh.GetControlPoints()[vertices[corner]])
-                << c.groups << " " << corner;
+                << "smoothing groups " << c.groups << ", corner " << corner;
         }
     }
 }
@@ -107,9 +107,11 @@ NAMED_OBJECT "Box"
         SetOption("Smoothgroup", smoothgroup);
         ASSERT_TRUE(Read(cube));
         KZemMesh& mesh = *Node("Box").GetMesh();
-        // Each of the 8 corners needs a control point for each of its 3 sides. The 9th vertex is unused.
+        // With the option, each of the 8 corners has a control point for each of its 3 sides. The 9th vertex
+        // is unused, but has a control point too.
         ASSERT_EQ(mesh.GetControlPointsCount(), smoothgroup ? 25 : 9);
-        EXPECT_EQ(mesh.GetControlPoints()[8], KZemVector4(0, 0, 0)) << "no face uses it";
+        EXPECT_EQ(mesh.GetControlPoints()[8], KZemVector4(0, 0, 0))
+            << "the unused control point isn't at the origin";
         for (int i = 0; i < 12; ++i) {
             const auto point = [&](int corner) {
                 return mesh.GetControlPoints()[mesh.GetPolygonVertex(i, corner)];
@@ -117,19 +119,21 @@ NAMED_OBJECT "Box"
             const KZemVector4 middle(0.5, 0.5, -0.5);
             KZemVector4 normal;
             mesh.GetPolygonVertexNormal(i, 0, normal);
-            EXPECT_GT(normal.DotProduct(point(0) - middle), 0) << "outward";
+            EXPECT_GT(normal.DotProduct(point(0) - middle), 0) << "the normal points inward";
             // The normal is perpendicular to the side only if the option "Smoothgroup" is on.
             const double slope = std::abs(normal.DotProduct(point(1) - point(0)));
-            EXPECT_EQ(slope < 1e-9, smoothgroup) << i;
+            EXPECT_EQ(slope < 1e-9, smoothgroup) << "triangle " << i;
         }
     }
 }
 
 TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
 {
-    // Files contain global positions. If the mesh has a node, the import converts them to the space of this
-    // node, with the inverse of MESH_MATRIX. `small` scales, rotates and moves. `flat` has no inverse,
-    // because it scales Z by 0.
+    // Files contain global positions. If the file also has a node for the mesh, the import converts them to
+    // the local space of this node, with the inverse of MESH_MATRIX.
+    //
+    // `small` scales, rotates and moves the mesh. `flat` scales Z by 0 and so has no inverse. The import then
+    // ignores the matrix.
     const std::string faces = "    FACE_ARRAY 1 0 1 2 7\n";
     const std::string small = "    MESH_MATRIX 0 0.005 0 -0.005 0 0 0 0 0.005 10 20 30\n";
     const std::string flat = "    MESH_MATRIX 1 0 0 0 1 0 0 0 0 10 20 30\n";
@@ -144,9 +148,9 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
         const char* name;
         std::string matrix, nodes;
     } cases[] = {
-        {"small and turned", small, zemsdk_vq_infra::Node(tracks)},
-        {"without key frames", small, ""},
-        {"without a matrix that can be taken out", flat, zemsdk_vq_infra::Node("")},
+        {"the node scales and rotates the mesh", small, zemsdk_vq_infra::Node(tracks)},
+        {"the file has no node for the mesh", small, ""},
+        {"MESH_MATRIX has no inverse", flat, zemsdk_vq_infra::Node("")},
     };
     for (const auto& c : cases) {
         scene = KZemScene::Create(manager, "");
@@ -154,7 +158,7 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
         // Z points up in the file, but Y in the scene: (x, y, z) becomes (x, z, -y).
         const KZemVector4 points[] = {{1, 3, -2}, {4, 3, -2}, {1, 3, -5}};
         for (int i = 0; i < 3; ++i)
-            EXPECT_LT(WorldPoint(Node("Box"), i).Distance(points[i]), 1e-4) << c.name << " " << i;
+            EXPECT_LT(WorldPoint(Node("Box"), i).Distance(points[i]), 1e-4) << c.name << ", point " << i;
     }
 }
 
@@ -193,15 +197,15 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
       MSH_MAT_GROUP "plain" 2 0 2
       MSH_MAT_GROUP "missing" 1 3
 )";
-    // The material and texture of each face. The material "missing" doesn't exist, so the last face uses the
-    // first material of the mesh, but no texture.
+    // The material and texture of each face. The material "plain" has no texture. The material "missing"
+    // doesn't exist, so the last face uses the first material of the mesh, "wood", but no texture.
     const std::vector<std::string> looks = {"plain ", "wood wood.tif", "plain ", "wood "};
     ASSERT_TRUE(Read(objects));
     EXPECT_EQ(Looks("Box"), looks);
     const KZemLayerElementUV& uvs = *Node("Box").GetMesh()->GetLayer(0)->GetUVs();
     // The file has UVs for only two of the four vertices. The others get (0, 0).
     EXPECT_EQ(uvs.GetDirectArray().GetAt(1), KZemVector2(0.75, 1));
-    EXPECT_EQ(uvs.GetDirectArray().GetAt(3), KZemVector2(0, 0)) << "past the end";
+    EXPECT_EQ(uvs.GetDirectArray().GetAt(3), KZemVector2(0, 0)) << "the file has no UV for this vertex";
 
     // A second import creates its own materials.
     KZemScene* first = scene;

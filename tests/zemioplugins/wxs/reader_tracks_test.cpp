@@ -74,7 +74,8 @@ TEST_F(WxsTracks, ImportSkipsKeysOutOfOrderAndKeepsTensionContinuityAndBias)
 
 TEST_F(WxsTracks, EachRotationKeyIsRelativeToThePreviousKey)
 {
-    // A quarter turn about the Z axis of the file, and then about its X axis. Both are clockwise.
+    // A quarter turn about the Z axis of the file, and then about its X axis. Both are clockwise. The option
+    // "Filter" removes unnecessary keys, but must not change the rotation.
     const std::string tracks =
         "  ROT_TRACK_TAG 0 0 0 3 0 0 0 0 0 1 10 0 1.5707963 0 0 2 20 0 1.5707963 1 0 0\n";
     for (const bool isFiltered : {false, true}) {
@@ -117,7 +118,8 @@ TEST_F(WxsTracks, LargeRotationsKeepTheirNumberOfTurns)
 
 TEST_F(WxsTracks, KeyFilterMeasuresItsToleranceInTheSceneNotInTheFile)
 {
-    // The option "Filter" removes keys that hardly change a curve.
+    // The option "Filter" removes keys that hardly change a curve. The option "ReferenceNode" adds a parent
+    // node that scales the scene. Without this node, the import scales the keys.
     SetOption("Filter", true);
     for (const bool hasReference : {false, true}) {
         SetOption("ReferenceNode", hasReference);

@@ -493,8 +493,8 @@ TEST_F(WxsReader, FailedImportsDontAffectOtherImports)
     EXPECT_EQ(ReturnErrListwxs()->code, ERR_OPENING_FILE);
     // Files that end too early can't be imported.
     for (const size_t size : {size_t(0), size_t(3), bytes.size() / 2, bytes.size() - 10}) {
-        EXPECT_FALSE(Import(folder.Write("cut.wxs", bytes.substr(0, size)))) << size;
-        EXPECT_EQ(error, KZemIO::eUnidentifiedError) << size;
+        EXPECT_FALSE(Import(folder.Write("cut.wxs", bytes.substr(0, size)))) << "file size " << size;
+        EXPECT_EQ(error, KZemIO::eUnidentifiedError) << "file size " << size;
     }
     // A new import succeeds, and so does the one that has been waiting.
     EXPECT_TRUE(Import(good));
@@ -558,6 +558,7 @@ TEST_F(WxsReader, ReadReportsErrorForWrongDocumentUnopenedFileAndOtherFormat)
 TEST_F(WxsReader, ToolkitErrorListContainsErrorsOfTheLastImport)
 {
     EXPECT_FALSE(Import(folder / "missing.wxs"));
+    // `ftkerrwxs` is true while the list contains an error.
     EXPECT_TRUE(ftkerrwxs);
     EXPECT_EQ(ReturnErrListwxs()->code, ERR_OPENING_FILE);
     // A successful import clears the list.

@@ -25,19 +25,24 @@ std::vector<std::string> RenameAll(const std::vector<std::string>& names, int li
 
 TEST(RenamingStrategyWxs, NamesAreShortenedAndMadeUnique)
 {
-    // `limit` is the maximum length of the new names. The namespace before the first "::" is removed. If a
-    // truncated name is already used, the name loses three more characters. If the result is used too, it
-    // gets a number.
+    // `limit` is the maximum length of the new names.
     const struct {
         int limit;
         std::vector<std::string> names, renamed;
     } cases[] = {
+        // If a truncated name is already used, it loses three more characters. If the result is used too, it
+        // gets a number.
         {10, {"ABCDEFGHIJKL", "ABCDEFGHIJKL", "ABCDEFGHIJKL"}, {"ABCDEFGHIJ", "ABCDEFG", "ABCDEFG1"}},
+        // If a name that isn't too long is already used, it only gets a number.
         {10, {"Box", "Box", "Box", "Box1"}, {"Box", "Box1", "Box2", "Box11"}},
         {10, {"Box", "Box1", "Box"}, {"Box", "Box1", "Box2"}},
+        // Names are case-sensitive.
         {10, {"Box", "box"}, {"Box", "box"}},
+        // The namespace before the first "::" is removed.
         {10, {"ns::Sphere", "a::b::c", "", ""}, {"Sphere", "b::c", "", "1"}},
+        // The number replaces the last character if there is no space for it.
         {10, {"tenletters", "tenletters", "tenletters"}, {"tenletters", "tenletter1", "tenletter2"}},
+        // These names have 16 characters, one more than the limit.
         {15, {"sixteen letters.", "sixteen letters."}, {"sixteen letters", "sixteen lett"}},
     };
     for (const auto& c : cases) EXPECT_EQ(RenameAll(c.names, c.limit), c.renamed);
@@ -56,7 +61,7 @@ TEST(RenamingStrategyWxs, ThousandsOfSimilarNamesStayShortAndUnique)
     for (const std::string& name : renamed) ASSERT_LE(name.size(), 10u) << name;
 }
 
-TEST(RenamingStrategyWxs, ClonedAndClearedStrategiesForgetUsedNames)
+TEST(RenamingStrategyWxs, ClonesAndClearedStrategiesDontKnowUsedNames)
 {
     KRenamingStrategyWXS strategy;
     // Returns the new name, and appends "!" if the name got a number because it was already used.

@@ -77,7 +77,8 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
     }
 
     for (int trip = 0; trip < 2; ++trip) {
-        // Exports the scene and imports the file.
+        // Exports the scene and imports the file. The second time, the objects of the first import still
+        // exist and have the same names.
         KZemScene* copy = Travel();
         size_t found = 0;
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
@@ -86,7 +87,7 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
             // `LookOf` describes the material and textures of a polygon. Each quad becomes two triangles.
             for (int i = 0; i < 12; ++i)
                 EXPECT_EQ(LookOf(*node, i), LookOf(*nodes.at(node->GetName()), i / 2))
-                    << node->GetName() << i;
+                    << node->GetName() << ", triangle " << i;
         }
         EXPECT_EQ(found, nodes.size());
     }
@@ -126,10 +127,10 @@ TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
             nodes.back().push_back(node->GetName());
             const auto* material = KZemCheckedCast<KZemSurfacePhong>(node->GetMaterial(0));
             if (!material) continue;
-            EXPECT_NEAR(material->GetEmissiveFactor().Get(), 0.5, 0.01) << trip;
+            EXPECT_NEAR(material->GetEmissiveFactor().Get(), 0.5, 0.01) << "round trip " << trip;
         }
     }
-    // After the second round trip, the names and the order of the nodes don't change either.
+    // The second trip doesn't add or remove nodes. Later trips don't change their names or order either.
     EXPECT_EQ(nodes[1].size(), nodes[0].size());
     EXPECT_EQ(nodes[3], nodes[1]);
 }

@@ -28,7 +28,8 @@ std::string WxsSceneFixture::WriteScene(const std::string& objects, const std::s
     const std::string path = folder / name;
     const std::string command =
         "python3 '" WXS_TESTS "walk_chunks.py' write '" + listing + "' > '" + path + "'";
-    if (std::system(command.c_str()) != 0) throw std::runtime_error("no such scene");
+    if (std::system(command.c_str()) != 0)
+        throw std::runtime_error("walk_chunks.py can't convert the listing");
     return path;
 }
 

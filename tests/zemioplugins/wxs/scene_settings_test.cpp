@@ -84,7 +84,7 @@ TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
     // One scene gets the settings from the structures, the other directly from the source.
     databasewxs* put = Create();
     databasewxs* copied = Create();
-    // The second time, the settings replace the existing ones. The bitmap of the copy is checked below.
+    // The second time, the settings replace the existing ones, so the files don't grow.
     for (int time = 0; time < 2; ++time) {
         PutAtmospherewxs(put, mAtmosphere);
         PutBackgroundwxs(put, mBackground);
@@ -116,7 +116,7 @@ TEST_F(WxsSceneSettings, PutAtmosphereActivatesOnlyTheRequestedEffect)
         GetAtmospherewxs(database, &mAtmosphere);
         EXPECT_EQ(mAtmosphere->active, WXS_FOG);
         EXPECT_EQ(mAtmosphere->layerfog.falloff, 1u);
-        // Now activate another effect. The old ones must not take precedence over it.
+        // Request one of the effects, or none. The two old effects must not take precedence over it.
         mAtmosphere->active = active;
         PutAtmospherewxs(database, mAtmosphere);
         GetAtmospherewxs(Load(Save(database)), &mAtmosphere);
@@ -163,7 +163,7 @@ TEST_F(WxsSceneSettings, PutBackgroundRejectsBitmapNamesWithMoreThan12Characters
     EXPECT_STREQ(mBackground->bitmap, twelve);
 }
 
-TEST_F(WxsSceneSettings, LinearColorsOverrideOthersAndFloatsOverrideBytes)
+TEST_F(WxsSceneSettings, LinearColorsTakePrecedenceOverOthersAndFloatsOverBytes)
 {
     // Files can contain a color in several formats. Bytes are divided by 256 here, so 0x80 becomes 0.5.
     const Bytes bytes = Chunk(COLOR_24, Bytes("\x80\x40\0", 3));
@@ -226,7 +226,7 @@ TEST_F(WxsSceneSettings, PutViewportStoresViewInLayoutsAndAsDefaultView)
         {WXS_VIEW_18, 18, ortho, "Eye", ""},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.type);
+        SCOPED_TRACE("viewport type " + std::to_string(c.type));
         // This viewport contains an orthographic view, a user view and the name of a camera. The type selects
         // what is written.
         const viewportwxs viewport = {c.type, {1, 2, 600, 400}, {{1, 2, 3}, 2}, {{5, 6, 7}, 4, 8, 9}, "Eye"};
@@ -279,10 +279,10 @@ TEST_F(WxsSceneSettings, GetViewportReturnsActiveViewportOfLayout)
     // bottom view, 3 the left and 4 the right view.
     const Bytes older = Port(VIEWPORT_DATA, 2) + Port(VIEWPORT_DATA, 3);
     const Bytes newer = Port(VIEWPORT_DATA_3, 4) + Port(VIEWPORT_DATA_3, 99);
-    // The first argument of `Layout` is the index of the active viewport. -1 means that no layout is found.
+    // The first argument of `Layout` is the index of the active viewport.
     const struct {
         Bytes file;
-        int type;
+        int type;  ///< The type of the returned viewport, or -1 if no layout is found.
     } cases[] = {
         {Scene("", Layout(1, older)), WXS_LEFT_VIEW},
         // Newer viewports take precedence. 99 is an unknown view.
