@@ -462,21 +462,21 @@ TEST_F(WxsWholeFile, SavedFileContainsAllValuesSetWithPutFunctions)
     // Adds a mesh, lights, settings and more with functions such as `PutMeshwxs`.
     PutWholeScene(database);
     // `Walker` lists the chunks of the saved file without using the library. `Listing` returns the expected
-    // chunks.
+    // list, which was written by hand. `kOfPuts` selects the chunks that put functions write.
     EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
 }
 
 TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
 {
     Database database, fresh;
-    // `ForeignFile` returns a file as another program writes it. It also contains chunks that the library
-    // doesn't know.
+    // `ForeignFile` returns a file as another program writes it. It also contains chunks that no put function
+    // writes.
     Connect(database, mFolder.Write("foreign", ForeignFile()));
     Create(fresh);
     // `Transfer` reads each object with its get function, and adds it to the new database with its put
     // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
-    // The new database contains exactly the chunks that put functions write.
+    // The new database contains all chunks of the file, except those that no put function writes.
     EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
     // Reading hasn't changed the original database.
     EXPECT_TRUE(Saved(database) == ForeignFile());
@@ -492,7 +492,7 @@ TEST_F(WxsWholeFile, LoadingAndSavingKeepsEveryByteOfFile)
             SCOPED_TRACE(name);
             Database database;
             Connect(database, mFolder.Write("foreign", ForeignFile()));
-            // Saving also works after all data has been read into memory and the file is closed.
+            // Saving must also succeed after all data has been read into memory and the file has been closed.
             if (disconnect) {
                 DisconnectDatabasewxs(database);
                 ReleaseAllFileswxs();
@@ -528,8 +528,8 @@ TEST_F(WxsWholeFile, PutMaterialReplacesMaterialAndKeepsOtherChunks)
     const auto replaced = [](std::string text, const std::string& old, const std::string& by) {
         return text.replace(text.find(old), old.size(), by);
     };
-    // The chunks of the material are replaced with those that `PutMaterialwxs` writes. Its extended data and
-    // the rest of the file stay the same.
+    // `PutMaterialwxs` replaces the chunks of the material. It keeps the extended data of the material (the
+    // chunk XDATA_SECTION) and the rest of the file.
     const std::string all = Listing(Lines::kAll);
     const std::string anew =
         replaced(ofMaterial(Listing(Lines::kOfPuts), "    MASTER_SCALE"), "WIRESIZE 1.5", "WIRESIZE 9");
@@ -542,7 +542,8 @@ TEST_F(WxsWholeFile, LoadingOrSavingTruncatedFileFails)
     const std::string& whole = ForeignFile();
     // Try each possible length. `Endure` returns whether a file could be loaded and saved.
     for (size_t length = 0; length < whole.size(); ++length)
-        ASSERT_FALSE(Endure(whole.substr(0, length))) << length;
+        ASSERT_FALSE(Endure(whole.substr(0, length))) << "truncated to " << length << " bytes";
+    // The complete file can be loaded and saved.
     EXPECT_TRUE(Endure(whole));
 }
 
@@ -591,7 +592,8 @@ TEST_F(WxsWholeFile, DamagedFilesCauseNoCrashOrHugeAllocation)
         // `Endure` loads and saves the file, and checks the size of the largest allocation.
         saved += Endure(bytes);
     }
-    // The get functions are called only for files that could be loaded, so there must be enough of these.
+    // `Endure` calls the get functions only for files that can be loaded. So make sure that there were enough
+    // of these.
     EXPECT_GT(saved, kFiles / 4);
 }
 
@@ -619,7 +621,7 @@ TEST_F(WxsWholeFile, SaveFailsOnFullDiskAndSucceedsWithEnoughSpace)
             errors.erase(std::remove(errors.begin(), errors.end(), ERR_CLOSING_FILE), errors.end());
             errors.erase(std::unique(errors.begin(), errors.end()), errors.end());
             EXPECT_EQ(errors, room < whole.size() ? Codes({ERR_WRITING_FILE, ERR_WRITING_DATABASE}) : Codes{})
-                << room;
+                << "space for " << room << " bytes";
         }
         filebuffersizewxs = usualBuffer;
         // The last save had enough space.

@@ -60,8 +60,9 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
-    // The mean of the transparent color, multiplied by its factor.
+    // The transparency is the mean of the transparent color, multiplied by its factor.
     EXPECT_NEAR(record->transparency, 0.3, 0.01);
+    // Lambert materials have no shininess.
     EXPECT_EQ(record->shininess, 0);
     // In files, materials can emit only their diffuse color. So the emissive color replaces the black
     // diffuse color.
@@ -72,8 +73,8 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
 
 TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
 {
-    // The file of each texture, and the name of its copy next to the exported file. These names have at most
-    // 12 bytes.
+    // The file of each texture, and the name of its copy next to the exported file. The names of the copies
+    // have at most 12 bytes.
     const struct {
         const char* file;
         const char* copy;
@@ -113,7 +114,7 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
     EXPECT_THAT(message,
                 HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
                           "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
-    // The name "wood.jpg" is short enough.
+    // The name "wood.jpg" is short enough, so the message doesn't mention it.
     EXPECT_THAT(message,
                 Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
 }
@@ -131,18 +132,19 @@ TEST_F(WxsMaterialWriter, ExportingAgainKeepsNamesOfCopiedImages)
 
 TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedAndExistingFilesAreKept)
 {
-    // A texture whose file is really a folder. It must not make the export fail.
+    // "folder.png" is a folder. The export must succeed although a texture uses it as an image.
     folder.Write("folder.png/file");
-    // The texture uses "maps/kept.png". Its copy must not replace the other file.
+    // A texture uses "maps/kept.png". Its copy must not replace "kept.png" in the folder of the exported
+    // file.
     folder.Write("maps/kept.png", "new");
     folder.Write("kept.png", "old");
+    // `false` means that `MakeTexture` sets only the file name of the texture, and doesn't write the file.
     AddTextured({MakeTexture("gone/lost.png", false), MakeTexture("folder.png", false),
                  MakeTexture("maps/kept.png", false)});
     Write();
     EXPECT_THAT(message, HasSubstr("Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n"));
     // The material still refers to the missing file.
     EXPECT_EQ(Looks("node0")[0], "0 lost.png");
-    // An existing file with the name of another texture isn't replaced.
     EXPECT_EQ(folder.Read("kept.png"), "old");
 }
 
@@ -161,8 +163,8 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
     }
     AddTextured(textures);
     KZemScene* copy = Travel();
-    // Files scale an image about its center instead of its corner. So the first texture needs an offset. It
-    // belongs to the material "1.Mat0Tex0".
+    // Files scale an image about its center instead of its corner. So the first texture has an offset in the
+    // file, although it has none in the scene. "1.Mat0Tex0" is the name of its material.
     EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);
     for (size_t i = 0; i < textures.size(); ++i) {
         const KZemNode* node = copy->GetRootNode()->FindChild(("node" + std::to_string(i)).c_str(), true);
@@ -177,21 +179,22 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
                                  texture->GetRotationW(), texture->GetScaleU(), texture->GetScaleV()}),
             ElementsAre(DoubleNear(c.tu, 1e-5), DoubleNear(c.tv, 1e-5), DoubleNear(c.angle, 1e-5),
                         DoubleNear(c.su, 1e-5), DoubleNear(c.sv, 1e-5)))
-            << i;
+            << "texture " << i;
     }
 }
 
-TEST_F(WxsMaterialWriter, TextureWithSphericalMappingIsLeftOutAndReported)
+TEST_F(WxsMaterialWriter, TextureWithSphericalMappingIsReportedAndTextureWithZeroScalingIsExported)
 {
     KZemTexture *ball = MakeTexture("ball.png"), *flat = MakeTexture("flat.png");
     ball->SetMappingType(KZemTexture::eMappingSpherical);
     flat->SetScale(0, 0);
     AddTextured({ball, flat});
     Write();
-    // The material has a red of 0, and no texture.
+    // The file can't contain the texture with spherical mapping. `Looks` returns only the red of the
+    // material, which is 0, and no texture.
     EXPECT_EQ(Looks("node0")[0], "0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
-    // The other texture is written. Its offset must be valid although its scaling is 0.
+    // The texture with a scaling of 0 is exported. Its offset must not become infinite.
     EXPECT_TRUE(std::isfinite(Material("2.Mat0Tex0")->texture.uoffset));
 }
 

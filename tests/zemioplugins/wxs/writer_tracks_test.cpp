@@ -154,7 +154,8 @@ protected:
 TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
 {
     // The rotation at each frame in degrees, and the expected keys. Each key consists of an angle in radians
-    // and an axis. In the file, z points up.
+    // and an axis. In the file, z points up, and angles follow the left-hand rule, so they are negative here.
+    // A key without a rotation has the angle 0 and the axis (-1, 0, 0).
     const struct {
         std::vector<KZemVector4> angles;
         std::vector<kfrotkeywxs> keys;
@@ -174,7 +175,7 @@ TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
             node->mLclRotation.GetKFCurve("Y"), node->mLclRotation.GetKFCurve("Z"), ulongwxs(keys.size())));
         for (size_t i = 0; i < keys.size(); ++i) {
             EXPECT_EQ(headers[i].time, i);
-            // Tension, continuity and bias.
+            // The flags mean that the key contains tension, continuity and bias.
             EXPECT_EQ(headers[i].rflags, 7);
             const kfrotkeywxs &a = keys[i], &b = expected[i];
             EXPECT_THAT((std::vector{a.angle, a.x, a.y, a.z}),
@@ -201,13 +202,13 @@ TEST_F(WxsWriterTracks, UnnecessaryKeysAreRemovedWherePositionIsConstant)
     const wxs::KMeshMotionRecord motion(record);
     std::vector<int> kept;
     for (ulongwxs i = 0; i < motion->npkeys; ++i) kept.push_back(int(motion->pkeys[i].time));
-    // The first and last frame keep their keys. So do the frames that are 0, 1, 8, 16 and so on frames away
-    // from a change.
+    // The file has a key at the first and the last frame. It also has keys at a distance of 0, 1, 8, 16 and
+    // so on frames from each change.
     const std::vector<int> expected{0,  4,  12, 19, 20,              // Before the first change.
                                     21, 22, 29, 35, 37, 43, 50, 51,  // Between the changes.
                                     52, 53, 60, 68, 70};             // After the last change.
     EXPECT_EQ(kept, expected);
-    // The scaling never changes.
+    // The scaling never changes, so it has only the first and the last key.
     EXPECT_EQ(motion->nskeys, 2);
 }
 
@@ -243,7 +244,8 @@ TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
     } cases[] = {
         {KZemCamera::eHorizontal, false, 40},
         {KZemCamera::eHorizontal, true, 40},
-        // The horizontal angle for a vertical one of 40 degrees.
+        // `FieldOfView` is the vertical angle here. A vertical angle of 40 degrees results in this horizontal
+        // one.
         {KZemCamera::eVertical, false, 51.774},
         {KZemCamera::eVertical, true, 51.774},
         // These modes use other properties, and ignore the animated one.
@@ -286,7 +288,7 @@ TEST_F(WxsWriterTracks, AnimatedFocalLengthIsConvertedToFieldOfViewAtEachFrame)
     camera->SetApertureMode(KZemCamera::eFocalLength);
     // The animation lasts from frame 0 to frame 10, so the file gets 11 keys.
     Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
-    // The conversion also works without a call of `Write`.
+    // Hosts can also convert a single camera, without exporting the scene.
     const wxs::KCameraMotionRecord converted(writer.ConvCameraNodeZMtoWXS(node));
     ASSERT_TRUE(converted);
     EXPECT_EQ(converted->nfkeys, 11u);
@@ -337,7 +339,7 @@ TEST_F(WxsWriterTracks, SpotlightKeepsItsYAndZPositionIfOnlyXIsAnimated)
     node->SetNodeAttribute(light);
     node->SetDefaultT({1, 2, 3});
     Animate(node->mLclTranslation, {{5, 0, 0}, {6, 0, 0}});
-    // Y and Z must stay 2 and 3, instead of becoming 0.
+    // The curves for y and z have no keys. The position must still be y = 2 and z = 3, and not 0.
     node->mLclTranslation.GetKFCurve("Y")->KeyClear();
     node->mLclTranslation.GetKFCurve("Z")->KeyClear();
     Write();
@@ -375,10 +377,12 @@ TEST_F(WxsWriterTracks, PositionIsExportedFromCurvesWithOneKeyOrNone)
     EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
 }
 
-TEST_F(WxsWriterTracks, AnimationThatStartsBeforeFrameZeroOrHoursLaterIsMovedToFrameZero)
+TEST_F(WxsWriterTracks, AnimationThatStartsBeforeFrameZeroOrAfterAnHourIsMovedToFrameZero)
 {
+    // The number of frames in an hour.
     constexpr int kHour = 60 * 60 * 30;
-    // The frame at which the animation starts, and the scene's frame that becomes frame 0 of the file.
+    // `first` is the frame at which the animation starts. `shift` is the frame of the scene that becomes
+    // frame 0 of the file. An animation that starts at frame 0 or 45 isn't moved.
     const struct {
         int first, shift;
     } cases[] = {{0, 0}, {45, 0}, {-30, -30}, {10 * kHour, 10 * kHour}};
@@ -397,14 +401,14 @@ TEST_F(WxsWriterTracks, AnimationThatStartsBeforeFrameZeroOrHoursLaterIsMovedToF
         }
         message.clear();
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
-        // The message reports whether the animation was moved.
+        // There is a message only if the animation was moved.
         EXPECT_EQ(message.empty(), shift == 0) << message;
-        // The file has no keys for the frames before the start.
+        // Keys for the frames before the start would make the file much larger.
         EXPECT_LT(folder.Read("scene.wxs").size(), 4000u);
         for (const int frame : {first - 20, first, first + 10, first + 20}) {
             EXPECT_NEAR(copy.GetGlobalFromCurrentTake(FrameToTime(frame - shift)).GetT().x,
                         node->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT().x, 0.01)
-                << frame;
+                << "animation starts at frame " << first << ", frame " << frame;
         }
         node->Destroy();
     }
@@ -454,21 +458,23 @@ TEST_F(WxsWriterTracks, ChildOfOmittedParentKeepsItsGlobalAnimation)
             EXPECT_LT(copy->GetGlobalFromCurrentTake(time).GetT().Distance(
                           dummy->GetGlobalFromCurrentTake(time).GetT()),
                       1e-5)
-                << (c.option ? c.option : "sun") << ' ' << frame;
+                << "type of the parent: " << (c.option ? c.option : "directional light") << ", frame "
+                << frame;
         }
     }
 }
 
-TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardsFrameLimit)
+TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardFrameLimit)
 {
+    // The animations of all nodes together can have about 70 million frames.
     SetOption("ReferenceNode", false);
     KZemNode* node = AddNode("early");
     Animate(node->mLclTranslation, {{1, 0, 0}, {2, 0, 0}});
-    // This animation is a million frames long.
+    // The animation of this node is a million frames long.
     for (const char* channel : {"X", "Y", "Z"})
         node->mLclTranslation.GetKFCurve(channel)->KeySetTime(0, FrameToTime(-1'000'000));
-    // These nodes aren't animated. If each of them had a million frames too, there would be too many for the
-    // file.
+    // These 100 nodes aren't animated. If each of them counted as a million frames too, the export would
+    // fail.
     for (int i = 0; i < 100; ++i) AddNode("still");
     EXPECT_NO_THROW(Write()) << message;
 }
@@ -491,22 +497,17 @@ TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
 {
     const KZemVector4 even(1, 1, 1), mirror(-1, 1, 1), none(0, 0, 0);
     // For each case: a description, whether z points up in the scene, whether the camera has a target, the
-    // rotation and the scaling of its parent, and its own scaling.
+    // rotation and the scaling of its parent, and its own scaling. `mirror` has a negative scale factor.
     const struct {
         const char* what;
         bool isZUp, hasTarget;
         KZemVector4 parentTurn, parentScaling, ownScaling;
     } cases[] = {
-        // The camera looks straight down.
-        {"a plan", true, true, none, even, even},
-        // The parent of the camera is rotated.
-        {"below a turned node", false, false, {30, 40, 50}, even, even},
-        // The camera itself has a negative scale factor.
-        {"turned away by a mirror of its own", false, false, none, even, mirror},
-        // The parent has a negative scale factor.
-        {"below a mirror", true, false, none, mirror, even},
-        // The parent and the camera have negative scale factors, and the camera has a target.
-        {"aiming below a mirror", false, true, {30, 40, 50}, mirror, mirror},
+        {"camera looks straight down", true, true, none, even, even},
+        {"parent is rotated", false, false, {30, 40, 50}, even, even},
+        {"camera has a negative scale factor", false, false, none, even, mirror},
+        {"parent has a negative scale factor", true, false, none, mirror, even},
+        {"parent and camera have negative scale factors", false, true, {30, 40, 50}, mirror, mirror},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -550,7 +551,7 @@ TEST_F(WxsWriterTracks, RollOfLevelCameraHasOnlyTwoKeysDespiteNegativeScaling)
 TEST_F(WxsWriterTracks, UpDirectionOfCameraIsExportedIfParentOrUpTargetIsAnimated)
 {
     for (const bool hasTarget : {false, true}) {
-        SCOPED_TRACE(hasTarget);
+        SCOPED_TRACE(hasTarget ? "up target is animated" : "parent is animated");
         KZemNode *wheel = AddNode("wheel"), *eye = AddNode("eye"), *target = AddNode("target"),
                  *up = AddNode("up");
         Animate(wheel->mLclRotation, {{0, 0, 0}, {60, 0, 0}});
@@ -626,7 +627,8 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
                         copy.GetGlobalFromCurrentTake(time).MultT(copy.GetMesh()->GetControlPoints()[i]);
                     const KZemVector4 original =
                         below->GetGlobalFromCurrentTake(time).MultT(below->GetMesh()->GetControlPoints()[i]);
-                    EXPECT_LT((point - original).Length(), 1e-4 * unit) << top << " " << unit;
+                    EXPECT_LT((point - original).Length(), 1e-4 * unit)
+                        << "parent " << top << ", unit of " << unit << " cm";
                 }
             }
             node->Destroy();
@@ -814,7 +816,7 @@ TEST_P(WxsTravel, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
     // The parameter of the test is the seed for the random numbers. It also decides whether the scene has a
     // reference node.
     std::vector<KZemNode*> nodes = {scene->GetRootNode()};
-    // Some scenes have a reference node, which the WXS import creates to scale a scene.
+    // "Zem_Root" is the name of the reference node that the WXS import creates to scale a scene.
     if (GetParam() % 3 > 0) {
         nodes = {AddNode("Zem_Root")};
         nodes[0]->SetDefaultS({3, 3, 3});
@@ -850,8 +852,8 @@ TEST_P(WxsTravel, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
     }
     ASSERT_TRUE(Export("out.wxs")) << message;
 
-    // Import the file twice. The second import must not use the first one's objects, which have the same
-    // names.
+    // Import the file twice. The second import must not use the objects of the first import, which have the
+    // same names.
     const std::vector<std::string> before = SaveNative();
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
     std::vector<KZemScene*> imports;

@@ -61,8 +61,11 @@ TEST_F(WxsWriter, ExportedNodesReferToParentsByShortenedNames)
     unnamed->AddChild(lamp);
     lamp->AddChild(AddNode("child"));
     AddNode("ABCDEFGHIJKLM");
-    // Each entry: "name(parent)". Names have at most 10 characters, and are unique. Parents without a mesh,
-    // light or camera get the prefix "$$$DUMMY.".
+    // Each entry: "name(parent)". The list doesn't contain lights. Parents without a mesh, light or camera
+    // get the prefix "$$$DUMMY.".
+    //
+    // Names have at most 10 characters, and are unique. So the second "ABCDEFGHIJKLM" becomes "ABCDEFG". The
+    // node without a name becomes "1".
     EXPECT_THAT(ExportTree(),
                 ElementsAre("RootNode()", "ABCDEFGHIJ($$$DUMMY.RootNode)", "1($$$DUMMY.ABCDEFGHIJ)",
                             "child(lamp)", "ABCDEFG($$$DUMMY.RootNode)"));
@@ -70,7 +73,7 @@ TEST_F(WxsWriter, ExportedNodesReferToParentsByShortenedNames)
     EXPECT_STREQ(group->GetName(), "ABCDEFGHIJKLM");
     EXPECT_STREQ(unnamed->GetName(), "");
 
-    // Without the root node and the light, their children have no parent.
+    // If the root node and the light aren't exported, their children have no parent.
     SetOption("ReferenceNode", false);
     SetOption("Light", false);
     EXPECT_THAT(ExportTree(), ElementsAre("ABCDEFGHIJ()", "1($$$DUMMY.ABCDEFGHIJ)", "child()", "ABCDEFG()"));
@@ -127,14 +130,15 @@ TEST_F(WxsWriter, ExportRemovesDummyPrefixFromNodeNames)
 TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
 {
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
-    // The far plane is at 10,000 centimeters, or at 10,000 units of the scene if this is farther. But it
-    // can't exceed 600,000 centimeters.
+    // For each case: the unit of the scene and the expected far plane, both in centimeters. The far plane is
+    // at 10,000 centimeters, or at 10,000 units of the scene if this is farther. But it can't exceed 600,000
+    // centimeters.
     for (const auto& [centimetres, farPlane] :
          {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
         const KZemCamera* eye = Travel()->GetRootNode()->FindChild("eye", true)->GetCamera();
-        EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << centimetres;
-        EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << centimetres;
+        EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << "unit of " << centimetres << " cm";
+        EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << "unit of " << centimetres << " cm";
     }
 }
 
@@ -158,7 +162,7 @@ TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
     // The infinite light is left out.
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
-    // This includes the camera of the node "helmet".
+    // The file contains the two other cameras and that of the node "helmet".
     EXPECT_EQ(GetCameraCountwxs(database.get()), 3u);
     EXPECT_EQ(GetOmnilightCountwxs(database.get()), 1u);
     lightwxs* light = nullptr;
@@ -168,7 +172,7 @@ TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
     // In the file, z points up.
     EXPECT_THAT((std::vector{omni->pos.x, omni->pos.y, omni->pos.z}), ElementsAre(1, -3, 2));
     EXPECT_THAT((std::vector{omni->color.r, omni->color.g, omni->color.b}), ElementsAre(1, 0.5f, 0));
-    // An intensity of 250 percent.
+    // The intensity is 250 percent.
     EXPECT_EQ(omni->multiplier, 2.5f);
     light = nullptr;
     GetSpotlightByNamewxs(database.get(), "spot", &light);
@@ -179,7 +183,7 @@ TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
     backgroundwxs* background = nullptr;
     GetBackgroundwxs(database.get(), &background);
     const wxs::KBackgroundRecord owned(background);
-    // The background color of the last camera that has its own node.
+    // The file contains the background color of the last camera that has its own node.
     EXPECT_EQ(owned->solid.b, 1);
     EXPECT_EQ(owned->active, WXS_NO_BACKGROUND);
     // The ambient color of the scene is written too.
@@ -261,7 +265,7 @@ TEST_F(WxsWriter, FailedExportToFullDiskKeepsOldFileAndScene)
         EXPECT_EQ(folder.Read("out.wxs"), before);
         EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }
-    // Earlier errors don't make the next export fail.
+    // An earlier error of the toolkit doesn't make the next export fail.
     PushErrListwxs(ERR_READING_FILE);
     EXPECT_TRUE(Export("out.wxs"));
 }

@@ -97,7 +97,8 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     // The second components of the three offsets are 2, 5 and 8.
     EXPECT_EQ(link.TOffset[1] * 100 + link.ROffset[1] * 10 + link.SOffset[1], 258);
     // Newer files store the node of a slot as a connection to this property.
-    EXPECT_EQ(back->FindProperty("HipsLink").GetSrcObject(), link.LinkNode) << "or no newer file holds it";
+    EXPECT_EQ(back->FindProperty("HipsLink").GetSrcObject(), link.LinkNode)
+        << "newer files would lose the node";
     ASSERT_TRUE(back->GetCharacterLink(eCharacterLeftFootThumb1, &link));
     EXPECT_EQ(link.TemplateName, "toe");
     ASSERT_TRUE(back->GetCharacterLink(eCharacterGameModeParentLeftKnee, &link));
@@ -156,7 +157,7 @@ TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
     EXPECT_TRUE(effector.TActive && !effector.Show);
     // Newer files contain the control set only if its object is connected to the character.
     EXPECT_STREQ(back->GetSrcObject(KZemControlSetPlug::ClassId)->GetName(), "follower_Ctrl")
-        << "or newer files lose the control set";
+        << "newer files would lose the control set";
 }
 
 TEST_F(Zem5Characters, UnusedSlotsAreWrittenIfOldProgramsExpectThem)
@@ -215,10 +216,11 @@ TEST_F(Zem5Characters, CharactersAreReadDespiteMissingOrUnknownValues)
     std::vector<std::string> names;
     for (int i = 0; i < read->GetCharacterCount(); ++i) {
         names.push_back(read->GetCharacter(i)->GetName());
-        // No record refers to another character or to a control set that exists.
+        // The first character refers to itself, "hero" to a missing character, and the last one to a missing
+        // control set.
         EXPECT_FALSE(read->GetCharacter(i)->GetInputObject()) << i;
     }
-    // The first and last character have no name in the file.
+    // Characters without a name are called "Character", and get a number if necessary.
     ASSERT_THAT(names, ElementsAre("Character", "hero", "Character1"));
     const KZemCharacter* hero = read->GetCharacter(1);
     KZemCharacterLink link;
@@ -229,7 +231,7 @@ TEST_F(Zem5Characters, CharactersAreReadDespiteMissingOrUnknownValues)
     EXPECT_EQ(hero->mMassCenterCompensation.GetMaxLimit(), 80);
     // The record "VALUE0" takes precedence over "VALUE". Equal limits mean that there are none.
     EXPECT_EQ(hero->mHeadReduction.Get(), 1);
-    EXPECT_FALSE(hero->mHeadReduction.HasMaxLimit()) << "equal limits would freeze the setting";
+    EXPECT_FALSE(hero->mHeadReduction.HasMaxLimit()) << "with equal limits, the value could never change";
     // The unknown type 77 is ignored.
     EXPECT_EQ(hero->GetControlSet().GetType(), KZemControlSet::eNode);
     EXPECT_TRUE(hero->GetControlSet().GetEffector(eHeadEffector));
@@ -279,12 +281,13 @@ TEST_F(Zem5Characters, SavedCharacterPoseKeepsItsOwnNodes)
     // The translation is (1, 2, 3).
     EXPECT_EQ(t[0] * 100 + t[1] * 10 + t[2], 123);
     // The scene still has only its root node and the three nodes that it had before.
-    EXPECT_EQ(read->GetNodeCount(), 4) << "the root and those that were there";
+    EXPECT_EQ(read->GetNodeCount(), 4) << "the scene contains nodes of the pose";
 }
 
 TEST_F(Zem5Characters, InvalidPosesAreSkippedAndValidBindPoseIsRead)
 {
-    // A character pose without nodes, a pose of an unknown type, an empty record, and a valid bind pose.
+    // The poses are a character pose without nodes, a pose of an unknown type, an empty record, and a valid
+    // bind pose.
     const std::string poses =
         "SceneGenericPersistence: {\nPose: \"Pose::lost\" {\nType: \"CharacterPose\"\n}\n"
         "Pose: \"Pose::odd\" {\nType: \"Grimace\"\n}\nPose: \"Pose::bare\"\n"

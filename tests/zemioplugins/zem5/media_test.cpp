@@ -111,7 +111,8 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     // The factors are part of the colors now.
     EXPECT_EQ(read->GetDiffuseFactor().Get(), 1);
     EXPECT_TRUE(read->GetSpecularColor().Get() == KTriple(0, 0, 0.25));
-    // For transparency and reflection, the factor is multiplied by the mean of the color instead.
+    // For transparency and reflection, files contain only one number: the mean of the color, multiplied by
+    // the factor. It becomes the factor of a white color.
     EXPECT_TRUE(read->GetTransparentColor().Get() == KTriple(1, 1, 1));
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0.25);
     EXPECT_EQ(read->GetShininess().Get(), 12.5);
@@ -126,7 +127,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     EXPECT_EQ(read->GetShininess().Get(), 0);
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0);
 
-    // A material that has only a transparency factor.
+    // This material has a transparency factor, but no transparent color. The factor is then saved unchanged.
     KZemSurfaceMaterial* other = KZemSurfaceMaterial::Create(manager, "");
     const double transparency = 0.5;
     KZemProperty::Create(other, "TransparencyFactor", DTDouble).Set(&transparency, eZemDouble);
@@ -204,7 +205,8 @@ Cropping: 1,2,3,4
 TEST_F(Zem5Media, SavedTextureKeepsSettingsAndListsAnimatedProperties)
 {
     KZemTexture* texture = KZemTexture::Create(scene, "wood");
-    // Files use "::" to separate types from names. It must be kept if a name contains it.
+    // Files use "::" to separate types from names, as in "Video::clip". A name that contains "::" itself must
+    // stay the same.
     texture->SetMediaName("a::b");
     texture->SetTranslation(1, 2);
     texture->SetRotation(3, 4, 5);
@@ -247,8 +249,11 @@ TEST_F(Zem5Media, SavedTextureKeepsSettingsAndListsAnimatedProperties)
 
 TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
 {
-    // The file of each texture or camera background, and the expected media name. Names that differ only in
-    // case don't count as unique.
+    // The file of each texture or camera background, and the expected media name. For a texture, this is the
+    // file name without its extension, and for a camera background the complete file name. If another file
+    // already has this media name, a number is added. Names that differ only in case count as equal.
+    //
+    // Objects with the same file share a media name, such as "wood1" for "/b/wood.jpg".
     const struct {
         const char* file;
         const char* media;
@@ -263,6 +268,7 @@ TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
     std::vector<KZemTexture*> made;
     for (const auto& c : textures) {
         made.push_back(AddTexture(c.file));
+        // The textures get this name back at the end.
         made.back()->SetMediaName("mine");
     }
     std::vector<KZemCamera*> backgrounds;
@@ -275,10 +281,10 @@ TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
     for (size_t i = 0; i < made.size(); ++i) EXPECT_STREQ(made[i]->GetMediaName(), textures[i].media);
     for (size_t i = 0; i < backgrounds.size(); ++i)
         EXPECT_STREQ(KString(backgrounds[i]->GetBackgroundMediaName()), cameras[i].media);
-    // Text files don't contain embedded media.
+    // Text files can't contain embedded media, which would have the record "OriginalFormat".
     EXPECT_EQ(folder.Read("scene.zem").find("OriginalFormat"), std::string::npos);
 
-    // Reading finds the files by their media names.
+    // Reading finds the files by their media names. The texture without a media name stays "lost".
     for (KZemTexture* texture : made) texture->SetFileName("lost");
     for (KZemCamera* camera : backgrounds) camera->SetBackgroundFileName("");
     Open();
@@ -297,7 +303,7 @@ TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
 
 TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolderAndMissingImagesAreReported)
 {
-    // An image format of the host, which is embedded as TIFF.
+    // Register "raw", an image format of the host. Its images are embedded as TIFF images.
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("raw", [](int, KString&, ImageConverterBuffer& buffer) {
         buffer.Init(2, 1, true, ImageConverterBuffer::eColorSpaceRGB, 3);
@@ -318,6 +324,7 @@ TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolderAndMissingImagesAreRepo
     EXPECT_EQ(writerError.GetLastErrorID(), KZemWriter::eNoError);
     std::filesystem::remove_all(folder / "maps");
     Open();
+    // The media folder of "scene.zem" is "scene.zmf". The images are extracted to it.
     const std::string home = folder / "scene.zmf/";
     for (const auto& [texture, content] : {std::pair(png, "wood"), std::pair(raw, "abcdef")}) {
         const std::string name = texture->GetFileName().Buffer();
@@ -340,13 +347,15 @@ TEST_F(Zem5Media, ClipIsFoundByAbsoluteOrRelativeFileName)
         std::string records;
         std::string file;
     } cases[] = {
+        // Both files exist, so the texture gets the absolute name.
         {"Type: \"Clip\"\nFilename: \"" + there + "\"\nRelativeFilename: \"scene.zem\"", there},
+        // Only the file with the relative name exists.
         {"Type: \"Clip\"\nFilename: \"C:\\gone.png\"\nRelativeFilename: \"maps\\there.png\"", there},
         // Neither file exists, so the texture gets the absolute name.
         {"Type: \"Clip\"\nFilename: \"/gone.png\"\nRelativeFilename: \"gone.png\"", "/gone.png"},
-        // The relative name becomes absolute.
+        // The file has only a relative name, which becomes absolute.
         {"Type: \"Clip\"\nRelativeFilename: \"gone.png\"", folder / "gone.png"},
-        // Without a file name, and with another type, the texture keeps its file.
+        // The texture keeps its file if the record contains no file name, or if its type isn't "Clip".
         {"Type: \"Clip\"", "none"},
         {"Type: \"Live\"\nFilename: \"" + there + "\"", "none"},
     };

@@ -120,8 +120,8 @@ TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
     // A cube with an additional polygon that has no corners.
     Polygons withEmpty = kCube;
     withEmpty.insert(withEmpty.begin() + 2, Ints());
-    // As many corners as control points, but in another order. Normals by corner must not be read as normals
-    // by control point.
+    // A mesh with as many corners as control points, but in another order. Its normals by corner must not be
+    // read as normals by control point.
     const Polygons crossed = {{3, 1, 0}, {5, 4, 2}};
     for (const Polygons& polygons : {withEmpty, crossed}) {
         for (const int reference : {Element::eDirect, Element::eIndexToDirect}) {
@@ -147,8 +147,8 @@ TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
                 KZemMesh* same = MakeMesh(manager, 8, polygons.size() > 2 ? kCube : crossed);
                 EXPECT_EQ(ListCornerValues(*same, read.GetNormals()),
                           ListCornerValues(*mesh, layer.GetNormals()))
-                    << mapping << reference;
-                // Files contain UVs and colors only by control point and by corner.
+                    << "mapping mode " << mapping << ", reference mode " << reference;
+                // UVs and colors are saved only if they are mapped by control point or by corner.
                 if (mapping > Element::eByPolygonVertex) continue;
                 EXPECT_EQ(ListCornerValues(*same, read.GetUVs()), ListCornerValues(*mesh, layer.GetUVs()));
                 EXPECT_EQ(ListCornerValues(*same, read.GetVertexColors()),
@@ -160,8 +160,8 @@ TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
 
 TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
 {
-    // The pivot is applied to the mesh when it is saved. Here it rotates by 90 degrees about z, and scales by
-    // 3.
+    // When the mesh is saved, its pivot is applied to the normals. This pivot rotates by 90 degrees about z,
+    // and scales by 3. So the normals (2, 0, 0) become (0, 2, 0), and not (0, 6, 0).
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
     mesh->InitNormals();
     for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {2, 0, 0, 0});
@@ -170,7 +170,7 @@ TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
     EXPECT_LT((normal - KZemVector4(0, 2, 0, 0)).Length(), 1e-12);
 }
 
-TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
+TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
 {
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 6, {{0, 1, 2}, {}, {2, 3, 4}, {3, 4, 5}, {0, 4, 5}}));
     // The arguments after the mesh: the layer, the mapping mode, the names of the textures, and the index of
@@ -207,8 +207,8 @@ TEST_F(Zem5Meshes, TexturesOfEachLayerSurviveSaveAndLoad)
     AddTextures(*plain, 0, Element::eAllSame, {"a", "b", "c"}, {1});
     EXPECT_EQ(ListTextures(*Travel(*plain), 0), Texts{"b"});
 
-    // The first layer gets the UVs of the first textured layer. If these have no mapping, it gets the next
-    // ones.
+    // After loading, the first layer has the UVs of the first textured layer. If these have no mapping, it
+    // has the UVs of the next layer instead.
     for (const int textured : {1, 0}) {
         KZemMesh* late = MakeMesh(manager, 3, {{0, 1, 2}});
         AddTextures(*late, textured, Element::eAllSame, {"a"}, {0});
@@ -285,13 +285,14 @@ constexpr const char* kTextureRecords = "Texture: \"Texture::a\" {\n}\nTexture: 
 TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
 {
     // The UV records of a mesh with three control points, and the expected mapping mode, number of UVs, and
-    // UV indices.
+    // UV indices. In these records, "ByVertice" means by control point, and "ByPolygon" means by corner.
     const struct {
         const char* info;
         int mapping;
         int count;
         Ints indices;
     } cases[] = {
+        // The file contains only two UVs. The third control point gets the UV (0, 0).
         {"MappingInformationType: \"ByVertice\"\nTextureUV: 1,2,3,4", Element::eByControlPoint, 3, {}},
         {"MappingInformationType: \"ByPolygon\"\nTextureUV: 1,2,3,4", Element::eByPolygonVertex, 2, {0, 1}},
         // Invalid indices become 0. The index -1 is valid, and means that a corner has no UV.
@@ -299,8 +300,9 @@ TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
          Element::eByPolygonVertex,
          2,
          {1, -1, 0, 0, 0}},
+        // In the oldest files, the record "UVType" contains the mapping mode. 1 means by corner.
         {"MappingInformationType: \"\"\nUVType: 1\nTextureUV: 1,2", Element::eByPolygonVertex, 1, {0}},
-        // The mesh gets no UVs.
+        // UVs with another mapping mode are needed only for textures. So this mesh gets no UVs.
         {"MappingInformationType: \"AllSame\"\nTextureUV: 1,2", -1, 0, {}},
     };
     for (const auto& c : cases) {
@@ -314,7 +316,7 @@ TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
     }
 }
 
-TEST_F(Zem5Meshes, UntexturedLayerIsSavedWithTextureModeZeroOnlyInUntexturedMesh)
+TEST_F(Zem5Meshes, LayerWithoutTexturesIsSavedWithTextureModeZeroOnlyIfMeshHasNoTextures)
 {
     KZemMesh* mesh = PutOnNode(KZemMesh::Create(manager, ""));
     mesh->InitControlPoints(3);
@@ -323,16 +325,17 @@ TEST_F(Zem5Meshes, UntexturedLayerIsSavedWithTextureModeZeroOnlyInUntexturedMesh
         Fill(*uvs, Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, 0); });
         mesh->GetOrCreateLayer(layer)->SetUVs(uvs);
     }
-    // The second UV set is saved as a layer without textures, which has the texture mode 0.
+    // The second UV set is saved as a layer without textures. This layer has the texture mode 0, which means
+    // "no mapping".
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 0\n"));
-    // If the mesh has textures, mode 0 in any layer would make readers ignore all of them. So the layer gets
-    // another mode.
+    // Add a texture to the first layer. If the second layer still had the mode 0, readers would ignore all
+    // textures of the mesh. So it gets another mode.
     AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
     EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
 }
 
-TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
+TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
 {
     // Reads a mesh with three polygons and the textures "a", "b" and "c". Then reads a layer from the records
     // `info`, and returns it. `isSound` is the expected result of `ReadLayerTextureInfo`: whether all modes
@@ -347,6 +350,8 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
     };
     // Texture mode 6 means a texture index for each polygon, and UV mode 4 a UV index for each control point.
     // The counts are too large, and there is no UV with the index 5.
+    //
+    // The layer lists only the textures that it uses, in the order of their first use: "c" and "a".
     KZemLayer* layer = parse("TextureMode: 6\nTextureIdCount: 99\nTextureId: 2,0,2\nUVMode: 4\n"
                              "UVCount: 2000000000\nUV: 1,2,3,4,5,6\nUVId: 0,5,1",
                              false);
@@ -360,11 +365,12 @@ TEST_F(Zem5Meshes, InvalidTextureAndUVIndicesInLayersAreCorrected)
     layer = parse("TextureMode: 6\nTextureId: 3,-1,1", true);
     EXPECT_EQ(ItemsOf(layer->GetDiffuseTextures()->GetIndexArray()), (Ints{-1, -1, 0}));
     EXPECT_EQ(layer->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate);
-    // These modes don't exist.
+    // The texture mode 3 and the UV mode 5 don't exist.
     EXPECT_EQ(parse("TextureMode: 3\nUVMode: 5\nUVCount: 1\nUV: 1,2", false)->GetUVs()->GetMappingMode(),
               Element::eNone);
 
-    // In a mesh with several layers, the first one gets only as many textures as its indices need.
+    // The first layer is stored in other records. An invalid index there means the first texture. If the mesh
+    // has further layers, the first one lists only as many textures as its indices need.
     KZemMesh* read = Parse(std::string(kTriangles) + kTextureRecords +
                            "TextureMode: \"ByPolygon\"\nTextureId: 1,2000000000,-1\n"
                            "GeometryLayer: {\nLayerTextureInfo: {\nTextureMode: 2\nTextureId: 2\n}\n}");
@@ -383,7 +389,7 @@ TEST_F(Zem5Meshes, VertexColorsWithWrongCountOrMappingAreIgnored)
     };
     // There is a color for each control point.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1,0,0,0,1,1,0,0,1"), 3);
-    // A color is missing.
+    // There are only two colors for three control points.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1,0,0,0,1"), 0);
     // There is an index for each control point. The invalid index 9 is corrected.
     EXPECT_EQ(count("\"ByVertice\"\nColors: 1,1,1,1\nColorIndex: 0,0,9"), 1);
@@ -409,7 +415,7 @@ TEST_F(Zem5Meshes, EdgesAndSmoothingAreIgnoredInVersion6Layout)
                   entry("Normal") + entry("Smoothing") + entry("BumpTextures") + entry("UV") + "}",
               false);
     const KZemLayer& layer = *read->GetLayer(0);
-    // Edges and smoothness stay 0.
+    // The mesh has no edges, and its smoothness is 0, although the file contains both.
     EXPECT_EQ((Ints{read->GetMeshEdgeCount(), read->GetMeshSmoothness()}), Ints(2));
     ASSERT_TRUE(layer.GetNormals() && layer.GetUVs());
     // Without edges, normals can't be mapped by edge.
@@ -426,7 +432,7 @@ TEST_F(Zem5Meshes, MeshesFromDamagedRecordsHaveValidIndicesAndCanBeSaved)
     const std::string sound = Save(*mesh, false);
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
-        // Replace random digits.
+        // Replace random digits with other digits or a minus sign.
         std::string text = sound;
         for (int i = 0; i < 1000; ++i) {
             const size_t at =

@@ -91,7 +91,7 @@ TEST_F(Zem5Models, SavedNodeWithoutCurvesKeepsTransformAndVisibility)
     // The visibility can also be a number between 0 and 1.
     node->SetDefaultVisibility(0.25);
     EXPECT_EQ(LoadNode(StoreNode(*node))->mVisibility.Get(), 0.25);
-    EXPECT_EQ(curves.GetCount(), 0) << "the write has changed the node";
+    EXPECT_EQ(curves.GetCount(), 0) << "saving has added curves to the node";
 }
 
 TEST_F(Zem5Models, ChannelDefaultsSetPropertiesOfNodeAndLight)
@@ -182,7 +182,7 @@ TEST_F(Zem5Models, LimitedRotationWithPreRotationSurvivesSaveAndLoad)
         for (int axis = 0; axis < 3; ++axis) {
             EXPECT_NEAR(read->GetLocalRFromDefaultTake(true)[axis],
                         joint->GetLocalRFromDefaultTake(true)[axis], 1e-4)
-                << isSpaceOfLimits << axis;
+                << "only for limits: " << isSpaceOfLimits << ", axis " << axis;
         }
     }
 }
@@ -211,7 +211,7 @@ TEST_F(Zem5Models, MissingComponentsOfScalingLimitsAreReadAsOne)
         const char* records;
         std::vector<double> min, max;
     } cases[] = {
-        // Without a minimum and a maximum, the default value is used for both.
+        // Without any minimum or maximum, the default value is used for both.
         {"SXDefault: 2", {2, 1, 1}, {2, 1, 1}},
         {"SXDefault: 2\nSYMax: 5", {1, 1, 1}, {1, 5, 1}},
     };
@@ -312,11 +312,13 @@ TEST_F(Zem5Models, PreRotationIsReadOnlyIfPivotsAreEnabled)
                                       "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
         EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
     }
-    // If the pre-rotation is 0, the default value of the rotation limits is used instead.
+    // A pre-rotation of 0 is ignored, even if pivots are enabled. The node then gets the default value of its
+    // rotation limits as its pre-rotation.
     const KZemNode* joint =
         LoadNodeText("Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
                      "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
-    EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30) << "the space of the limits";
+    EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30)
+        << "the default value of the limits isn't used";
 }
 
 TEST_F(Zem5Models, SavedNodeAttributesKeepTypeAndProperties)
@@ -573,7 +575,7 @@ TEST_F(Zem5Models, NodeTypeAndPropertiesAreReadFromVersion6Layout)
         const KZemNode* node = LoadNodeText(records, false, c.subType);
         EXPECT_STREQ(node->GetTypeName(), c.typeName);
         EXPECT_EQ(node->mLclTranslation.Get()[2], 3);
-        // Only nodes from before version 232 need this correction.
+        // This flag is set only for nodes from before version 232.
         EXPECT_FALSE(node->CorrectInheritType);
         // The record "Limits" belongs to the older layout, and is ignored.
         EXPECT_FALSE(node->GetLimits().mScalingLimits.GetLimitSomethingActive());
@@ -625,7 +627,7 @@ TEST_F(Zem5Models, WritePlainPropertiesOmitsAnimatableProperties)
     light->CastShadows.Set(true);
     light->Intensity.Set(3);
     light->LightType.Set(KZemLight::eSpotLight);
-    // Blocks with a version below 100 are ignored.
+    // The reader ignores blocks with a version below 100.
     for (const int version : {100, 99}) {
         std::string bytes = Store(false, [&](KZem&) { writer.WritePlainProperties(*light); });
         if (version == 99) bytes.replace(bytes.rfind("Version: 100"), 12, "Version: 99 ");
