@@ -118,9 +118,9 @@ TEST_F(Zem5Reader, DetectLayoutChoosesOlderOrNewerLayoutByVersionAndRecords)
 {
     constexpr const char* kDefinitions = "Definitions: {\n}\n";
     // The older layout has top-level "Model" records, and the newer one has the section "Definitions".
-    // Versions before 5.8.0 always have the older layout, and later versions before 6 always the newer one.
-    // Version 5.8.0 can have either layout. So can version 6 or later, because a host can export a scene in
-    // the older layout to a file of its own.
+    // Files of version 5.8.0 can have either layout. So can those of version 6 or later, because a host can
+    // export a scene in the older layout to a file of its own. In all other cases, the version determines the
+    // layout.
     const struct {
         const char* version;
         const char* records;
@@ -137,7 +137,8 @@ TEST_F(Zem5Reader, DetectLayoutChoosesOlderOrNewerLayoutByVersionAndRecords)
     };
     for (const auto& c : cases) {
         for (const bool reopen : {false, true}) {
-            SCOPED_TRACE(std::string(c.version) + c.records);
+            SCOPED_TRACE(std::string(c.version) + (reopen ? ", section closed: " : ", section open: ") +
+                         c.records);
             std::string text = std::string("; ZEM ") + c.version + " project file\n" + c.records;
             KZem file;
             ASSERT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr, false, !reopen));
@@ -166,7 +167,7 @@ TEST_F(Zem5Reader, DefaultRenderResolutionIsReadBackFromFilesAndStreams)
     KZemImporter* importer = KZemImporter::Create(manager, "");
     // Open the file by its path, and then as a stream.
     for (const bool fromStream : {false, true}) {
-        SCOPED_TRACE(fromStream);
+        SCOPED_TRACE(fromStream ? "opened as a stream" : "opened by path");
         KFile* stream = fromStream ? new KFile : nullptr;
         ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
         ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()));
@@ -211,13 +212,16 @@ TEST_F(Zem5Reader, LinkNodesConnectsNodesToChildrenAndTargetsByName)
     AddModel("toe");
     KZemNode* arm = AddModel("arm", {"hips"});
     KZemNode* eye = AddModel("eye");
-    // "eye" looks at "leg", and "arm" defines its up direction. "arm" looks at the missing node "gone".
+    // "eye" looks at "leg", and "arm" defines the up direction of "eye". "arm" looks at the missing node
+    // "gone".
     reader.mLookAtNames = {{"leg", eye}, {"gone", arm}};
     reader.mUpVectorNames = {{"arm", eye}};
     // `true` selects the older layout, in which `LinkNodes` connects the nodes.
     InLayout(true, "", [&] { reader.LinkNodes(*root); });
 
     // "arm" and "hips" list each other as children. The connection that would close this cycle is left out.
+    // Nodes without another parent become children of the root node. "toe" is one of them, because "hips"
+    // lists "left::toe", which is another node.
     EXPECT_THAT(Children(root), ElementsAre("arm", "eye", "toe"));
     EXPECT_THAT(Children(arm), ElementsAre("hips"));
     EXPECT_THAT(Children(arm->GetChild(0)), ElementsAre("leg", "left::toe"));
@@ -255,6 +259,7 @@ TEST_F(Zem5Reader, LinkNodesConnectsClustersToBonesInDeepSkeletons)
     EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), kDepth);
     EXPECT_EQ(clusters[0]->GetLink(), reader.FindNode("99999"));
     EXPECT_EQ(clusters[1]->GetLink(), reader.FindNode("7"));
+    // This cluster has no bone, but the other node that it refers to exists.
     EXPECT_EQ(clusters[2]->GetLink(), nullptr);
     EXPECT_EQ(clusters[2]->GetAssociateModel(), reader.FindNode("0"));
 }
@@ -278,7 +283,7 @@ TEST_F(Zem5Reader, MergeEqualMaterialsReplacesDuplicatesWithTheFirst)
     EXPECT_GE(ball->GetNode()->GetMaterialIndex("red"), 0);
 }
 
-TEST_F(Zem5Reader, ImportMergesEqualMaterialsUnlessOnlyOneIsAnimated)
+TEST_F(Zem5Reader, ImportMergesAnimatedMaterialOnlyWithItsOwnCopies)
 {
     scene->CreateTake("walk");
     // Three equal materials, each of them on two meshes. Only "moving" is animated.
@@ -296,7 +301,8 @@ TEST_F(Zem5Reader, ImportMergesEqualMaterialsUnlessOnlyOneIsAnimated)
     color.GetKFCurveNode(true, "walk");
     color.GetKFCurve("X", "walk")->KeyAdd(KTime(7));
 
-    // Save the scene in version 5, which stores a copy of the material for each mesh, and import it.
+    // Save the scene in version 5, which stores a copy of the material for each mesh. The import merges equal
+    // materials again. But it must not merge "moving" with the two materials that aren't animated.
     const KZemScene* read = Reread(*scene);
     const auto getMaterial = [read](const char* node) {
         return KZemCheckedCast<KZemSurfacePhong>(read->FindNodeByName(node)->GetMaterial(0));
@@ -309,14 +315,17 @@ TEST_F(Zem5Reader, ImportMergesEqualMaterialsUnlessOnlyOneIsAnimated)
     ASSERT_TRUE(curve);
     EXPECT_EQ(curve->KeyGetCount(), 1);
     EXPECT_TRUE(moving->GetDiffuseColor().GetFlag(ZemPropertyFlags::eFlagAnimatable))
-        << "newer files would lose the keys";
+        << "saving the scene in a newer version would lose the keys";
 }
 
 TEST_F(Zem5Reader, DiffuseTexturesOfMaterialsAreReadBackForEachNode)
 {
     // Version 5 files store textures in meshes instead of materials. After the import, the materials must
-    // have their textures again. "plain" and "painted" share a mesh, but have different materials. The mesh
-    // of "torn" also refers to a material that its node doesn't have.
+    // have their textures again.
+    //
+    // The loop first adds the nodes "plain" and "painted", which share a mesh, but have different materials.
+    // Then it adds "torn". The mesh of "torn" also refers to a material with the index 2, which doesn't
+    // exist.
     for (const int index : {0, 2}) {
         KZemMesh* mesh = AddMesh(index ? "torn" : "plain");
         mesh->InitControlPoints(3);
@@ -352,8 +361,8 @@ TEST_F(Zem5Reader, DiffuseTexturesOfMaterialsAreReadBackForEachNode)
 
 TEST_F(Zem5Reader, JointsOfCharacterPosesAreReadBackWithSameGlobalTransforms)
 {
-    // The joints have pivots, which version 5 files don't contain for character poses. So the writer includes
-    // the effect of the pivots in the translation, rotation and scaling.
+    // In version 5 files, the joints of character poses have no pivots. So the writer changes the
+    // translation, rotation and scaling of each joint to include the effect of its pivots.
     constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
     KZemScene* pose = scene->GetCharacterPose(scene->CreateCharacterPose("stance"))->GetPoseScene();
     KZemNode* parent = pose->GetRootNode();
@@ -440,7 +449,7 @@ TEST_F(Zem5Reader, MergeEqualTexturesReplacesDuplicatesInCamerasAndMeshes)
     // First, connect the camera to its background texture, which the file specifies by name.
     reader.mBackgroundNames = {{"sky2", camera}, {"sky", camera}};
     reader.ConnectCameraBackgroundTextures(*scene);
-    // No texture is called "sky", so only "sky2" is connected.
+    // "sky" is only a media name. No texture has this name, so only "sky2" is connected.
     EXPECT_EQ(camera->BackgroundTexture.GetSrcObject(), textures[1]);
     EXPECT_EQ(camera->BackgroundTexture.GetSrcObjectCount(), 1);
 
@@ -466,7 +475,8 @@ TEST_F(Zem5Reader, ReadConnectionsConnectsObjectsByName)
     reader.RegisterObject("Deformer::skin", skin);
     reader.RegisterObject("Material::red", material);
     reader.RegisterObject("Texture::wood", texture);
-    // The last three connections are incomplete, or refer to missing objects or properties.
+    // "OP" connects an object to a property, and "PO" a property to an object. The last three connections are
+    // incomplete, or refer to missing objects or properties.
     InLayout(false, R"(Connections:  {
         Connect: "OO", "Model::box", "Model::Scene"
         Connect: "OO", "Deformer::skin", "Model::box"
@@ -491,7 +501,8 @@ TEST_F(Zem5Reader, ImportFromKZemReportsInvalidArguments)
 {
     KZemImporter* importer = KZemImporter::Create(manager, "");
     KZemStreamOptions* options = KZemStreamOptionsZemReader::Create(manager, "");
-    // A host can open a file itself and pass it to the importer as a `KZem`. Here, it is a null pointer.
+    // A host can open a file itself and pass it to the importer as a `KZem`. First, pass a null pointer
+    // instead.
     KZem* none = nullptr;
     EXPECT_EQ(importer->GetImportOptions(none), nullptr);
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileNotCreated);
@@ -605,7 +616,8 @@ TEST_F(Zem5Reader, ImportByPathFailsIfSceneIsInsideAnotherRecord)
 
             KZemImporter* importer = KZemImporter::Create(manager, "");
             EXPECT_TRUE(importer->Initialize(path.c_str()));
-            EXPECT_FALSE(importer->Import(KZemScene::Create(manager, "copy"))) << version << binary;
+            EXPECT_FALSE(importer->Import(KZemScene::Create(manager, "copy")))
+                << "version " << version << (binary ? ", binary file" : ", text file");
             KString message;
             importer->GetMessage(message);
             EXPECT_THAT(message.Buffer(), testing::HasSubstr("no scene"));
@@ -622,7 +634,8 @@ TEST_F(Zem5Reader, ScenesExportedToKZemCanBeImportedByPathOrStream)
     const std::string path = folder / "own.zem";
     for (const int version : {6100, 7000}) {
         for (const bool binary : {true, false}) {
-            SCOPED_TRACE(testing::Message() << version << binary);
+            SCOPED_TRACE(testing::Message()
+                         << "version " << version << (binary ? ", binary file" : ", text file"));
             KZem file;
             file.Zem7Support(true);
             KZemFileHeaderInfo info;
@@ -711,7 +724,8 @@ TEST_F(Zem5Reader, ExportSkipsAndReportsPropertiesWithUnsupportedNames)
         EXPECT_THAT(message.Buffer(), testing::HasSubstr(isBinary ? "\"kkk" : "\"hub 5\" deep\" of wheel"));
         EXPECT_THAT(message.Buffer(), testing::Not(testing::HasSubstr("rim")));
         const KZemNode* read = Import(path)->FindNodeByName("wheel");
-        EXPECT_TRUE(read && read->FindProperty("rim 19\" wide (Number)").IsValid()) << isBinary;
+        EXPECT_TRUE(read && read->FindProperty("rim 19\" wide (Number)").IsValid())
+            << (isBinary ? "binary file" : "text file");
     }
 }
 
@@ -730,7 +744,8 @@ TEST_F(Zem5Reader, CameraBackgroundTextureIsReadBack)
     const auto* background = KZemCheckedCast<KZemTexture>(read->BackgroundTexture.GetSrcObject());
     ASSERT_TRUE(background);
     EXPECT_STREQ(background->GetFileName(), "/maps/sky.png");
-    // Saving doesn't set the file name in the original scene.
+    // The file contains the texture's file name as the background of the camera. Saving must not set this
+    // name in the original camera.
     EXPECT_FALSE(camera->GetBackgroundFileName());
 }
 
@@ -752,7 +767,7 @@ TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfVersion5FilesCanBeSavedInNewerVers
     // Save the imported scene in versions 6 and 7. The numbers are the ids of the writers.
     const int version6 = 0, version7 = 3;
     for (const int format : {version6, version7}) {
-        SCOPED_TRACE(format);
+        SCOPED_TRACE(format == version6 ? "saved in version 6" : "saved in version 7");
         const std::string path = folder / "new.zem";
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(format);
@@ -775,6 +790,7 @@ TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfVersion5FilesCanBeSavedInNewerVers
 
 TEST_F(Zem5Reader, UpdateImportOptionsStoresTakeAndDocumentInfoInTheFile)
 {
+    // `UpdateImportOptions` changes the file, unless the disk is full. `Import` doesn't change it.
     scene->CreateTake("run");
     scene->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     const std::string path = folder / "old.zem";

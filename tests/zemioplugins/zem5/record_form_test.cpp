@@ -15,9 +15,9 @@ TEST_F(Zem5RecordFixture, ReadObjectKeyFindsObjectsByNameInBothLayouts)
     for (const bool isOlder : {true, false}) {
         Load(bytes, [&](KZem& file) {
             file.SetIsBeforeVersion6(isOlder);
-            // The older layout registers objects without the prefix of their names.
+            // In the older layout, the reader registers objects without the prefix of their names.
             reader.RegisterObject(isOlder ? "arm" : "Model::arm", node);
-            EXPECT_EQ(reader.ReadObjectKey("Node"), node) << isOlder;
+            EXPECT_EQ(reader.ReadObjectKey("Node"), node) << (isOlder ? "older layout" : "newer layout");
             reader.UnregisterObject(node);
             EXPECT_EQ(reader.FindObject("Model::arm"), nullptr);
         });

@@ -46,6 +46,8 @@ TEST_F(Zem5Settings, LightsWithEqualGobosShareOneRecord)
             lines.push_back(line);
         at = end;
     }
+    // The lines with "GoboName" define the gobos. The others assign them to lights, starting with the last
+    // light.
     EXPECT_EQ(lines, (std::vector<std::string>{
                          "GoboName: \"gobo-1\"", "GoboName: \"gobo-0\"", "Gobo: \"Model::d\", \"gobo-0\"",
                          "Gobo: \"Model::c\", \"gobo-1\"", "Gobo: \"Model::a\", \"gobo-0\""}))
@@ -63,7 +65,7 @@ TEST_F(Zem5Settings, LightsWithEqualGobosShareOneRecord)
     }
 }
 
-TEST_F(Zem5Settings, ReadGoboManagerFindsGobosOfLightsByExactName)
+TEST_F(Zem5Settings, ReadGoboManagerAssignsFirstGoboWithExactName)
 {
     const KZemLight* lamp = AddLight("lamp");
     reader.RegisterNode(*KZemNode::Create(scene, "empty"));
@@ -76,7 +78,8 @@ TEST_F(Zem5Settings, ReadGoboManagerFindsGobosOfLightsByExactName)
                  [&](KZem&) { reader.ReadGoboManager(*scene); });
         return std::string(lamp->FileName.Get().Buffer());
     };
-    // No gobo is assigned: a gobo's name in the wrong case, a node without a light, and a missing node.
+    // None of these three records assigns a gobo. The first one contains the name of the gobo in the wrong
+    // case, the second one refers to a node without a light, and the third one to a missing node.
     EXPECT_EQ(
         read("LightGobo: \"lamp\", \"Leaf\"\nLightGobo: \"empty\", \"leaf\"\nLightGobo: \"x\", \"leaf\""),
         "");
@@ -100,7 +103,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
         native::WriteGlobalLightSettings(file, scene->GetGlobalLightSettings());
         writer.WriteCameraAndTimeSettings(*scene);
     });
-    // 3 is the code of 48 frames per second. The file has no timeline.
+    // 3 is the code of 48 frames per second. Version 5 files don't contain the timeline.
     EXPECT_NE(text.find("TimeMode: 3"), text.npos) << text;
     EXPECT_EQ(text.find("TimeLine"), text.npos);
 
@@ -122,7 +125,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndGlobalSettingsAreReadBack)
     ASSERT_EQ(times.GetTimeMarkerCount(), 1);
     EXPECT_STREQ(times.GetTimeMarker(0)->mName, "start");
     EXPECT_EQ(scene->GetGlobalLightSettings().GetFogDensity(), 0.5);
-    // Reading keeps the timeline of the scene.
+    // The file contains no timeline, so the scene keeps its own.
     KTimeSpan kept;
     times.GetTimelineDefautTimeSpan(kept);
     EXPECT_EQ(kept.GetStop(), span.GetStop());

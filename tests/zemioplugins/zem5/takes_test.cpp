@@ -121,7 +121,7 @@ TEST_F(Zem5Takes, AnimationOfNodesShapesLightsCamerasAndMaterialsIsReadBack)
     // `mMotions` lists.
     const KStage made(manager);
     made.Move();
-    // The writer renames the shapes temporarily.
+    // Version 5 files have other names for shapes. Rename the shapes of the surface while writing the file.
     KZemGeometry* surface = made.mSurface->GetGeometry();
     surface->ConvertShapeNamesToV5Format(KZemTakeNode::kDefaultName);
     const std::string file = Write(*made.mScene);
@@ -140,7 +140,8 @@ TEST_F(Zem5Takes, AnimationOfNodesShapesLightsCamerasAndMaterialsIsReadBack)
         ASSERT_EQ(after->KeyGetCount(), 2) << made.mMotions[i].mProperty;
         EXPECT_EQ(after->KeyGetValue(1), before->KeyGetValue(1)) << made.mMotions[i].mProperty;
     }
-    // The node has channels for its transform and its user property. The mesh has the channel of its shape.
+    // The node "mesh" has two channels: its transform and its user property. The channel of the shape "Frown"
+    // belongs to the mesh itself, and not to the node.
     EXPECT_EQ(read.mMesh->GetTakeNode(1)->GetKFCurveNode()->GetCount(), 2);
 }
 
@@ -180,7 +181,7 @@ TEST_F(Zem5Takes, LightAnimationIsReadBackIfNodeHasUserPropertyWithSameName)
     // In the file, the name of a user property includes its type, so the two names differ.
     const KStage read(manager, true);
     Read(Write(*made.mScene), *read.mScene);
-    EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << "its type stands behind its name in the file";
+    EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << "the animation of the light was reported as skipped";
     KFCurve* curve = read.mLight->GetLight()->Intensity.GetKFCurve(nullptr, kTake);
     ASSERT_TRUE(curve);
     EXPECT_EQ(curve->KeyGetCount(), 2);
@@ -237,7 +238,8 @@ TEST_F(Zem5Takes, ReadTakeSectionFindsAnimatedObjectsByTypeAndName)
         for (int i = 0; i < 5; ++i) {
             const KZemTakeNode* take =
                 objects[i]->GetTakeNodeCount() > 1 ? objects[i]->GetTakeNode(1) : nullptr;
-            EXPECT_EQ(take && take->GetKFCurveNode()->Find("Gain") >= 0, i == c.found) << c.record << i;
+            EXPECT_EQ(take && take->GetKFCurveNode()->Find("Gain") >= 0, i == c.found)
+                << c.record << ", object " << i;
         }
     }
 }
@@ -258,11 +260,11 @@ TEST_F(Zem5Takes, ImportReadsTakesFromSeparateFiles)
     EXPECT_GE(node->GetTakeNode(1)->GetKFCurveNode()->Find("Gain"), 0);
 }
 
-TEST_F(Zem5Takes, FocalLengthIsComputedFromAnimatedFieldOfViewIfItHasNoKeys)
+TEST_F(Zem5Takes, FocalLengthWithoutKeysIsComputedFromAnimatedFieldOfView)
 {
     const TemporaryFolder folder;
     // Within a second, the field of view changes from 40 to 60 degrees, and the focal length from 35 to 70.
-    // Only the second file contains the focal length.
+    // Only the second file contains keys of the focal length.
     const std::string angle = "Channel: \"FieldOfView\" {\nDefault: 40\nKeyVer: 4004\nKeyCount: 2\n"
                               "Key: 0,40.0,L,46186158000,60.0,L\n}\n";
     const std::string lens = "Channel: \"FocalLength\" {\nDefault: 35\nKeyVer: 4004\nKeyCount: 2\n"
@@ -280,13 +282,16 @@ TEST_F(Zem5Takes, FocalLengthIsComputedFromAnimatedFieldOfViewIfItHasNoKeys)
         const KFCurve* curve = camera->FocalLength.GetKFCurve(nullptr, kTake);
         ASSERT_TRUE(curve && curve->KeyGetCount() > 0);
         const double last = double(curve->KeyGetValue(curve->KeyGetCount() - 1));
-        EXPECT_NEAR(last, hasLens ? 70 : camera->ComputeFocalLength(60), 1e-4) << hasLens;
+        EXPECT_NEAR(last, hasLens ? 70 : camera->ComputeFocalLength(60), 1e-4)
+            << (hasLens ? "with" : "without") << " keys of the focal length";
     }
 }
 
 TEST_F(Zem5Takes, CountMainSectionStoresObjectCountsAndReadsSceneInfo)
 {
     const std::string video = "Video: \"a\" {\nType: \"";
+    // The files have no summary, so `CountMainSection` counts their objects.
+    //
     // In the section "Media", the first "Video" record contains a record for each video. Only videos of the
     // type "Clip" count as media.
     const struct {

@@ -144,7 +144,8 @@ TEST_F(Zem5Writer, UnloadedGeometriesAreWrittenAndStayUnloaded)
             const std::string text = folder.Read("a.zem");
             return text.substr(text.find("Media:"));
         };
-        // The first write can change names permanently, so compare only the following ones.
+        // The first write can change the scene permanently, for example the materials of its nodes. So
+        // compare only the later ones.
         write();
         const std::string before = write();
         // The file must be the same when the geometries are unloaded.
@@ -189,7 +190,7 @@ TEST_F(Zem5Writer, PreprocessSceneConvertsPivotsToAnimationInEveryTake)
     writer.RestoreScene();
 }
 
-TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresNamesOfSharedSurface)
+TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresShapeNamesIfNodesShareSurface)
 {
     KZemNurb* nurb = MakeSurface();
     AddNode("first", nurb);
@@ -223,6 +224,7 @@ TEST_F(Zem5Writer, MessageListsUnsupportedObjectsAndNodeSettings)
         writer.NoteUnwrittenObjects(*scene);
         return std::string(owner.GetMessage().Buffer());
     };
+    // "texture1" is a bump map. Version 5 files contain only diffuse textures and camera backgrounds.
     EXPECT_EQ(getMessage(), "Version 5 files can't hold these, so they were not saved:\n"
                             "    additional skin of first\n"
                             "    additional skin of second\n"
@@ -312,7 +314,7 @@ TEST_F(Zem5Writer, MessageListsUnsupportedLayerElements)
     }
 }
 
-TEST_F(Zem5Writer, MessageListsNodesThatKeepOnlyTheLowestLayeredTexture)
+TEST_F(Zem5Writer, MessageListsNodesThatKeepOnlyLowestTextureOfLayeredTexture)
 {
     KZemSurfacePhong *plain = builder.Material("plain"), *layered = builder.Material("layered");
     plain->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wall.png"));
@@ -386,6 +388,7 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
     };
     // The second polygon of "sorted" still has its second material.
     EXPECT_EQ(getMaterials("sorted")->GetIndexArray().GetAt(1), 1);
+    // "surface" still has the same material everywhere.
     EXPECT_EQ(getMaterials("surface")->GetMappingMode(), KZemLayerElement::eAllSame);
 }
 

@@ -65,7 +65,8 @@ TEST_F(Zem6File, NodesWithSameNameKeepTheirParentsAndPoses)
     KZemNode* stage = add(root, "Scene");
     add(stage, "T");
     add(add(add(root, "T"), "Scene"), "T");
-    // Writers add such a suffix to repeated names, so the reader removes it.
+    // Writers add a suffix such as "_ncl1_1" to repeated names, and readers remove it. So this node is called
+    // "T" after reading.
     add(root, "T_ncl1_1");
     KZemPose* pose = KZemPose::Create(scene, "rest");
     pose->Add(root, KZemMatrix());
@@ -74,7 +75,7 @@ TEST_F(Zem6File, NodesWithSameNameKeepTheirParentsAndPoses)
     const std::string expected = "(Scene(T) T(Scene(T)) T)";  // Children are in parentheses.
 
     for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
-        SCOPED_TRACE(mode);
+        SCOPED_TRACE(testing::Message() << "file mode " << mode);
         ASSERT_EQ(Save(mode), KZemWriter::eNoError);
         ASSERT_TRUE(Load()) << reader->GetLastErrorString();
         const KZemNode* read = copy->GetRootNode();
@@ -151,17 +152,18 @@ TEST_F(Zem6File, GlobalSettingsAndStatisticsAreAvailableAfterFileOpen)
 
 TEST_F(Zem6File, ImportSetsNameOfSceneButDoesNotChangeTheFile)
 {
-    // A node called "~zemexport~" marks the scene as a template.
+    // The node name "~zemexport~" marks the scene as a template. Files store this in their summary, but this
+    // file has none.
     ASSERT_TRUE(LoadText("Document: {\nName: \"d\"\n}\nModel: \"Model::~zemexport~\", \"Null\" {\n}"));
-    // The scene gets the name in the record "Document".
+    // The name of the scene comes from the record "Document".
     EXPECT_STREQ(copy->GetName(), "d");
-    // Importing the file doesn't add a summary to it.
+    // Importing the file doesn't add the missing summary to it.
     const std::string before = folder.Read("scene.zem");
     ASSERT_TRUE(importer->Initialize(path.c_str()));
     EXPECT_TRUE(importer->Import(copy));
     EXPECT_EQ(folder.Read("scene.zem"), before);
-    EXPECT_TRUE(LoadText("Model: \"Model::n\", \"Null\" {\n}"));
     // Without a "Document" record, the scene has no name.
+    EXPECT_TRUE(LoadText("Model: \"Model::n\", \"Null\" {\n}"));
     EXPECT_STREQ(copy->GetName(), "");
 }
 
@@ -202,7 +204,8 @@ TEST_F(Zem6File, ReadFailsIfPropertiesOfNodeAreDamagedButReadsOtherNodes)
     ASSERT_NE(name, whole.npos);
     const size_t block = whole.find("Properties60", name);
     ASSERT_NE(block, whole.npos);
-    // Damage the length of the first name in the block.
+    // The name of the block has 12 characters. 12 bytes later comes the length of the first name in the
+    // block. Damage this length.
     std::string damaged = whole;
     damaged[block + 12 + 12] = '\xff';
     folder.Write("scene.zem", damaged);
@@ -273,7 +276,8 @@ using Zem6Scene = ExportFixture;
 TEST_F(Zem6Scene, SavingDoesNotChangeTheScene)
 {
     BuildEverything();
-    // The first saves create videos and can change names permanently, so compare only later ones.
+    // The first saves can change the scene permanently, for example create videos for its textures. So
+    // compare only later saves.
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
     for (const char* name : {"", "ZEM60_QD60", "ZEM200611", "ZEM200900v7"}) {
         SCOPED_TRACE(name);
@@ -287,6 +291,8 @@ TEST_F(Zem6Scene, SavingDoesNotChangeTheScene)
 TEST_F(Zem6Scene, SavingToFullDiskFailsAndDoesNotChangeTheScene)
 {
     BuildEverything();
+    // The first saves can change the scene permanently, for example create videos for its textures. So
+    // compare only later saves.
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
     const std::vector<std::string> before = SaveNative();
     // Writing to this device fails as on a full disk.

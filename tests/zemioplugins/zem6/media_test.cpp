@@ -210,6 +210,7 @@ TEST_F(Zem6Media, EmbeddedTemplatesKeepTheirOrderIfAFileIsMissing)
     for (int save = 0; save < 3; ++save) {
         SCOPED_TRACE(save);
         path = folder / ("scene" + std::to_string(save) + ".zem");
+        // This error means that a file couldn't be embedded.
         EXPECT_EQ(Save(), KZemWriter::eEmbeddedOutOfSpace);
         scene = Load();
         container = Find<KZemContainer>(scene, "arm");
@@ -260,6 +261,7 @@ TEST_F(Zem6Media, SavingReportsMissingFilesThatShouldBeEmbedded)
     const std::string there = folder.Write("mine/b.xml", "b");
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->mDescAbsoluteURL.Set(("/missing/a.xml|" + there).c_str());
+    // This error means that a file couldn't be embedded.
     EXPECT_EQ(Save(), KZemWriter::eEmbeddedOutOfSpace);
     const KZemBindingTable* read = Find<KZemBindingTable>(Load(), "table");
     ASSERT_TRUE(read);

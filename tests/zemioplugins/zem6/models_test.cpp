@@ -102,12 +102,13 @@ TEST_F(Zem6Models, NodesKeepAllAttributesAndTheirDefaultAttribute)
     node->AddNodeAttribute(lamp);
     node->AddNodeAttribute(KZemNurbsCurve::Create(scene, "curve"));
     node->SetDefaultNodeAttributeIndex(1);
-    // Shares two attributes with the first node, of which only "lamp" is the default attribute there.
+    // "other" shares two attributes with "many". The default attribute of "other" is "first", and that of
+    // "many" is "lamp".
     KZemNode* other = KZemNode::Create(scene, "other");
     other->AddNodeAttribute(node->GetNodeAttributeByIndex(0));
     other->AddNodeAttribute(lamp);
     KZemNode::Create(scene, "bare");
-    // -1 means that the node has no default attribute.
+    // "hiding" has an attribute, but the index -1 means that it has no default attribute.
     KZemNode* hiding = KZemNode::Create(scene, "hiding");
     hiding->AddNodeAttribute(lamp);
     hiding->mDefaultAttributeIndex.Set(-1);
@@ -189,7 +190,7 @@ TEST_F(Zem6Models, VectorPropertiesKeepTypeAndConnectionToUnnamedObject)
     }
 }
 
-TEST_F(Zem6Models, NodeNamesKeepNumbersInParentheses)
+TEST_F(Zem6Models, NodeNamesThatEndInParenthesesAreReadBack)
 {
     const char* names[] = {"Cube (4)", "Cube (5)", "Cube (5)", "Cube()"};
     for (const char* name : names) KZemNode::Create(scene->GetRootNode(), name);
@@ -256,9 +257,10 @@ TEST_F(Zem6Models, ConnectionsBetweenObjectsAndPropertiesAreReadBack)
     EXPECT_TRUE(read->mLclRotation.IsConnectedSrcProperty(loaded->FindProperty("speed")));
 }
 
-TEST_F(Zem6Models, FilesWithUnusualValuesAndConnectionsAreRead)
+TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
 {
-    // The arguments are the types of the objects, their records and their connections.
+    // The arguments are the types of the objects, their records and their connections. The comments below say
+    // what is unusual in each record.
     KZemScene* loaded = LoadText("Model Deformer Texture", R"(
         Model: "Model::a", "Null" {
             Hidden: "true"
@@ -317,8 +319,11 @@ TEST_F(Zem6Models, FilesWithUnusualValuesAndConnectionsAreRead)
     EXPECT_FALSE(a->FindProperty("Size").IsValid());
     // Properties of unknown types are skipped.
     EXPECT_FALSE(a->FindProperty("odd").IsValid());
+    // The record of "Fresh" contains no limits.
     EXPECT_FALSE(a->FindProperty("Fresh").HasMaxLimit());
+    // "|" usually separates a property from its parent. This one is read, although "no" doesn't exist.
     EXPECT_EQ(GetValue<int>(a, "no|parent"), 2);
+    // The list "~x~y~" means the values "", "x" and "y".
     EXPECT_EQ(a->FindProperty("choice").GetEnumCount(), 3);
 
     // The nodes "c" and "d" share a light, which keeps the values of the first record.

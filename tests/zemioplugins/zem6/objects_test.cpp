@@ -98,9 +98,10 @@ TEST_F(Zem6Objects, CollectObjectTypesCountsObjectsOfEachTypeInReadingOrder)
     for (const KTypeDefinition& type : types.mTypes)
         declared.push_back(std::string(type.mTypeName.Buffer()) + " " + std::to_string(type.mCount));
     const int cameraCount = int(native::GetProducerCameraNodes(*scene).size());
-    // Each type with the number of its objects, in the order in which readers read the types. The first
-    // attribute isn't counted, because it is part of the node's record. "Deformer" is listed because the
-    // record of a cluster ("SubDeformer") has this name.
+    // Each type with the number of its objects, in the order in which readers read the types.
+    //
+    // "carried" isn't counted, because the record of its node contains it. The type of the cluster is
+    // "SubDeformer", but its record is called "Deformer". So this type is listed too, without an object.
     EXPECT_THAT(declared, ElementsAre("Model " + std::to_string(1 + cameraCount), "Material 1", "Video 1",
                                       "SceneInfo 1", "GlobalSettings 1", "SubDeformer 1", "NodeAttribute 1",
                                       "Document 1", "Deformer 0", "Constraint 1"));
@@ -154,7 +155,8 @@ TEST_F(Zem6Objects, ObjectsInDocumentsThatAreNotScenesAreReadBack)
 
 TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
 {
-    // The file contains two materials with the same name, and also two such videos.
+    // The file contains two materials with the same name, and two videos with the same name. It also contains
+    // records that the reader skips.
     const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {
         ObjectType: "Video"
         ObjectType: "Material"
@@ -172,7 +174,8 @@ TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
         Collection: "Collection::undeclared", "" {
         }
     })");
-    // Only the first material with a name is read, but all videos that have a block.
+    // If several materials have the same name, only the first one is read. Both videos called "v" are read,
+    // but not "bare", whose record has no block.
     ASSERT_EQ(read->GetSrcObjectCount(KZemVideo::ClassId), 2);
     EXPECT_EQ(read->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 1);
     KZemObject* first = read->GetSrcObject(KZemVideo::ClassId, 0);
@@ -282,8 +285,8 @@ TEST_F(Zem6Objects, ReferenceClonesKeepValuesOfTheirOriginals)
     cloneOf(original, "clone");
     scene->AddMember(original);
     KZemNode::Create(scene, "last");
-    // The record of "lamp" comes after those of all nodes. So the record of "holder" has to contain all
-    // values of the clone.
+    // The clone of "lamp" is stored in the record of its node "holder". The record of "lamp" itself comes
+    // later in the file. So the record of "holder" has to contain all values of the clone.
     KZemLight* lamp = KZemLight::Create(scene, "lamp");
     AddNumber(lamp, "Age", 4);
     KZemNode::Create(scene, "holder")

@@ -188,7 +188,8 @@ TEST_F(Zem6Records, GlobalSettingsWrittenBySeparateFunctionsAreReadBack)
 TEST_F(Zem6Records, ResolveTextureFileNamesFindsFilesOfCamerasAndLightsByMediaName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
-    // Both textures have the media name "sky". The camera and the light get the file of the first one.
+    // Both textures have the media name "sky". The camera and the light refer to this name, and get the file
+    // of the first texture.
     for (const char* file : {"/maps/./sky.tif", "/maps/later.tif"}) {
         KZemTexture* texture = KZemTexture::Create(scene, "t");
         texture->SetFileName(file);

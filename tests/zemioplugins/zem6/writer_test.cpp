@@ -166,6 +166,8 @@ TEST_F(Zem6Writer, FailedWriteRestoresExportOptionsAndPropertyFlags)
 
     KZemWriterZem6 writer(*manager, *exporter, 0);
     writer.SetFileExportVersion("ZEM60_QD60");
+    // With these options, the writer leaves out textures. It must not change the export option "Texture",
+    // though.
     KZemStreamOptions* motion = KZemStreamOptionsMotionWriter::Create(manager, "");
     // Writing fails because `FileCreate` wasn't called.
     EXPECT_FALSE(writer.Write(scene, motion));
