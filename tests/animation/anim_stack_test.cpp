@@ -11,8 +11,8 @@ using AnimStack = AnimatedScene;
 
 TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
 {
-    // `Reset` restores the defaults of all properties. If it gets a take, it then copies the time spans and
-    // the thumbnail of the take.
+    // `Reset` clears the description and the time spans. If it gets a take, it copies the time spans and the
+    // thumbnail of the take.
     KZemThumbnail* const shown = KZemThumbnail::Create(scene, "");
     const KTimeSpan local(Seconds(1), Seconds(2));
     const KTimeSpan reference(Seconds(-3), Seconds(4));

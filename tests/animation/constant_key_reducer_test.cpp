@@ -41,25 +41,29 @@ TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
         Setup setup;
         std::vector<int> kept;  // The times of the remaining keys, in seconds.
     } cases[] = {
-        {"all", flat, none, {}},
-        {"start", {0, 0, 0, 0, 0, 0, 0, 5}, none, {5, 6, 7}},
-        {"middle", {5, 0, 0, 0, 0, 0, 0, 5}, none, {0, 1, 2, 5, 6, 7}},
-        {"no number", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},  // NaN differs from all values.
-        {"one key", flat, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
-        {"only key", {3}, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
-        {"ends", flat, [](Reducer& r, KFCurve&) { r.SetKeepFirstAndLastKeys(true); }, {0, 7}},
+        {"constant", flat, none, {}},
+        {"constant start", {0, 0, 0, 0, 0, 0, 0, 5}, none, {5, 6, 7}},
+        {"constant middle", {5, 0, 0, 0, 0, 0, 0, 5}, none, {0, 1, 2, 5, 6, 7}},
+        {"NaN", {0, 0, 0, NAN, 0, 0, 0}, none, {1, 2, 3, 4, 5}},  // NaN differs from all values.
+        {"keep one key", flat, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
+        {"single key", {3}, [](Reducer& r, KFCurve&) { r.SetKeepOneKey(true); }, {0}},
+        {"keep first and last key",
+         flat,
+         [](Reducer& r, KFCurve&) { r.SetKeepFirstAndLastKeys(true); },
+         {0, 7}},
         // The extrapolation depends on the first and the last key, so both are kept.
-        {"repeats",
+        {"extrapolation",
          flat,
          [](Reducer&, KFCurve& c) { c.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR); },
          {0, 7}},
-        // Only keys from 1 s on can be removed.
-        {"span",
+        // Keys before 1 s can't be removed, but are still compared: because of the value 5, the keys at 1 and
+        // 2 s are kept too.
+        {"time span",
          {5, 0, 0, 0, 0, 0, 0, 0},
          [](Reducer& r, KFCurve&) { r.SetStartTime(Seconds(1)); },
          {0, 1, 2}},
         // The time span starts after the last key.
-        {"empty span", {1, 1}, [](Reducer& r, KFCurve&) { r.SetStartTime(Seconds(9)); }, {0, 1}},
+        {"empty time span", {1, 1}, [](Reducer& r, KFCurve&) { r.SetStartTime(Seconds(9)); }, {0, 1}},
     };
     for (const auto& c : cases) {
         KFCurve curve;

@@ -88,7 +88,7 @@ TEST(CurveCandidates, KeyInsertAndCandidateKeyKeepShapeBetweenKeysWithUserTangen
     }
 }
 
-TEST(CurveCandidates, CandidateKeepsSetValueUntilInsertedAsKeyOrCleared)
+TEST(CurveCandidates, KeyInsertUsesCandidateThatWasSetForSameTime)
 {
     // A candidate is a value for a certain time that isn't a key yet. `CandidateSet` sets it. Without this
     // call, `CandidateEvaluate` stores the value of the curve as the candidate.
@@ -118,9 +118,9 @@ TEST(CurveCandidates, CandidateKeepsSetValueUntilInsertedAsKeyOrCleared)
 
 TEST(CurveCandidates, CandidateKeyMovesKeyWithinToleranceInsteadOfAddingOne)
 {
-    // The curve has keys at 0, 1, 2 and 3 s. If the candidate is between two keys, and the nearer key is
-    // within the tolerance, this key is moved to the time of the candidate. Otherwise a fifth key is added.
-    // Before the first key and after the last one, the tolerance has no effect.
+    // The curve has keys at 0, 1, 2 and 3 s. A key at the time of the candidate gets the new value. If there
+    // is none, the nearest key is moved to this time if it is within the tolerance. Otherwise a fifth key is
+    // added. Before the first key and after the last one, a key is always added.
     const struct {
         double time, tolerance;  // The tolerance is a fraction of the time between two keys.
         int count, index;        // The number of keys afterwards, and the index of the changed or added key.
@@ -209,7 +209,7 @@ TEST(CurveCandidates, ContinuityArgumentOfCandidateKeySelectsSlopesOfKey)
     }
 }
 
-TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeEvenWithoutOverride)
+TEST(CurveCandidates, FlatContinuityChangesTangentModeOfExistingKey)
 {
     // Usually, an existing key keeps its tangent mode if `tangentOverride` is false. But if `continuity` is
     // `KFCURVE_CANDIDATE_FLAT`, the key gets the requested kind of tangents.
@@ -236,7 +236,7 @@ TEST(CurveCandidates, CandidateKeyWithFlatContinuityChangesTangentModeEvenWithou
     }
 }
 
-TEST(CurveCandidates, CandidateKeyInLinearSegmentRemovesCornerAtNextKeyExceptWithInsertOption)
+TEST(CurveCandidates, CandidateKeyInLinearSegmentMakesNextKeySmooth)
 {
     // The key at 2 s is a corner of the curve: the slope is 3 before this key, and -8 after it. A new key at
     // 1 s removes this corner: the slope is then 3 on both sides. `KFCURVE_CANDIDATE_INSERT` keeps the
@@ -286,12 +286,12 @@ TEST(CurveCandidates, CandidateKeyAddsFirstKeyToEmptyCurve)
     curve.SetValue(6.0f);
     curve.CandidateSet(Seconds(2), 3.0);
     EXPECT_TRUE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO));
-    EXPECT_EQ(curve.GetUpdateId(), 1) << "the key is added, and nothing else happens";
+    EXPECT_EQ(curve.GetUpdateId(), 1) << "adding the key must be the only event";
     EXPECT_EQ(curve.KeyGetCount(), 1);
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(2));
     EXPECT_EQ(curve.Evaluate(Seconds(0)), 3.0f);
     EXPECT_FALSE(curve.IsCandidate());
-    // Without keys, the curve has its value from SetValue again.
+    // Without keys, the curve has its value from `SetValue` again. `KeyInsert` uses it for the first key.
     curve.KeyClear();
     EXPECT_EQ(curve.KeyInsert(Seconds(5)), 0);
     EXPECT_EQ(curve.KeyGetValue(0), 6.0f);

@@ -366,10 +366,10 @@ TEST(CurveEditing, ReportsKeySpacingTotalKeyCountAndKeysInValueRange)
     EXPECT_EQ(average, Seconds(2));
     EXPECT_EQ(minimum, Seconds(1));
     EXPECT_EQ(maximum, Seconds(3));
-    // `KeyGetCountAll` includes the keys that the extrapolation repeats.
+    // `KeyGetCountAll` also counts the keys of all repetitions, even if the extrapolation is constant.
     curve.SetPreExtrapolationCount(2);
     curve.SetPostExtrapolationCount(1);
-    // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
+    // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key: 3 + 3 * 2 = 9.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
     // Find the keys with values from 1 to 4. The first two numbers limit the indexes, and include all keys
     // here.

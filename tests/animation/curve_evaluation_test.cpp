@@ -63,7 +63,7 @@ TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
             EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
         }
     }
-    EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);
+    EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);  // A curve without keys.
 }
 
 TEST(CurveEvaluation, KeyFindPlaceKeyAddAndKeyInsertDistinguishTimesOneTickApart)
@@ -114,9 +114,10 @@ TEST(CurveEvaluation, ReturnsValuesAndSlopesOfLinearAndConstantSegments)
     EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(4)), 0.0f);
 }
 
-TEST(CurveEvaluation, EvaluateIndexInterpolatesBetweenKeysAndClampsToFirstAndLastKey)
+TEST(CurveEvaluation, EvaluateIndexInterpolatesBetweenKeys)
 {
-    // The index 1.25 is a quarter of the way from key 1 to key 2.
+    // The index 1.25 is a quarter of the way from key 1 to key 2. Indexes outside the keys have the value of
+    // the first or last key.
     KFCurve curve;
     Fill(curve, {1, 2, 3});  // Keys with the values 10, 20 and 30.
     const struct {

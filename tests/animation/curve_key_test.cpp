@@ -90,9 +90,9 @@ TEST(CurveKey, SettingWeightsDoesNotChangeBiasOfTcbKey)
     EXPECT_EQ(key.GetDataDouble(eNextLeftWeight), double(KFCURVE_DEFAULT_WEIGHT));
 }
 
-TEST(CurveKey, SetTangentWeightAndAdjustTangentAdjustsSlopeToRoundedWeight)
+TEST(CurveKey, SetTangentWeightAndAdjustTangentKeepsShapeForSmallWeights)
 {
-    // Weights are rounded to steps of 1/9999. The shape of the curve depends on the product of slope and
+    // Weights are truncated to steps of 1/9999. The shape of the curve depends on the product of slope and
     // weight.
     for (const double weight : {0.00005, 0.00019, 0.0051234, 0.3}) {
         KFCurveKey key;

@@ -80,7 +80,7 @@ TEST(CurveNodeCandidates, EvaluateReturnsCandidatesUntilNodeIsEvaluatedAtAnother
         kind.ExpectSame(Evaluate(*node, 1.5), before, "without candidates");
         EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
         EXPECT_EQ(Collect([&](double* out) { return node->CandidateGet(out); }), wanted);
-        // Evaluating the node at 2 s discards the candidates for 1.5 s.
+        // Evaluating the node with candidates at another time discards those for 1.5 s.
         kind.ExpectSame(Evaluate(*node, 2, true), elsewhere, "elsewhere");
         kind.ExpectSame(Evaluate(*node, 1.5, true), before, "later");
     }
@@ -173,7 +173,7 @@ TEST(CurveNodeCandidates, CandidateSetSpecificLayerSetsCandidateOfSingleLayer)
     const std::vector<double> middle = EvaluateLayer(*node, 1.5, 1);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(values[i], 9 - base[i] - middle[i], 1e-4);
     EXPECT_EQ(Evaluate(*node, 1.5, true), total);
-    // Layer 3 doesn't exist, so its values have no effect.
+    // There is no layer 3, so the function returns null, and writes values that have no effect.
     EXPECT_EQ(node->CandidateGetSpecificLayer(values.data(), time, 3), nullptr);
     EXPECT_THAT(values, ElementsAre(0, 0, 0, 0));
 }
@@ -223,7 +223,8 @@ TEST(CurveNodeCandidates, CandidateKeyMaskExcludesChannelAndItsDescendants)
     // The object has two channels. Each of them is a vector with the channels X, Y and Z.
     KFCurveNode object("object", "", nullptr);
     for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
-    // Excludes the first channel of `object`. The other values include the second channel with X, Y and Z.
+    // `mask[0]` excludes the first channel with its X, Y and Z. `mask[1]` includes the second channel and
+    // also its X. The other two values include its Y and Z.
     const bool mask[] = {false, true, true, true};
     object.CandidateKey(nullptr, 0, mask, false, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1));
     EXPECT_EQ(object.Get(0)->KeyGetCount(), 0);
@@ -258,7 +259,7 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerUsesConjugateOfBaseQuaternion)
     EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));  // The conjugate negates X, Y and Z.
 }
 
-TEST(CurveNodeCandidates, EvaluateReturnsCandidateOfSingleAngleDespiteQuaternionInterpolation)
+TEST(CurveNodeCandidates, CandidateOfSingleAngleOverridesQuaternionInterpolation)
 {
     CurveMaker maker(6);
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -394,6 +395,6 @@ TEST(CurveNodeCandidates, ComputeCandidateForLayerKeepsValueIfOtherLayersScaleBy
     std::vector<double> needed(3);
     node->ComputeCandidateForLayer(needed.data(), total.data(), KTime(0), 1);
     // Scalings are multiplied: 1 * 3 and 2 * 1.5 result in 3. The base layer scales X by 0, so no value of
-    // the new layer can result in 3, and X keeps the value 5.
+    // layer 1 can result in 3, and X keeps the value 5.
     EXPECT_THAT(needed, ElementsAre(5, 3, 1.5));
 }

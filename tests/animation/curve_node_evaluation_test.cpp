@@ -97,7 +97,7 @@ TEST(CurveNodeEvaluation, FunctionsWithValueArrayReturnPointerToNextElement)
     EXPECT_THAT(values, ElementsAre(1, 2, 3, 4, 5, 5, 3));
 }
 
-TEST(CurveNodeEvaluation, RotationsBetweenLinearKeysAreInterpolatedAsQuaternionsInEveryRotationOrder)
+TEST(CurveNodeEvaluation, RotationsBetweenLinearKeysAreBlendedAsQuaternions)
 {
     // `MakeTurning` creates a rotation with random keys.
     for (const int order : kEulerOrders) {

@@ -178,7 +178,7 @@ TEST(CurveNodeKeys, KeyAppendWithContinuousRotationAvoidsJumpsOfAngles)
     }
 }
 
-TEST(CurveNodeKeys, GetContinuousOffsetReturnsOffsetsThatBringAnglesNearReference)
+TEST(CurveNodeKeys, GetContinuousOffsetBringsAnglesNearReference)
 {
     // With the offsets, each angle is at most 180 degrees from its reference. The rotation stays the same.
     CurveMaker maker(3);
@@ -299,7 +299,7 @@ TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
     EXPECT_NEAR(curve.KeyGetRightDerivative(1), -10, 0.01);
 }
 
-TEST(CurveNodeKeys, IsAllSameInterpolationReturnsWhetherAllKeysHaveGivenInterpolation)
+TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeysOfNode)
 {
     const NodePtr node = MakeKeyed();
     // All keys are cubic.

@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveNodeStorage, testing::Bool(),
 
 }  // namespace
 
-TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsWereDeletedRenamedOrAdded)
+TEST(CurveNodeSiblings, ReadingFindsChannelByNameAfterChannelsHaveChanged)
 {
     // A node with many channels stores an index of their names. Each change of the channels must update it.
     std::string records;
@@ -172,7 +172,7 @@ TEST_P(CurveNodeStorage, TimeWarpIsStoredAsNumberAndFoundInTableWhenReading)
     KFCurve_SetTWSet(&warps);
     const std::string onChannel = store();
     NodePtr again = ReadNode(onChannel);
-    EXPECT_EQ(again->TimeWarpGet(), warp.get()) << "a warp of an axis is for all three";
+    EXPECT_EQ(again->TimeWarpGet(), warp.get()) << "the time warp of Y must apply to the whole node";
     EXPECT_EQ(again->Get(1)->TimeWarpGet(), nullptr);
 
     node->Get(1)->TimeWarpSet(nullptr);
@@ -251,7 +251,7 @@ TEST(CurveNodeRecords, RepeatedNameIsReadIntoSameChannelOnlyIfCaseMatches)
     }
 }
 
-TEST(CurveNodeRecords, LayerTypeFollowsScalingThenTranslationIfNameAndDataTypeDisagree)
+TEST(CurveNodeRecords, ReadingDerivesLayerTypeFromNameAndDataType)
 {
     // The layer type defines how layers are combined. It is 3 if the name or the data type is that of a
     // scaling. Otherwise it is 1 if one of them is that of a translation. The "LayerType" in the file has no

@@ -14,12 +14,12 @@ TEST(CurvePeaks, FindPeaksReturnsOnlyExtremaBetweenKeys)
         float endValue, rightSlope, leftSlope;
         std::vector<double> seconds;  // The times of the extrema. The keys are at 0 and 2 s.
     } cases[] = {
-        {"over and under", 0, 6, 6, {0.4226, 1.5774}},  // 1 - 1/sqrt(3) and 1 + 1/sqrt(3).
-        {"one hill", 0, 6, -6, {1}},
-        {"a hill near the end", 10, 0, -6, {1.75}},
-        {"level ends", 10, 0, 0, {}},
-        {"rising", 10, 5, 5, {}},
-        {"level", 0, 0, 0, {}},
+        {"maximum, then minimum", 0, 6, 6, {0.4226, 1.5774}},  // 1 - 1/sqrt(3) and 1 + 1/sqrt(3).
+        {"maximum in the middle", 0, 6, -6, {1}},
+        {"maximum near the end", 10, 0, -6, {1.75}},
+        {"flat at both keys", 10, 0, 0, {}},
+        {"always rising", 10, 5, 5, {}},
+        {"constant", 0, 0, 0, {}},
     };
     for (const auto& c : cases) {
         KFCurve curve;
