@@ -47,7 +47,7 @@ TEST(CurveReplace, CopiesAllKeysOfSourceByDefault)
 TEST(CurveReplace, ReplacesKeysInTimeSpanWithMovedSourceKeys)
 {
     // `Replace` copies the keys of the source from `start` to `stop`, and moves the copies by `offset`
-    // seconds. There, the copies replace the keys of the curve.
+    // seconds. In the moved time span, the old keys of the curve are deleted.
     //
     // The source has the values 0, -1, -2 and -3 at 10, 11, 12 and 13 seconds. The curve has the values 0 to
     // 4 at 0 to 4 seconds.
@@ -188,7 +188,7 @@ TEST(CurveReplace, KeysInTimeSpanAreDeletedIfSourceHasNoKeys)
     EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
 }
 
-TEST(CurveReplace, ReplaceForEulerXYZAddsOffsetToAnglesOrSubtractsAnglesFromOffset)
+TEST(CurveReplace, ReplaceForEulerXYZOffsetsOrMirrorsAngles)
 {
     KFCurve source, curve;
     Fill(source, {30, 40}, 1, 3);
@@ -237,7 +237,7 @@ TEST(CurveReplace, ReplaceForQuaternionMultipliesValuesByInterpolatedFactor)
     }
 }
 
-TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpanIsTrue)
+TEST(CurveReplace, ReplaceForQuaternionAlsoCopiesAdjacentKeys)
 {
     // `ReplaceForQuaternion` also copies a key that is one tick before the start. If the source has no key at
     // the stop, its next key is copied too. `exact`, the parameter `useExactGivenSpan`, prevents both.
@@ -253,7 +253,8 @@ TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpan
         {Seconds(0), Seconds(1.25), false, {2, 0, 8, -2, 9}},       // Also copies the key at 2 seconds.
         {Seconds(0) + KTime(1), Seconds(2), false, {2, 0, -2, 9}},  // Also copies the key at 0.
         {Seconds(0), Seconds(0.25), true, {2, 7, 8, 9}},            // Copies only the key at 0.
-        {Seconds(0.25), Seconds(0.75), false, {8, 9}},  // No source keys from start to stop: copies nothing.
+        // The source has no keys in this time span. Copies nothing, but deletes the key at 0.5 seconds.
+        {Seconds(0.25), Seconds(0.75), false, {8, 9}},
     };
     for (const auto& c : cases) {
         int heard = 0;
@@ -267,8 +268,7 @@ TEST(CurveReplace, ReplaceForQuaternionCopiesAdjacentKeysUnlessUseExactGivenSpan
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
         // After the span, the curve keeps its slopes.
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
-        // Values change only if keys were copied, because only the copies are multiplied. The event reports
-        // this.
+        // If keys were copied, the event also reports changed values, because the copies are multiplied.
         EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

@@ -90,9 +90,10 @@ TEST(CurveSettings, ComputeTCBFromBezierForKeyFindsParametersForGivenSlopes)
     }
 }
 
-TEST(CurveSettings, ComputeTCBFromBezierForKeyReturnsZerosIfAllKeysHaveSameValue)
+TEST(CurveSettings, ComputeTCBFromBezierForKeyReturnsZerosForConstantCurve)
 {
-    // On such a curve, all TCB keys are flat. No parameters can give them the requested slopes, 1 and -1.
+    // All keys have the value 7, so TCB keys are always flat. No parameters can give them the requested
+    // slopes, 1 and -1.
     KFCurve curve;
     curve.ResizeKeyBuffer(3);
     for (int i = 0; i < 3; ++i) curve.KeySetTCB(i, KTime(i * KTime::kSecondTicks), 7.0f);

@@ -166,9 +166,9 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
         // - "U,a", "U,p" and "U,q": a cubic key with automatic tangents.
         // - "U,s" and "U,b": a cubic key with user tangents.
         //
-        // The next numbers are the slope of this key and the left slope of the next key. Then, "r" and a
-        // number mean a weight, and "n" means no weights. In the current format, the data of automatic
-        // tangents ends with "c" if they are clamped, otherwise with "n".
+        // The next two numbers are for the right tangent of this key and the left tangent of the next key.
+        // Then, "r" and a number mean a weight, and "n" means no weights. In the current format, the data of
+        // automatic tangents ends with "c" if they are clamped, otherwise with "n".
         //
         // The legacy format stores clamped and weighted automatic tangents as user tangents. A slope of 10 is
         // that of the line between the two keys.
@@ -321,9 +321,10 @@ TEST_P(CurveStorage, ReadsTangentsOfOldKeyVersions)
     }
 }
 
-TEST_P(CurveStorage, AutomaticKeysOfOldestVersionBecomeUserKeysAfterConstantOrBeforeLinearKeys)
+TEST_P(CurveStorage, AutomaticKeysOfOldestVersionCanBecomeUserKeys)
 {
-    // In the file, "U,a" is a cubic key with automatic tangents, "C" a constant key and "L" a linear key.
+    // An automatic key gets user tangents if it follows a constant key or precedes a linear key. In the file,
+    // "U,a" is a cubic key with automatic tangents, "C" a constant key and "L" a linear key.
     KFCurve curve;
     // The second key is automatic, and follows a constant key.
     ReadKeys(curve, GetParam(), 0, 3, At(0) + ",0.0,C," + At(2) + ",6.0,U,a," + At(4) + ",8.0,U,a");

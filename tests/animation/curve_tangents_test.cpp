@@ -53,8 +53,8 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
         {cubic, KFCURVE_TAN_USER, linear, 0, 50, 30},
         {cubic, KFCURVE_TAN_AUTO, constant, 0, 15, 0},
         {cubic, KFCURVE_TAN_USER, constant, 0, 50, 0},
-        // A TCB key doesn't store the left tangent of the next key. So this left slope is calculated from the
-        // other data.
+        // A TCB key doesn't store the left tangent of the next key. So the middle key uses its right slope
+        // for both sides. With `KFCURVE_TAN_AUTO_BREAK`, its left slope is that of the line before it, 10.
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO, 30, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO_BREAK, 10, 30},
         {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_USER, 100, 100},
@@ -101,7 +101,8 @@ TEST(CurveTangents, TCB4051EvalModeUsesRightSlopeOfTCBKeyForBothSides)
     Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     curve.KeySetTCB(1, Seconds(2), 10, 0, 0.5f, 0);
     curve.KeySetTCB(2, Seconds(3), 40, 0, 0.5f, 0);
-    // By default, the continuity of 0.5 gives the middle key the left slope 25 and the right slope 15.
+    // The lines to the adjacent keys have the slopes 10 and 30. By default, the continuity of 0.5 gives the
+    // middle key the left slope 0.25 * 10 + 0.75 * 30 = 25 and the right slope 0.75 * 10 + 0.25 * 30 = 15.
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 25);
     KFCURVE_SetTCB4051EvalMode(true);
     EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 15);
@@ -135,9 +136,9 @@ TEST(CurveTangents, ClampedKeysAreFlatIfAdjacentKeyHasSameValue)
         Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
         EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
         EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
-        // An auto value describes a slope relative to the adjacent keys. The stored auto values are 0, which
-        // ignores the clamping. If `applyClamp`, the second argument, is true, the functions return the auto
-        // value of the flat slope instead.
+        // An auto value describes a slope relative to the adjacent keys. All stored auto values are 0. If
+        // `applyClamp`, the second argument, is true, the functions return another auto value for a flat
+        // side: the one that describes a slope of 0.
         EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
         EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
         EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
@@ -270,10 +271,10 @@ TEST(CurveTangents, LeftAndRightTangentsHaveSeparateWeights)
     curve.KeySetRightTangeantWeightedMode(1, false);
     EXPECT_EQ(curve.KeyGetRightTangeantWeight(1), KFCURVE_DEFAULT_WEIGHT);
 
-    // In two cases, setting a weight has no effect. The last key has no right tangent, and TCB keys have a
-    // bias instead of weights.
+    // The last key has no right tangent, so it isn't weighted until another key follows.
     curve.KeySetRightTangeantWeight(2, 0.5f);
     EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(2));
+    // A TCB key has a bias instead of weights. Setting a weight must not change the bias.
     curve.KeySetTCB(0, Seconds(1), 0, 0, 0, 0.75f);
     curve.KeySetLeftTangeantWeight(1, 0.5f);
     curve.KeySetRightTangeantWeight(0, 0.5f, true);
@@ -346,8 +347,8 @@ TEST(CurveTangents, ScalingValuesOrTimesKeepsShapeOfSteepAutomaticCurves)
         for (const auto& [change, values, times] : cases) {
             KFCurve curve;
             AddKeys(curve, {{0, 0}, {1, middle}, {2, 3}});
-            // Automatic keys store their slopes as auto values. Steep slopes aren't proportional to their
-            // auto values, so scaling must recalculate these.
+            // Automatic keys store their slopes as auto values, which are relative to the adjacent keys.
+            // After scaling, steep slopes can need other auto values.
             curve.KeySetRightDerivative(0, -9);
             curve.KeySetLeftDerivative(1, 30);
             curve.KeySetRightDerivative(1, 80);

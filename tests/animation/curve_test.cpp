@@ -73,8 +73,10 @@ TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
     EXPECT_EQ(held(), 0u);
 }
 
-TEST(Curve, ResizeKeyBufferDoesNotMoveKeysInMemory)
+TEST(Curve, ResizeKeyBufferDoesNotMoveKeysOfLongCurves)
 {
+    // A long curve grows by adding blocks of memory. Only the keys of a short curve, with up to four keys,
+    // can be moved to a larger block.
     KFCurve curve;
     Fill(curve, 30);
     const float* data = curve.KeyGetDataPtr(29);

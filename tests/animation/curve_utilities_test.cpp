@@ -42,7 +42,7 @@ TEST(CurveUtilities, CompareCurveReturnsFalseIfKeysOrCurveValueDiffer)
     KFCurve curve;
     AddKeys(curve, {{0, 1}});
     AddKeys(curve, {{1, 2}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
-    AddKeys(curve, {{2, NAN}}, KFCURVE_INTERP_LINEAR);
+    AddKeys(curve, {{2, NAN}}, KFCURVE_INTERP_LINEAR);  // NaN counts as equal to NaN.
     curve.KeySetTCB(3, Seconds(3), 0);
     // Changes to a copy of the curve, and whether the copy still counts as equal.
     const std::pair<std::function<void(KFCurve&)>, bool> cases[] = {
@@ -279,7 +279,7 @@ TEST(CurveUtilities, KeysOnFrameMovesFirstSampleToNextFrame)
     EXPECT_EQ(empty.KeyGetCount(), 0);
 }
 
-TEST(CurveUtilities, FindTimeOffsetReturnsOffsetToNearestKeyIfTimeIsOutsideCurve)
+TEST(CurveUtilities, FindTimeOffsetReturnsOffsetToFirstOrLastKey)
 {
     // `FindTimeOffsetAfter` returns the offset from a time after the last key to this key.
     // `FindTimeOffsetBefore` does the same for times before the first key. For other times, and without keys,
@@ -295,8 +295,10 @@ TEST(CurveUtilities, FindTimeOffsetReturnsOffsetToNearestKeyIfTimeIsOutsideCurve
     EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(15)).Get(), 0);
 }
 
-TEST(CurveUtilities, GetGlobalInterpolationAndGetGlobalTangeantCombineFlagsOfAllKeys)
+TEST(CurveUtilities, GetGlobalFunctionsCombineFlagsOfAllKeys)
 {
+    // `GetGlobalInterpolation` and `GetGlobalTangeant` combine the interpolation and the tangent modes of all
+    // keys.
     KFCurve curve;
     uint32_t bits = 0;
     // Without keys, `GetGlobalInterpolation` fails.

@@ -133,7 +133,7 @@ TEST(KeyReducer, ChangesValuesByAtMostPrecisionWithinTimeSpan)
 TEST(KeyReducer, ReducedCurveWithLongConstantPartStaysWithinPrecision)
 {
     KFCurve old;
-    // The value is 0 from 1 to 31 seconds.
+    // The keys from 1 to 31 seconds have the value 0.
     AddKeys(old, {{0, -90}, {1, 0}, {1.03, 0}, {30.97, 0}, {31, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
     for (int frame = 1; frame <= 60; ++frame)
         AddKeys(old, {{31 + frame / 30.0, 1.5f * float(frame)}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);

@@ -37,14 +37,18 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
         double start;
         Steps merged;
     } cases[] = {
-        {"all next", {{0, kNext}, {120, kNext}}, {{0, kNext}, {120, kNext}}, 0, {{0, kNext}, {120, kNext}}},
-        {"hold", {{0, kHold}}, {{60, kHold}}, 0, {{0, kHold}, {60, kHold}}},
+        {"all kNext", {{0, kNext}, {120, kNext}}, {{0, kNext}, {120, kNext}}, 0, {{0, kNext}, {120, kNext}}},
+        {"all kHold", {{0, kHold}}, {{60, kHold}}, 0, {{0, kHold}, {60, kHold}}},
         // A single key can't hold its value and show the next one, so a second key follows.
-        {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
-        {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
+        {"kHold and kNext at the same time",
+         {{0, kHold}},
+         {{0, kNext}, {60, kHold}},
+         0,
+         {{0, kHold}, {1, kHold}, {60, kHold}}},
+        {"key at the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
         // A second key usually follows after one step. Here, the next key is only one step away, so the
         // second key is halfway to it.
-        {"dense",
+        {"keys one step apart",
          {{0, kNext}, {2, kHold}},
          {{1, kHold}},
          0,
@@ -70,7 +74,7 @@ TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
         EXPECT_EQ(steps, c.merged) << c.name;
         // The merged curve has the same values as the layers.
         for (double at = c.start + 1.1; at < 200; at += 0.25)
-            EXPECT_EQ(Evaluate(*merged, at / 120), Evaluate(*source, at / 120)) << c.name << at;
+            EXPECT_EQ(Evaluate(*merged, at / 120), Evaluate(*source, at / 120)) << c.name << ", at " << at;
     }
 }
 
@@ -87,10 +91,10 @@ TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
         bool syncChannels;
         bool isRefined;
     } cases[] = {
-        {"far", 120, 10, false, true},
-        {"all channels", 120, 10, true, true},
-        {"near", 120, 0.2f, true, false},  // Within the tolerance of 0.25.
-        {"short", 2, 10, true, false},     // Keys would be only one step apart.
+        {"large hump", 120, 10, false, true},
+        {"large hump, synchronized", 120, 10, true, true},
+        {"small hump", 120, 0.2f, true, false},  // Within the tolerance of 0.25.
+        {"short curves", 2, 10, true, false},    // Keys would be only one step apart.
     };
     for (const auto& c : cases) {
         KDataType* type = KDataTypeLclTranslation::DataType;
@@ -112,8 +116,8 @@ TEST(IncreaseFidelity, AddsKeysWhereCurveDiffersFromReference)
 
 TEST(IncreaseFidelity, LongAndShortCurvesGetSameKeys)
 {
-    // For curves with more than 500 keys, the function inserts new keys in a faster way. The result must be
-    // the same as for a copy of their first 100 seconds, which has fewer keys.
+    // `Refine` inserts new keys in a faster way if a curve has more than 500 keys. The result must be the
+    // same as for a copy of the first 100 seconds, which has fewer keys.
     for (const int subdivisions : {2, 3}) {
         KDataType* type = KDataTypeLclTranslation::DataType;
         const NodePtr longNode = MakeNode(type), reference = MakeNode(type);

@@ -207,7 +207,8 @@ TEST(Plot, FlagsSelectWhetherLayersAreZeroedRemovedOrReplaced)
     // Combines the layers `ids`, or all three if there are no ids, from 2 to 4 seconds. `result` is their sum
     // at 3 seconds. The flags specify what happens to the layers:
     // - `kZero` sets the combined layers to 0 in this span.
-    // - `kRemove` deletes the combined layers, but layer 0 only loses its keys.
+    // - `kRemove` deletes the combined layers, but layer 0 only loses its keys. With `kMerge`, the layer
+    //   `target` is kept.
     // - `kMerge` writes the sum to the layer `target` in this span.
     // - `kReplace` replaces all keys of the layer `target` with the sum. The last key is at 5 seconds.
     const struct {

@@ -39,7 +39,7 @@ TEST(ResampleFilter, FailsForInvalidPeriodOrTimeSpan)
 TEST(ResampleFilter, KeysOnFrameMovesStartToMultipleOfPeriod)
 {
     // All times are in ticks. The period is 10, and the last sample is always at the stop time, 42. Start
-    // times before 10, the first multiple of the period, aren't moved.
+    // times before 10 aren't moved.
     const struct {
         int64_t start;
         std::vector<int64_t> ticks;

@@ -186,16 +186,16 @@ TEST(Unroll, SetTestForPathIgnoresPreviousKeysWithLowQuality)
 TEST(Unroll, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterUnroll filter;
-    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
-    // change nothing.
+    // Filters random rotations. At the old keys, and outside the time span of the filter, the rotation must
+    // stay the same. A second run must change nothing.
     CheckOnRandomCurves(filter);
 }
 
 TEST(GimbalKiller, KeepsRotationsOfRandomCurves)
 {
     KFCurveFilterGimbleKiller filter;
-    // Compares the rotations at the old keys, and outside the time span of the filter. A second run must
-    // change nothing.
+    // Filters random rotations. At the old keys, and outside the time span of the filter, the rotation must
+    // stay the same. A second run must change nothing.
     CheckOnRandomCurves(filter);
 }
 

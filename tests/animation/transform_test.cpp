@@ -70,8 +70,8 @@ struct Node {
 
 TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
 {
-    // `V2VRef` finds the angles that are nearest to its last argument and describe the same rotation. `V2M`
-    // converts angles to a matrix.
+    // `V2VRef` can replace angles with others that describe the same rotation and are closer to its last
+    // argument. `V2M` converts angles to a matrix.
     Values values;
     for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
         const KQDRotationOrder order(code);
@@ -130,7 +130,7 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
         const KgeRVector post = values.Below(3) ? values.Angles() : KgeRVector();
         transform.SetPreRM(pre);
         transform.SetPostRM(post);
-        // Otherwise, the rotation order, the pre-rotation and the post-rotation have no effect.
+        // An active rotation limit enables the rotation order, the pre-rotation and the post-rotation.
         transform.GetRotationLimit().SetActive(true);
         KQDRotationOrder& order = transform.GetRotationSpace().GetRotationOrder();
         order.SetOrder(kOrders[values.Below(6)]);
@@ -163,7 +163,7 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
         KgeRMatrix lrmAgain;
         transform.LRM2DoF(anglesAgain, lrm);
         transform.DoF2LRM(lrmAgain, anglesAgain);
-        // Near gimbal lock, XYZ angles may be less exact.
+        // Near gimbal lock, XYZ angles can be less exact.
         EXPECT_CLOSE(Block(lrmAgain), Block(lrm), order.GetOrder() == eKgeXYZ ? 2e-3 : 1e-7);
     }
 }
@@ -206,7 +206,7 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     KgeRMatrix post;
     transform.GetPostRM(post);
     // `GetIAxis` and `GetKAxis` return rows of the post-rotation matrix. In the order ZYX, these are row 2
-    // and row 0.
+    // and row 0. Each row has four numbers, so their distance is 2 * 4 = 8.
     EXPECT_EQ(&transform.GetRotationSpace().GetIAxis()[0] - &transform.GetRotationSpace().GetKAxis()[0], 8);
     EXPECT_EQ(transform.GetRotationSpace().GetIAxis(), KgeTVector(post.m[2]));
 
@@ -272,7 +272,7 @@ TEST(Transform, InheritTypeSelectsHowNodeInheritsScaling)
     }
 }
 
-TEST(Transform, LocalScalingCalculatedFromGlobalIsOneIfParentScalesAxisToZero)
+TEST(Transform, LocalScalingIsOneWhereGlobalScalingIsZero)
 {
     // In the names, L is local, G global, S scaling, M a matrix and X a whole transform. For example,
     // `GSM2LSM` converts a global scaling matrix to a local one.
