@@ -123,7 +123,7 @@ TEST_F(CameraManipulator, OrbitDollyAndPanDependOnMouseDistanceFromStartOfDrag)
     }
 }
 
-TEST_F(CameraManipulator, ViewsAfterDragsDoNotDependOnTransformsOfCameraNodeAndItsParent)
+TEST_F(CameraManipulator, NodeTransformsDoNotAffectViewsAfterDrags)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");
     // However the node of the camera and its parent are transformed, the same drags must result in the same

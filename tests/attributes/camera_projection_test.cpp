@@ -46,7 +46,7 @@ TEST_F(CameraProjection, ComputeWorldToScreenProjectsPointsLikePinholeCamera)
     EXPECT_NEAR(camera->ComputePerspective(0, 480, false).Get(0, 0), 2 * focalLength / filmWidth, 1e-9);
 }
 
-TEST_F(CameraProjection, OrthoZoomEnlargesViewButDoesNotChangeShiftByFilmOffset)
+TEST_F(CameraProjection, ShiftByFilmOffsetDoesNotDependOnOrthoZoom)
 {
     // The film offset is a quarter of the film's width, and half its height. It shifts the image by the same
     // parts of the screen, whatever the zoom.

@@ -57,7 +57,7 @@ TEST_F(Camera, NewAndResetCamerasHaveTheSameDefaults)
     }
 }
 
-TEST_F(Camera, OrthoZoomCanBeReadAfterItsClassPropertyIsDestroyedOrReplaced)
+TEST_F(Camera, NewCamerasUseOrthoZoomOfTheirClassIfItExists)
 {
     // New cameras get the value of `OrthoZoom` from the property of their class. If this property is missing,
     // the value is 1.

@@ -213,9 +213,8 @@ TEST_F(CharacterTest, ConnectedControlSetPlugOrCharacterBecomesInput)
     EXPECT_TRUE(set.GetEffector(eHeadEffector, nullptr));
 
     KZemCharacter* other = KZemCharacter::Create(scene, "other");
-    // Both calls do nothing, because the object doesn't match the type.
-    character->SetInput(eCharacterInputControlSet, other);
-    character->SetInput(eCharacterInputNone, a);
+    character->SetInput(eCharacterInputControlSet, other);  // Ignored: `other` isn't a control set plug.
+    character->SetInput(eCharacterInputNone, a);            // Ignored, whatever the object is.
     EXPECT_EQ(character->GetInputObject(), plug);
     character->ConnectSrcObject(other);
     EXPECT_EQ(character->GetInputObject(), other);

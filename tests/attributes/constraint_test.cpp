@@ -98,7 +98,7 @@ TYPED_TEST(WeightedConstraint, DeepCloneHasValuesButNoConnectedObjects)
     EXPECT_EQ(clone->GetSourceWeight(this->arm), 100);
 }
 
-TEST_F(Constraint, ConstraintTypesAreFoundByNameAndDeepClonesKeepTypeAndError)
+TEST_F(Constraint, EachTypeIsFoundByItsNameAndKeptByDeepClones)
 {
     // The names of the constraint types in files, in the order of `EConstraintType`, starting with 1.
     const char* const names[] = {"Position From Positions",
@@ -129,7 +129,7 @@ TEST_F(Constraint, ConstraintTypesAreFoundByNameAndDeepClonesKeepTypeAndError)
     }
 }
 
-TEST_F(Constraint, SetOffsetIgnoresFourthComponentAndClonesCopyOffset)
+TEST_F(Constraint, OffsetIsStoredInPropertyAndCopiedToClones)
 {
     // `SetOffset` sets a property with a different name in each class.
     const struct {
@@ -148,6 +148,7 @@ TEST_F(Constraint, SetOffsetIgnoresFourthComponentAndClonesCopyOffset)
         const KZemObject* clone = c.constraint->Clone(nullptr, KZemObject::eDeepClone);
         EXPECT_EQ(KZemGet<Vector>(clone->FindProperty(c.property)), Vector(1, 2, 3)) << c.property;
     }
+    // The fourth component isn't stored.
     EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
 }
 
@@ -214,7 +215,7 @@ TEST_F(Constraint, ObjectAtAddressOfDestroyedSourceHasDefaultWeight)
     position->RemoveConstraintSource(former);
     former->Destroy();
     KZemNode* node = KZemNode::Create(scene, "new");
-    if (node != former) GTEST_SKIP() << "No address was used again.";
+    if (node != former) GTEST_SKIP() << "The new node has a different address.";
     EXPECT_EQ(position->GetSourceWeight(node), 100);
     position->Source.ConnectSrcObject(node);
     EXPECT_EQ(position->GetSourceWeight(node), 100);
@@ -247,7 +248,7 @@ TEST_F(Constraint, NamesOfDisconnectedSourcesAreRemovedAfterTheirDestruction)
     EXPECT_EQ(position->GetSourceWeight(arm), 40);
 }
 
-TEST_F(Constraint, SourcesAddedWithSameNameKeepTheirWeightsAndOffsetsWhenRenamed)
+TEST_F(Constraint, SourcesWithSameNameHaveSeparateWeightsAndOffsets)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     for (KZemNode* node : {arm, leg, prop}) {
@@ -256,6 +257,7 @@ TEST_F(Constraint, SourcesAddedWithSameNameKeepTheirWeightsAndOffsetsWhenRenamed
         parent->AddConstraintSource(node, weight);
         parent->SetTranslationOffset(node, {weight, 0, 0});
     }
+    // The arm and the leg keep their values when they are renamed, and when `prop` is destroyed.
     arm->SetName("Leg");
     leg->SetName("Arm");
     prop->Destroy();
@@ -313,7 +315,7 @@ TEST_F(Constraint, SourcesWhoseNamesDifferOnlyInCaseHaveSeparateWeightCurves)
         EXPECT_TRUE(position->FindProperty(name).IsValid()) << name;
 }
 
-TEST_F(Constraint, NameSourcesAnewFindsWeightsOfSourcesWhoseNamesDifferOnlyInCase)
+TEST_F(Constraint, NameSourcesAnewFindsWeightsWithNumberedNames)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     leg->SetName("arm");
@@ -399,7 +401,7 @@ TEST_F(Constraint, RenamedSourceKeepsWeightAndOffsets)
     }
 }
 
-TEST_F(Constraint, OffsetsAreResetWhenSourceIsAddedAgainAndIgnoredForOtherNodes)
+TEST_F(Constraint, AddingSourceAgainResetsItsOffsets)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");
     parent->AddConstraintSource(arm, 50);
@@ -413,12 +415,12 @@ TEST_F(Constraint, OffsetsAreResetWhenSourceIsAddedAgainAndIgnoredForOtherNodes)
     }
 }
 
-TEST_F(Constraint, SetWorldUpObjectIgnoresNullAndCloneOfAimConstraintKeepsSettings)
+TEST_F(Constraint, DeepCloneOfAimConstraintKeepsUpTypeAndVectors)
 {
     auto* aim = KZemConstraintAim::Create(scene, "");
     aim->SetWorldUpObject(arm);
     aim->SetWorldUpObject(leg);
-    aim->SetWorldUpObject(nullptr);
+    aim->SetWorldUpObject(nullptr);                                        // Ignored.
     aim->SetWorldUpType(KZemConstraintAim::EAimConstraintWoldUpType(17));  // Unknown, but stored unchanged.
     aim->SetAimVector({0, 0, -1, 5});  // The getter always returns 1 as the fourth component.
     EXPECT_EQ(aim->GetWorldUpObject(), leg);

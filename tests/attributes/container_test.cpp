@@ -40,13 +40,13 @@ TEST_F(Container, DestroyingContainerDestroysItsTemplate)
     EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);  // The template of the first container.
 }
 
-TEST_F(Container, ParseTemplateFileUsesLastExtendingTemplateAndIgnoresInvalidFiles)
+TEST_F(Container, ParseTemplateFileReadsNamesOfExtendedTemplates)
 {
     // A template that extends two others.
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";
-    // `list` contains the names in `ExtendTemplates` after reading the file. "old" was there before, and
-    // remains if the file is invalid. If several "template" elements extend others, only the last of these
-    // elements counts.
+    // `list` contains the names in `ExtendTemplates` after reading the file. If several "template" elements
+    // extend others, only the last of these elements counts. If none does, or if the file is invalid, the
+    // previous name "old" remains.
     const struct {
         std::string text;
         const char* list;

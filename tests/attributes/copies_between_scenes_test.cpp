@@ -151,7 +151,7 @@ TEST_F(CopiesBetweenScenes, DestroyingCloneOfSceneKeepsMembersOfOriginalScene)
     EXPECT_EQ(bone->GetScene(), scene);
 }
 
-TEST_F(CopiesBetweenScenes, CopyOfTrimNurbsSurfaceInOtherSceneHasCopyOfItsNurbsSurface)
+TEST_F(CopiesBetweenScenes, TrimmedSurfaceCopiedToOtherSceneHasItsOwnNurbsSurface)
 {
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
     surface->InitControlPoints(4);
@@ -236,7 +236,7 @@ TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
     KZemSkeleton* bone = KZemSkeleton::Create(scene, "");
     KZemProperty stretch = KZemProperty::Create(bone, "Stretch", DTDouble);
     stretch.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
-    // Animate a property of each attribute in the take "cut".
+    // In the take "cut", animate a property of the switcher, of the marker and of the bone.
     scene->CreateTake("cut");
     for (KZemProperty property :
          {KZemProperty(switcher->CameraIndex), *marker->GetIKReachRotation(), stretch})

@@ -9,6 +9,7 @@ using Deformer = ManagerFixture;
 
 TEST_F(Deformer, DeformerAndSubDeformerCannotBeCloned)
 {
+    // These are base classes. Subclasses such as `KZemSkin` and `KZemCluster` can be cloned.
     const KZemDeformer* deformer = KZemDeformer::Create(manager, "d");
     const KZemSubDeformer* subDeformer = KZemSubDeformer::Create(manager, "s");
     const int before = CountLiving<KZemObject>();

@@ -9,8 +9,9 @@ using namespace zemsdk_vq_infra;
 
 using GenericObjects = ManagerFixture;
 
-TEST_F(GenericObjects, DeepCloneHasCustomPropertyOfEnvironmentButNotOfExposureControlOrGenericNode)
+TEST_F(GenericObjects, DeepCloneOfEnvironmentHasItsCustomProperties)
 {
+    // Deep clones of exposure controls and generic nodes don't have the custom properties of the original.
     const struct {
         KZemObject* object;
         bool isCopied;

@@ -45,7 +45,7 @@ TEST(Statistics, CopiesKeepItemsAfterOriginalIsReset)
     const KZemStatistics constructed(source);
     assigned = source;
     source.Reset();
-    assigned = std::as_const(longer);  // Self-assignment changes nothing.
+    assigned = std::as_const(longer);  // Self-assignment: `assigned` refers to `longer`.
     EXPECT_EQ(source.GetNbItems(), 0);
     EXPECT_EQ(List(assigned), "Model3Model2");
     EXPECT_EQ(List(constructed), "Model3Model2");

@@ -99,7 +99,7 @@ TEST_F(Boundary, IsCounterClockwiseReturnsTrueOnlyForCounterClockwiseLoops)
         kSquare,
         {{2, 0}, {0, 1}, {0, -1}, {2, 0}},
         {{1, 0}, {1, 1}, {0, 0}, {1, -1}, {1, 0}},
-        // The corner next to the vertical edge on the right is concave.
+        // The corner (9, 5), next to the vertical edge on the right, is concave.
         {{9, 5}, {10, 0}, {10, 10}, {0, 10}, {9, 5}},
         // The end differs from the start by a rounding error.
         {{2, 0}, {0, 1}, {0, -1}, {2, 1e-9}},
@@ -158,7 +158,7 @@ TEST_F(Boundary, ComputePointInBoundaryReturnsPointInsideNearStart)
     }
 }
 
-TEST_F(Boundary, LineSegmentIntersectReturnsTrueForSegmentsThatMeetUnlessParallel)
+TEST_F(Boundary, LineSegmentIntersectFindsNonParallelSegmentsThatMeet)
 {
     // `meet` is the expected result for the segments from `a` to `b` and from `c` to `d`, in either order.
     const struct {

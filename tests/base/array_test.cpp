@@ -84,7 +84,7 @@ TEST(Array, InsertAtInsertsBeforeIndexOrAppendsAtEnd)
     EXPECT_THAT(Items(array), ElementsAre(0, 1, 9, 2, 3, 4));
 }
 
-TEST(Array, SizeFunctionsSetCapacityAndFillNewItemsWithZeros)
+TEST(Array, SizeFunctionsSetItemCountAndCapacity)
 {
     // `start` and `count` are the numbers of items before and after the change. The first `kept` items keep
     // their values, and the others are 0. The capacity is always a multiple of 4.
@@ -95,20 +95,20 @@ TEST(Array, SizeFunctionsSetCapacityAndFillNewItemsWithZeros)
         int count, capacity, kept;
     } cases[] = {
         {"AddMultiple", 0, [](KArrayTemplate<int>& a) { a.AddMultiple(5); }, 5, 8, 0},
-        {"AddMultiple grows by need", 4, [](KArrayTemplate<int>& a) { a.AddMultiple(9); }, 13, 16, 4},
+        {"AddMultiple extends the capacity", 4, [](KArrayTemplate<int>& a) { a.AddMultiple(9); }, 13, 16, 4},
         {"Reserve", 0, [](KArrayTemplate<int>& a) { a.Reserve(5); }, 0, 8, 0},
-        {"Reserve cuts", 10, [](KArrayTemplate<int>& a) { a.Reserve(2); }, 2, 4, 2},
-        {"Resize without a block", 0, [](KArrayTemplate<int>& a) { a.Resize(0); }, 0, 4, 0},
+        {"Reserve removes items", 10, [](KArrayTemplate<int>& a) { a.Reserve(2); }, 2, 4, 2},
+        {"Resize of a new array", 0, [](KArrayTemplate<int>& a) { a.Resize(0); }, 0, 4, 0},
         {"Resize grows", 2, [](KArrayTemplate<int>& a) { a.Resize(6); }, 6, 8, 2},
         {"Resize shrinks", 17, [](KArrayTemplate<int>& a) { a.Resize(5); }, 5, 8, 5},
-        {"SetCount keeps the block", 5, [](KArrayTemplate<int>& a) { a.SetCount(2); }, 2, 8, 2},
-        {"SetCount clears what comes back", 5,
+        {"SetCount keeps the capacity", 5, [](KArrayTemplate<int>& a) { a.SetCount(2); }, 2, 8, 2},
+        {"SetCount clears items that are added again", 5,
          [](KArrayTemplate<int>& a) {
              a.SetCount(2);
              a.SetCount(5);
          },
          5, 8, 2},
-        {"Empty keeps the block", 5, [](KArrayTemplate<int>& a) { a.Empty(); }, 0, 8, 0},
+        {"Empty keeps the capacity", 5, [](KArrayTemplate<int>& a) { a.Empty(); }, 0, 8, 0},
         {"Clear", 5, [](KArrayTemplate<int>& a) { a.Clear(); }, 0, 0, 0},
     };
     for (const auto& c : cases) {
@@ -180,7 +180,7 @@ TEST(Array, OwnsCopiesOfAddedStrings)
     copy.SetCount(1);
     copy.Resize(4);
     EXPECT_STREQ(copy[0], "c");
-    EXPECT_STREQ(copy[3], "") << "an item that was dropped doesn't come back";
+    EXPECT_STREQ(copy[3], "") << "The new item contains the old string.";
     copy[3] = "d";
     copy.Reserve(2);
     copy = array;
