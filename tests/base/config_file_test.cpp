@@ -162,7 +162,7 @@ TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
         EXPECT_TRUE(file.Set("A", c.key, "new")) << c.name;
         EXPECT_EQ(Content(), c.after) << c.name << ", once more";
     }
-    EXPECT_EQ(CountFiles(), 1);
+    EXPECT_EQ(CountFiles(), 1);  // No temporary file is left.
 }
 
 TEST_F(ConfigFile, GetOrSetWritesValueOnlyIfKeyIsMissing)
@@ -261,7 +261,7 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
         EXPECT_TRUE(file.Set("B", "K", "longer than before"));
         EXPECT_TRUE(file.Set("B", "k", file.Get("B", "k")));  // Sets the value to itself.
         EXPECT_FALSE(file.Set("B]", "k", "x"));
-        EXPECT_STREQ(value, "26") << "valid until it is set itself";
+        EXPECT_STREQ(value, "26") << "valid until this value is set again";
         EXPECT_EQ(Content(), before);
     }
     // The sections and their keys are sorted. Sections with the same name are merged, with the first value of

@@ -44,7 +44,7 @@ TEST_F(DateTime, FormatsDatesAndTimesAtDifferentFrameRates)
     // second.
     const KDateTime date(2005, 1, 31, 10, 20, 30, 15, 6);
     EXPECT_STREQ(date.GetDateString(), "2005/01/31");
-    EXPECT_EQ(date.GetDayOfWeek(), 2);  // Monday.
+    EXPECT_EQ(date.GetDayOfWeek(), 2);  // Monday. Sunday is 1.
     // The same time at other rates. Frame 15 of 30 is half a second.
     const struct {
         int rate;
@@ -158,7 +158,7 @@ TEST_F(DateTime, DurationsCanBeNegativeOrLongerThanADay)
     EXPECT_STREQ(negative.GetDateString(), "-01");
     EXPECT_EQ(negative.GetTime(), -86400.0);
     EXPECT_EQ(negative.GetFrameCount(), -86400 * 30);
-    EXPECT_EQ(KDateTime(-1.5, KDateTime::TIME_SPAN, 6).GetTime(), -1.5);
+    EXPECT_EQ(KDateTime(-1.5, KDateTime::TIME_SPAN, 6).GetTime(), -1.5);  // In seconds.
 }
 
 TEST_F(DateTime, ArithmeticSupportsDurationsOfSeveralDecades)

@@ -23,17 +23,18 @@ int Record(int link, const char* text = "", bool copy = true)
 
 }  // namespace
 
-TEST(TimerTrace, RecordsEventsAndLinksEachToTheEventThatMarksItsEnd)
+TEST(TimerTrace, EventLinksToLaterEventThatMarksItsEnd)
 {
+    // `Record` adds an event to a list, and returns its index. The first argument is the index of an earlier
+    // event whose end the new event marks, or -1.
     KTimerTrace_Release();
     EXPECT_EQ(Record(-1), -1);  // Recording is stopped.
     KTimerTrace_Start();
     const std::string text(60, 'x');
-    // `Record` adds an event and returns its index. The first argument is the index of an earlier event whose
-    // end the new event marks, or -1. An index that doesn't exist yet counts as -1. If the third argument is
-    // false, the event points to `text` instead of containing a copy.
+    // If the third argument is false, the event points to `text` instead of containing a copy.
     EXPECT_EQ(Record(-1, text.c_str(), false), 0);
     EXPECT_EQ(Record(0, text.c_str()), 1);
+    // An index that doesn't exist yet counts as -1.
     EXPECT_EQ(Record(2), 2);
     EXPECT_EQ(Record(1'000'000'000), 3);
     // `KTimerPrintf` also adds an event, and formats its text. The fourth argument corresponds to the first

@@ -133,17 +133,19 @@ TEST_F(Directory, DeletingRejectsEmptyPathAndCurrentFolder)
     EXPECT_TRUE(mFolder.Has("here/file"));
 }
 
-TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFoldersButKDirCreateDoesNot)
+TEST_F(Directory, KEnsureDirectoryExistanceCreatesParentFolders)
 {
+    // `KDir::Create` doesn't create parent folders.
     KDir dir;
     EXPECT_TRUE(dir.Create(In("a").c_str()));
-    EXPECT_TRUE(dir.Create(In("a").c_str())) << "it is there";
-    EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "one level only";
+    EXPECT_TRUE(dir.Create(In("a").c_str())) << "the folder already exists";
+    EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "the parent folder is missing";
 
     const std::string here = fs::current_path().string();
     // `KEnsureDirectoryExistance` expects the path of a file, and creates the folders in this path, but not
     // the file. `made` is the last of these folders, or empty if the function should fail. It fails for paths
-    // with a drive, and for "file/z", because "file" isn't a folder.
+    // with a drive, and for "file/z", because "file" isn't a folder. The last path starts with `//`, so it is
+    // treated as a path in a network share.
     const struct {
         std::string path, made;
         bool isGood;
@@ -168,13 +170,14 @@ TEST_F(Directory, ReportsExistenceAndPermissionsAndRenamesFolders)
 {
     mFolder.Write("file", "x");
     EXPECT_TRUE(FileExist(In("file").c_str()));
-    EXPECT_FALSE(FileExist(mFolder.Path().c_str())) << "a folder is no file";
+    EXPECT_FALSE(FileExist(mFolder.Path().c_str())) << "a folder isn't a file";
     EXPECT_FALSE(FileExist(nullptr));
     EXPECT_TRUE(KDirectoryExist(""));  // The current folder.
     EXPECT_TRUE(KDirectoryExist(mFolder.Path().c_str()));
     EXPECT_FALSE(KDirectoryExist(In("file").c_str()));
 
-    // `KDirectoryIsReadOnly` must not overwrite existing files.
+    // `KDirectoryIsReadOnly` must not write a file to find out, because it could replace one of the user's. A
+    // missing folder counts as read-only.
     mFolder.Write("temp.txt", "the user's own");
     EXPECT_FALSE(KDirectoryIsReadOnly(mFolder.Path().c_str()));
     EXPECT_TRUE(KDirectoryIsReadOnly(In("missing").c_str()));
@@ -210,7 +213,7 @@ TEST_F(Directory, ReturnsFileSizesAsNumberAndString)
         EXPECT_EQ(GetFileSizeString(In("f").c_str(), true), std::to_string(c.size).c_str());
     }
     EXPECT_EQ(GetFileSize(In("missing").c_str()), 0);
-    EXPECT_EQ(GetFileSize(mFolder.Path().c_str()), 0) << "a folder is no file";
+    EXPECT_EQ(GetFileSize(mFolder.Path().c_str()), 0) << "a folder isn't a file";
     // "missing" doesn't exist, but `..` cancels it out.
     EXPECT_EQ(GetFileSize(In("missing/../f").c_str()), 2684354560);
 }
@@ -265,17 +268,17 @@ TEST_F(Directory, KCopyFileCopiesContentAndReportsFailures)
     // Copying an empty file counts as a failure, but empties the destination.
     EXPECT_FALSE(KCopyFile(copy.c_str(), mFolder.Write("empty", "").c_str()));
     EXPECT_EQ(mFolder.Read("copy"), "");
-    EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));
+    EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));  // There is no folder "no".
     // Writing to this device fails, as on a full disk.
     if (fs::exists("/dev/full")) {
         EXPECT_FALSE(KCopyFile("/dev/full", mFolder.Write("short", "x").c_str()))
-            << "a full disk shows only in the close";
+            << "the error occurs only when the file is closed";
     }
 }
 
-TEST_F(Directory, GetTempNameReturnsUnusedPathAndGetTempNameInDirCreatesFile)
+TEST_F(Directory, OnlyGetTempNameInDirCreatesTheFile)
 {
-    // The second argument is the start of the file's name.
+    // Both functions return a new path. The second argument is the start of the file's name.
     const KString name = GetTempName(mFolder.Path().c_str(), "pre");
     EXPECT_EQ(name.Find(In("pre").c_str()), 0);
     EXPECT_FALSE(fs::exists(name.Buffer()));

@@ -50,8 +50,8 @@ std::string ReadAll(KChainedFile& file, size_t size)
 
 TEST(Twofish, EncryptionMatchesKnownResultsInBothByteOrders)
 {
-    // `Encipher` expects a key, the data and the byte order. Encrypted files use `eFileOrder`, and other
-    // implementations of Twofish use `eStandardOrder`.
+    // `Encipher` expects a key, the data and the byte order. It also checks that decryption restores the
+    // data. Encrypted files use `eFileOrder`, and other implementations of Twofish use `eStandardOrder`.
     const std::string zero(16, 0);
     std::string count;
     for (char i = 0; i < 16; ++i) count += i;
@@ -102,7 +102,7 @@ TEST(EncryptedFile, PadsLastBlockWithZerosAndKeepsDataBeforeBaseOffset)
     file.SetPosition(105 - 4);
     EXPECT_EQ(ReadAll(file, 3), "ell");
     file.SetPosition(90);
-    EXPECT_EQ(ReadAll(file, 20), "") << "nothing before the first block is enciphered";
+    EXPECT_EQ(ReadAll(file, 20), "") << "data before the base offset can't be read";
 }
 
 TEST(EncryptedFile, RandomReadsWritesAndSeeksKeepContentIntact)
@@ -180,7 +180,7 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 
     // The last block is incomplete now, so it can't be read.
     ASSERT_TRUE(file.Open(block, size - 3, false));
-    EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "a block that is cut short can't be deciphered";
+    EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "an incomplete block can't be decrypted";
     ZemSdkFree(block);
 }
 
@@ -190,7 +190,7 @@ TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
     // error occurs in `SetPosition`. The second `SetPosition` must not clear it.
     for (const size_t size : {40, 100000}) {
         KChainedFile bottom;
-        if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+        if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
         KEncryptedFile file(kKey, 0, &bottom, KChainedFile::eWrite, false);
         const std::string data(size, 'x');
         file.Write(data.data(), data.size());
@@ -208,7 +208,7 @@ TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
     // The first 4 bytes of the file aren't encrypted, so they are written directly to `bottom`. Writing to
     // this device always fails, as on a full disk.
     KChainedFile bottom;
-    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
     bottom.Write("head", 4);  // Only buffered. Writing to the device fails later.
     KEncryptedFile file(kKey, 4, &bottom, KChainedFile::eWrite, false);
     file.SetPosition(4);

@@ -66,7 +66,7 @@ TEST(File, ReadStringEndsLinesAtLfCrOrCrLf)
 
 TEST(File, ReadStringReadsMixedLineEndingsInLargeFiles)
 {
-    // The file is loaded in parts, and some line endings are at the boundary between two parts.
+    // The file is loaded in parts, so some lines have to be put together from several parts.
     std::mt19937 random(7);
     std::string content;
     while (content.size() < 300000) {
@@ -99,7 +99,7 @@ TEST(File, OpenUsesTextModeUnlessModeContainsB)
     }
 }
 
-TEST(File, GetFileModeReturnsValueThatCorrespondsToModeString)
+TEST(File, GetFileModeMatchesModeString)
 {
     const TemporaryFile temporary;
     const struct {
@@ -213,11 +213,12 @@ TEST(File, FormatWritesStringsOfAnyLength)
 
 TEST(File, FlushAndCloseFailIfDiskIsFull)
 {
+    // Writing to this device always fails, as on a full disk. `Write` only fills a buffer, so it succeeds.
     KFile file;
-    if (!file.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+    if (!file.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
     EXPECT_EQ(file.Write("abc", 3), 3u);
     EXPECT_FALSE(file.Flush());
     EXPECT_NE(file.GetError(), 0);
-    EXPECT_FALSE(file.Flush()) << "the lost bytes stay lost";
+    EXPECT_FALSE(file.Flush()) << "the first failure is still reported";
     EXPECT_FALSE(file.Close());
 }

@@ -108,7 +108,7 @@ TEST(ReusePool, MallocReusesFreedBlocksOfSameRoundedSize)
     EXPECT_EQ(pool.Calloc(SIZE_MAX / 2, 3), nullptr);
     EXPECT_EQ(pool.Malloc(SIZE_MAX - 8), nullptr);
     pool.Free(larger);
-    pool.Free(block);
+    pool.Free(block);  // `Calloc` has returned this block again.
     pool.Free(nullptr);
 }
 
@@ -140,17 +140,16 @@ TEST(ReusePool, FreeReleasesMemoryIfPoolExceedsItsLimit)
         void* b = pool.Malloc(32);
         void* c = pool.Malloc(0);
         pool.Free(c);
-        EXPECT_EQ(freed, 1) << "116 bytes held";
+        EXPECT_EQ(freed, 1) << "52 + 48 + 16 = 116 bytes held";
         pool.Free(a);
         EXPECT_EQ(freed, 1) << "exactly 100 bytes held";
-        // `Purge` sets the size of the pool to 0, although `b` is still in use. The size must not become
-        // negative when `b` is freed.
+        // `Purge` releases `a`, but not `b`, which is still in use.
         pool.Purge();
         EXPECT_EQ(freed, 2);
         void* large = pool.Malloc(2000);
         pool.Free(large);
-        EXPECT_EQ(freed, 3) << "too large to keep";
-        pool.Free(b);
+        EXPECT_EQ(freed, 3) << "the pool keeps only blocks of less than 1024 bytes";
+        pool.Free(b);  // The pool is below its limit, so it keeps `b`.
         EXPECT_EQ(freed, 3);
     }
     SetFreeHandler(std::free);

@@ -93,7 +93,8 @@ TEST_F(MemoryHooks, DebugFunctionsCallNormalHooksUnlessDebugHooksAreSet)
     SetMallocHandler_Debug(TracedMallocDebug);
     SetFreeHandler_Debug(TracedFreeDebug);
     ZemSdkFree_Debug(ZemSdkMalloc_Debug(5, 1, "a.cpp", 7), 1);
-    // The debug hooks also receive the type of the block, the file and the line.
+    // Both debug hooks also receive the type of the block, which is 1 here. The one that allocates memory
+    // also receives the file and the line.
     EXPECT_EQ(gCalls, (std::vector<std::string>{"malloc 5", "free", "debug 5 1 a.cpp:7", "debug free 1"}));
 }
 

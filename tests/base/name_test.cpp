@@ -72,7 +72,7 @@ TEST(Name, GetNameSpaceArrayThrowsIfMemoryRunsOut)
 {
     KName name("x");
     name.SetNameSpace("a:b:c:d:e");
-    // Arrays can be created, but not extended.
+    // Arrays can be created with space for 4 items, but not extended.
     SetReallocHandler([](void* block, size_t size) { return block ? nullptr : std::malloc(size); });
     EXPECT_THROW(name.GetNameSpaceArray(':'), std::bad_alloc);
     SetReallocHandler(std::realloc);

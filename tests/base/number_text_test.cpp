@@ -7,7 +7,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(NumberText, FormatFixedAndFormatGeneralMatchPrintf)
+TEST(NumberText, FormatsNumbersInFixedGeneralAndShortestForm)
 {
     // `fixed` is the expected result of `FormatFixed`. It is null for 1e300, whose 301 digits come from
     // `snprintf`.
@@ -24,7 +24,7 @@ TEST(NumberText, FormatFixedAndFormatGeneralMatchPrintf)
         std::snprintf(expected, sizeof expected, "%.*f", c.decimals, c.value);
         EXPECT_EQ(FormatFixed(c.value, c.decimals), c.fixed ? c.fixed : expected);
     }
-    EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");
+    EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");  // 6 significant digits, like "%g".
     // `FormatShortest` returns the shortest string that converts back to the same number.
     EXPECT_EQ(FormatShortest(0.1), "0.1");
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
@@ -79,7 +79,7 @@ TEST(NumberText, FormatDigitsAddsDecimalsIfSignificantDigitsAreMissing)
     for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
 }
 
-TEST(NumberText, ParseDoubleFindsEndOfNumberAndParseInt64ClampsLargeNumbers)
+TEST(NumberText, ParsesNumberAtStartOfText)
 {
     // `end` receives the address of the first character after the number. If there is no number, this is the
     // start of the text.

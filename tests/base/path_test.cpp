@@ -71,7 +71,7 @@ TEST(Path, KCleanPathNormalizesPaths)
         {"/", "/"},
         {"/C:/x", "/C:/x"},
         {"scene 12:30.zem", "scene 12:30.zem"},
-        {"http://host/a", "http:\\host\\a"},
+        {"http://host/a", "http:\\host\\a"},  // "http:" is treated as a drive.
     };
     for (const auto& c : cases) EXPECT_EQ(Text(KCleanPath(c.path)), c.clean) << c.path;
     EXPECT_EQ(Text(KCleanPath(nullptr)), "");
@@ -129,13 +129,13 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
         std::string from, to, path, filePath;
     } cases[] = {
         {"C:\\a\\b\\f1", "C:\\a\\c\\f2", "../c/f2", "..\\c\\f2"},
-        {"C:\\A\\b\\f1", "c:/a/B/f2", "f2", "f2"},
+        {"C:\\A\\b\\f1", "c:/a/B/f2", "f2", "f2"},  // Case doesn't matter on a drive.
         {"C:\\a\\f1", "D:\\a\\f2", "D:\\a\\f2", "D:\\a\\f2"},
         {"\\\\srv\\s\\a\\f1", "\\\\SRV\\s\\f2", "../f2", "..\\f2"},
         {"/a/b/f1", "/a/c/f2", "../c/f2", "..\\c\\f2"},
-        {"/a/B/f1", "/a/b/f2", "../b/f2", "..\\b\\f2"},
+        {"/a/B/f1", "/a/b/f2", "../b/f2", "..\\b\\f2"},  // Without a drive, case matters.
         {"/a/b", "/a/f2", "f2", "f2"},
-        {"/a/b/", "/a/f2", "../f2", "..\\f2"},
+        {"/a/b/", "/a/f2", "../f2", "..\\f2"},  // `from` ends with a separator, so it is a folder.
         {"/f1", "/f2", "f2", "f2"},
         {"/a/f1", "/a/7:30.png", "./7:30.png", ".\\7:30.png"},  // "7:30.png" would be a file on drive "7:".
         {"\\a\\f1", "/a/f2", "f2", "f2"},
@@ -202,7 +202,7 @@ TEST(Path, ExtractParentDirectoryReturnsComponentAtLevel)
         {"C:/a/b/c.txt", 0, "a"},
         {"C:/a/b/c.txt", 2, "c.txt"},
         {"C:/a/b/c.txt", 3, ""},
-        {"C:/a/b/c.txt", -2, "C:"},  // Levels below -1 return the first component.
+        {"C:/a/b/c.txt", -2, "C:"},  // Levels below -1 return the part before the first separator.
         {"\\\\srv\\share\\dir\\f", 0, "dir"},
         {"\\\\srv\\share\\dir\\f", 1, "f"},
         {"\\\\srv\\share", 0, ""},
@@ -248,7 +248,7 @@ TEST(Path, MakeFullPathAppendsNameToFolder)
     EXPECT_EQ(Text(KAppendPathSeparator(empty)), "");
 }
 
-TEST(Path, KTranslateSubPathReturnsNewPathOfFileMovedWithReferenceFile)
+TEST(Path, KTranslateSubPathFollowsMovedReferenceFile)
 {
     // The reference file has moved from `before` to `after`, and the file `path` has moved with it. `out` is
     // the new path of this file.
@@ -257,7 +257,7 @@ TEST(Path, KTranslateSubPathReturnsNewPathOfFileMovedWithReferenceFile)
         bool isMoved;
     } cases[] = {
         {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
-        {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
+        {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},  // Replaces only the common folder "a".
         {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},  // `after` has no file name, so `out` is `path`.
         {"a/c.txt", "", "x/y", "before", false},         // An empty path leaves `out` unchanged.
     };

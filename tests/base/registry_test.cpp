@@ -46,7 +46,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     EXPECT_EQ(mRegistry.ReadInt("Window", "Height", 7), 7);
     EXPECT_EQ(mRegistry.ReadInt("Door", "Width", 7), 7);
     EXPECT_EQ(mRegistry.ReadFloat("Window", "Scale", 0), 1.5f);
-    EXPECT_EQ(mRegistry.ReadInt("Window", "Scale", 0), 0x3FC00000) << "a float is kept as its bits";
+    EXPECT_EQ(mRegistry.ReadInt("Window", "Scale", 0), 0x3FC00000) << "a float is stored as its bits";
     EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xE9 \xC3\xA9");
     EXPECT_STREQ(mRegistry.ReadString("Window", "Title", "none", mText), "none");
 
@@ -57,7 +57,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     ASSERT_EQ(names.GetCount(), 1);
     EXPECT_STREQ(names.GetStringAt(0), "Window");
     // `ReadValueNames` adds no names, but returns true because the list isn't empty.
-    EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list holds something already";
+    EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list isn't empty";
 }
 
 TEST_F(Registry, StringsOver2047BytesNeedReadLargeString)
@@ -130,7 +130,8 @@ TEST_F(Registry, MachineAndUserSettingsAreSeparate)
 {
     // The third argument selects the settings of the machine instead of those of the user. If the fourth
     // argument is true, `Connect` creates a missing key.
-    EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false)) << "its folder doesn't exist";
+    EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false))
+        << "the folder for the machine's settings doesn't exist";
     std::filesystem::create_directory(mFolder / "machine");
     ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("S", "v", 1));

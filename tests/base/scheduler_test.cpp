@@ -85,7 +85,7 @@ TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
             runs += TakeAll().size();
         }
         EXPECT_EQ(runs, c.runs) << c.occurrences << " in " << c.seconds;
-        // `remove` waits for the next call of the scheduler.
+        // If the task is still scheduled, `remove` waits for the next call of the scheduler.
         auto removal = std::async(std::launch::async, [&] { mScheduler.remove(&task); });
         while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(10'000'000);
         TakeAll();
@@ -120,7 +120,7 @@ TEST_F(SchedulerTest, TaskIsNotQueuedAgainUntilItsRunHasEnded)
     task.executor = &mExecutor;
     mScheduler.add(&task, 0, 1, 1, 0);
     Tick(0);
-    EXPECT_EQ(mExecutor.pendingCount, 0) << "nobody works";
+    EXPECT_EQ(mExecutor.pendingCount, 0) << "there are no worker threads";
     mExecutor.workerCount = 1;
     Tick(1'000'000);
     // The task is still in the queue, so it isn't queued again.

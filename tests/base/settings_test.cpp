@@ -39,8 +39,9 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     KLib_SetConfigDirectory(nullptr);
 }
 
-TEST(Settings, SetToolTipsEnabledFailsUnlessGetToolTipsEnabledReportedTrue)
+TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
 {
+    // `KLib_SetToolTipsEnabled` fails unless the last value from `KLib_GetToolTipsEnabled` was true.
     const TemporaryFolder folder;
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, folder / "registry");
     bool enabled = true;
@@ -50,7 +51,7 @@ TEST(Settings, SetToolTipsEnabledFailsUnlessGetToolTipsEnabledReportedTrue)
     KRegistry registry;
     ASSERT_TRUE(registry.Connect("Software\\Microsoft\\Windows\\CurrentVersion", "", false, true, false));
     ASSERT_TRUE(registry.WriteInt("Explorer\\Advanced", "ShowInfoTip", 1));
-    EXPECT_FALSE(KLib_SetToolTipsEnabled(false)) << "nobody asked yet";
+    EXPECT_FALSE(KLib_SetToolTipsEnabled(false)) << "nothing has been reported yet";
     EXPECT_TRUE(KLib_GetToolTipsEnabled(enabled));
     EXPECT_TRUE(KLib_SetToolTipsEnabled(false));
     EXPECT_EQ(registry.ReadInt("Explorer\\Advanced", "ShowInfoTip", -1), 0);
@@ -87,9 +88,9 @@ TEST(Application, GettersReturnPathsAndFlagsThatHostHasSet)
 
 TEST(Application, ConfigDirectoryIsAvailableInExitHandlers)
 {
-    // The exit handler is registered before the folder is first used. So static objects that are created on
-    // first use are destroyed before the handler runs. The folder must still be available then. The test runs
-    // in a new process, in which nothing has used the folder yet.
+    // The exit handler is registered before the folder is first used. So it runs after the destructors of
+    // static objects that are created on first use. The folder must still be available then. "threadsafe"
+    // starts a new process, in which nothing has used the folder yet.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto askAtExit = [] {
         // The handler ends the process with 0 if it still gets the folder.

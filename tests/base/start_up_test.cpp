@@ -59,10 +59,11 @@ protected:
 
 TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
 {
-    // The timer rate is the number of counts per second. `cached` is the rate that the registry contains. It
-    // is used if it differs by at most 5% from `megahertz`, the clock rate of the processor. Otherwise, the
-    // environment variable `K_SPEED_OVERRIDE` determines the rate, and `setting` is its value. By default,
-    // the timer counts nanoseconds. `multiplier` / `divisor` converts counts to microseconds.
+    // The timer rate is the number of counts per second. It is the first of these values that is valid:
+    // - `cached`, the rate in the registry. It must be within 5% of `megahertz`, the processor's clock rate.
+    // - `setting`, the value of the environment variable `K_SPEED_OVERRIDE`
+    // - 1,000,000,000, so that the timer counts nanoseconds
+    // `multiplier` / `divisor` converts counts to microseconds.
     const struct {
         uint64_t cached;
         uint32_t megahertz;

@@ -99,7 +99,7 @@ TEST(StringList, SortAndFindEqualIgnoreCaseAndFindCaseSensitiveDoesNot)
     EXPECT_EQ(list.FindEqual("a"), nullptr);
     list.SetText("b~_~A~c");
     list.Sort();
-    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));  // "_" sorts before the lowercase letter "a".
+    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));  // "A" counts as "a", which is after "_".
     for (int i = 0; i < list.GetCount(); ++i) EXPECT_EQ(*list.FindEqual(list[i].Upper()), list.GetItemAt(i));
     EXPECT_EQ(list.FindEqual("bb"), nullptr);
     EXPECT_EQ(list.FindEqual("z"), nullptr);
@@ -128,6 +128,7 @@ TEST(StringList, CopiesDoNotChangeWithTheOriginal)
 TEST(StringList, InsertAtKeepsListUnchangedIfMemoryRunsOut)
 {
     KStringList list;
+    // The list has space for 4 items, so a fifth item needs more memory.
     list.SetText("a~b~c~d");
     SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
     const int position = list.InsertAt(0, "e", 0);
