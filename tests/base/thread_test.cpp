@@ -7,7 +7,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(ThreadObject, IsReturnedByMpSelfInItsThreadAndDetachedFromItByKill)
+TEST(ThreadObject, MpSelfReturnsObjectThatStartedThread)
 {
     // The new thread calls `kMpSelf` twice. Both calls must return `thread`, the object that started it.
     KMpThread* found[2] = {};
@@ -30,7 +30,7 @@ TEST(ThreadObject, IsReturnedByMpSelfInItsThreadAndDetachedFromItByKill)
     EXPECT_FALSE(thread.resume());
 }
 
-TEST(ThreadObject, MpSelfReturnsNewObjectAfterOldObjectIsDeletedByAnotherThread)
+TEST(ThreadObject, MpSelfIgnoresObjectDeletedByAnotherThread)
 {
     // `KMpThread()` creates an object for the calling thread. The test deletes this object while the thread
     // is waiting. The thread then creates a second object, and `kMpSelf` must return that one.

@@ -30,8 +30,8 @@ constexpr int64_t kFrame30 = 1539538600;
 TEST(TimeCode, GetTimeReturnsPartsPassedToSetTimeInEveryMode)
 {
     // `SetTime` calculates a time from the parts of a time code. `Split` calls `GetTime`, which must return
-    // the same parts. `rates[mode]` is the number of frames in a second of the time code. Modes start at 1.
-    // Mode 14 has a custom rate, here 24 fps.
+    // the same parts. `rates[mode]` is the number of frames in a second of the time code. The first entry
+    // isn't used, because mode 0 means the global mode. Mode 14 has a custom rate, here 24 fps.
     const int rates[] = {0, 120, 100, 60, 50, 48, 30, 30, 30, 30, 25, 24, 1000, 24, 24};
     for (int mode = 1; mode <= 14; ++mode) {
         const bool isDrop = mode == KTime::eRate30Drop || mode == KTime::eRateNtscDrop;
@@ -62,6 +62,7 @@ TEST(TimeCode, DropFrameSkipsTwoFrameNumbersPerMinuteExceptEveryTenth)
         frame.SetTime(0, 0, 0, 1, 0, mode);
         EXPECT_EQ(Split(frame * 1799, mode), (Parts{0, 0, 59, 29, 0, 0}));
         EXPECT_EQ(Split(frame * 1800, mode), (Parts{0, 1, 0, 2, 0, 0}));
+        // Ten minutes have 10 * 1800 - 9 * 2 = 17982 frames, and an hour has 6 * 17982 = 107892.
         EXPECT_EQ(Split(frame * 17981, mode), (Parts{0, 9, 59, 29, 0, 0}));
         EXPECT_EQ(Split(frame * 17982, mode), (Parts{0, 10, 0, 0, 0, 0}));
         EXPECT_EQ(Split(frame * 107892, mode), (Parts{1, 0, 0, 0, 0, 0}));
@@ -91,7 +92,8 @@ TEST(TimeCode, GetTimeAndSetTimeConvertFractionsOfFramesAndNegativeTimes)
     KTime slow;
     slow.SetTime(0, 0, 0, 23, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 23 * 1926347917LL + 12);
-    // A second of the time code has 24 frames, and so is slightly longer than a real second.
+    // A second of the time code has 24 frames, and so is slightly longer than a real second: it has
+    // 24 * 1926347917.5 ticks.
     slow.SetTime(0, 0, 1, 0, 0, KTime::eRate23976);
     EXPECT_EQ(slow.Get(), 46232350020);
 
@@ -230,8 +232,8 @@ TEST(TimeCode, SetTimeStringParsesFrameCounts)
 
 TEST(TimeCode, SetTimeStringReadsTimeThatGetTimeStringHasWritten)
 {
-    // The times are multiples of a quarter of a frame. With 6, `GetTimeString` also writes the hundredths of
-    // a frame. So the time that is read differs by one tick at most.
+    // All times are multiples of a quarter of a frame. `GetTimeString` writes hundredths of a frame here, so
+    // only rounding can change the time, by one tick at most.
     for (const int protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
         for (const int64_t quarters : {0, 1, 2, 4, 30, 119, 7201, 432003}) {
             for (const int sign : {-1, 1}) {

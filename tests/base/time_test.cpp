@@ -101,8 +101,7 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
         {KTime(-7) / 10.5, -1},                   // -0.67, rounded.
         {infinite * 1.5, KTime::kInfiniteTicks},  // Clamped.
         {second * double(NAN), 0},
-        // Whole numbers and infinity use integer arithmetic. Products then wrap around on overflow, and
-        // division by 0 results in 0.
+        // With whole numbers, products wrap around on overflow instead. Division by 0 results in 0.
         {infinite * 2.0, -2},
         {infinite / 1.0, KTime::kInfiniteTicks},
         {second / 0.0, 0},
@@ -150,7 +149,7 @@ TEST_F(Time, SetSecondDoubleSetsExactStartOfFrame)
     EXPECT_EQ(time.Get(), 90000 * KTime::kSecondTicks);
 }
 
-TEST_F(Time, TimeModeIsFoundByNameByFrameRateOrByValueInVersion5Files)
+TEST_F(Time, TimeModeIsFoundByNameFrameRateOrOldValue)
 {
     // An unknown string results in the custom mode, 14.
     const struct {
@@ -168,13 +167,13 @@ TEST_F(Time, TimeModeIsFoundByNameByFrameRateOrByValueInVersion5Files)
 
     // Native files of version 5 store a mode as an "old value". 30 fps and 48 fps share the value 3, which is
     // read as 30 fps. Unknown values such as 99 are also read as 30 fps.
-    EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 frames have the same old number, but don't own it";
+    EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 fps has the same old value";
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(10), 7);
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(99), 6);
     EXPECT_EQ(KTime_GetOldTimeModeCorrespondance(KTime::eRate48), 3);
 }
 
-TEST_F(Time, CustomFrameRateCanBeChangedIfFrameHasWholeNumberOfTicks)
+TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
 {
     // `customTicks` returns the length of a frame in the custom mode. This mode is 4 positions after PAL in
     // the library's table of modes.
@@ -198,14 +197,14 @@ TEST_F(Time, CustomFrameRateCanBeChangedIfFrameHasWholeNumberOfTicks)
     // The custom mode is already the global mode now. `KTime::SetGlobalTimeMode` then does nothing, but
     // `KTime_SetGlobalTimeMode` still changes the rate.
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 24.0);
-    EXPECT_EQ(customTicks(), 3694892640) << "the mode was the current one already";
+    EXPECT_EQ(customTicks(), 3694892640) << "the custom mode was already the global mode";
     KTime_SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 1924423250);
 
     // An unknown mode resets all modes to their initial frame rates. The custom mode starts with 12.5 fps.
     KTime::SetGlobalTimeMode(KTime::ETimeMode(99));
     EXPECT_EQ(KTime::GetGlobalTimeMode(), KTime::eRate30);
-    EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "a mode without a row starts the table anew";
+    EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "an unknown mode resets the custom frame rate";
 
     // `KTime_GetNearestCustomFramerate` replaces an invalid rate by the next higher whole number that is
     // valid.

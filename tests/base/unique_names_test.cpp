@@ -8,7 +8,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(UniqueNames, AddObjectAddsOrIncreasesNumberInDuplicateNames)
+TEST(UniqueNames, AddObjectNumbersDuplicateNames)
 {
     // `AddObject` returns the unique name that the object gets. `last` is the result for the last of the
     // names. If a duplicate name already ends in a number, this number is increased.
@@ -22,7 +22,7 @@ TEST(UniqueNames, AddObjectAddsOrIncreasesNumberInDuplicateNames)
         {{"Box", "BOX"}, "BOX"},                 // Usually, names that differ in case are unique.
         {{"Ab", "aB"}, "aB 1"},                  // Case is ignored if the names have the same hash.
         {{"Shot2", "Shot3", "Shot2"}, "Shot4"},  // "Shot3" is already in use.
-        {{"Box007", "Box007"}, "Box8"},
+        {{"Box007", "Box007"}, "Box8"},          // The new number has no leading zeros.
         {{"12", "12"}, "13"},
         {{"music.mp3", "music.mp3"}, "music.mp3 1"},   // The 3 belongs to the extension.
         {{"music.mp34", "music.mp34"}, "music.mp35"},  // The extension ".mp3" is followed by the number 4.

@@ -98,11 +98,11 @@ TEST(XmlWriter, InvalidInputMakesAllFurtherCallsFail)
          [](EasyXmlWriter& w) { return w.WriteContent("1.000000 2.000000\n3.000000 \x1F.000000 5.000000"); }},
         {"surrogate", [](EasyXmlWriter& w) { return w.WriteContent("\xED\xA0\x80"); }},
         {"overlong", [](EasyXmlWriter& w) { return w.WriteContent("\xC1\x81"); }},
-        {"no first byte", [](EasyXmlWriter& w) { return w.WriteContent("\x82\x80"); }},
+        {"character without its first byte", [](EasyXmlWriter& w) { return w.WriteContent("\x82\x80"); }},
         {"element name no UTF-8", [](EasyXmlWriter& w) { return w.StartElement("caf\xE9"); }},
         {"attribute name no UTF-8", [](EasyXmlWriter& w) { return w.AddAttr("caf\xE9", "x"); }},
-        {"cut", [](EasyXmlWriter& w) { return w.WriteContent("\xE2\x82"); }},
-        {"no character", [](EasyXmlWriter& w) { return w.AddAttr("x", "\xEF\xBF\xBF"); }},
+        {"incomplete character", [](EasyXmlWriter& w) { return w.WriteContent("\xE2\x82"); }},
+        {"noncharacter U+FFFF", [](EasyXmlWriter& w) { return w.AddAttr("x", "\xEF\xBF\xBF"); }},
     };
     for (const auto& c : cases) {
         EasyXmlWriter writer;
@@ -286,11 +286,11 @@ TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
     EXPECT_STREQ(XmlHelper::getStringProp(root, "X", nullptr), "");
 }
 
-TEST(XmlHelper, RecurseReadVisitsParentsFirstAndSkipsChildrenIfCallbackReturnsFalse)
+TEST(XmlHelper, RecurseReadSkipsChildrenIfCallbackReturnsFalse)
 {
     std::string names;
-    // The callback `NoteName` appends the name of each node to `names`. It returns false for "closed", so the
-    // children of this element are skipped.
+    // `recurseRead` calls `NoteName` for each node, parents first. `NoteName` appends the name of the node to
+    // `names`. It returns false for "closed", so the children of this element are skipped.
     const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
     XmlHelper::recurseRead(root, NoteName, &names);
     EXPECT_EQ(names, "a b c closed text e ");  // The "x" is a node with the name "text".

@@ -65,7 +65,7 @@ KZemPropertyPage* GetDefaultsOfTrees()
 
 }  // namespace
 
-TEST_F(ClassDefaults, ConstructPropertiesCanWaitForThreadThatCreatesObjectOfSameClass)
+TEST_F(ClassDefaults, TwoThreadsCanCreateFirstObjectOfClassAtSameTime)
 {
     // The first object of a class creates the default values of this class. Here, two threads create their
     // first tree at the same time. They must not wait for each other, because this would be a deadlock. The

@@ -43,7 +43,7 @@ TEST_F(ClassRegistry, BuiltInClassesHaveTypeNamesAndPrefixesForNativeFiles)
         const char* name;  // Empty if there is no such class.
     } files[] = {
         {"Constraint", "", "KZemConstraint"},
-        {"Constraint", "Custom", "KzemConstraintCustom"},
+        {"Constraint", "Custom", "KzemConstraintCustom"},  // Registered with this spelling.
         {"Geometry", "", "KZemGeometryBase"},
         {"Pose", "", "KZemPose"},
         {"", "KZemUIWidgetColor", ""},
@@ -54,7 +54,8 @@ TEST_F(ClassRegistry, BuiltInClassesHaveTypeNamesAndPrefixesForNativeFiles)
         EXPECT_STREQ(manager->FindZemFileClass(file.type, file.subType).GetName(), file.name) << file.name;
     }
 
-    // Derived classes inherit the type name, and the prefix that native files add to the names of objects.
+    // Native files add the prefix to the names of objects. A class without a type name or prefix of its own
+    // inherits that of its parent.
     const struct {
         const char* name;
         const char* fileType;
@@ -145,7 +146,8 @@ TEST_F(ClassRegistry, UnregisteringClassDestroysItsObjectsInAllManagers)
     EXPECT_EQ(bystander->GetSrcObjectCount(), 0);  // `builtByAncestor` was destroyed too.
     EXPECT_FALSE(manager->FindClass("Rock"));
     EXPECT_FALSE(manager->FindZemFileClass("Stone", ""));
-    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);  // The derived class stays registered.
+    // "Pebble" stays registered. Its new parent is the former parent of "Rock".
+    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);
 
     other->Destroy();
 }

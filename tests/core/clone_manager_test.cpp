@@ -47,7 +47,7 @@ protected:
 
 }  // namespace
 
-TEST_F(CloneManager, SourcePolicySelectsWhetherCloneHasOriginalOrClonedSources)
+TEST_F(CloneManager, SourcePolicySelectsOriginalOrClonedSources)
 {
     // `b` and `c` are sources of `a`, and also of one of its properties. Only `a` and `b` are cloned.
     KZemProperty child = KZemProperty::Create(AddProperty(a, "Group"), "Reference", DTReferenceObject);

@@ -8,7 +8,7 @@ using namespace zemsdk_vq_infra;
 
 using Collection = ObjectFixture;
 
-TEST_F(Collection, SharesItsMembersWithOtherCollectionsAndDoesNotOwnThem)
+TEST_F(Collection, ObjectsCanBelongToSeveralCollections)
 {
     KZemCollection* collection = KZemCollection::Create(manager, "first");
     KZemCollection* other = KZemCollection::Create(manager, "second");

@@ -58,6 +58,7 @@ TEST_F(DocumentInfo, ClearKeepsOnlyDocumentUrlAndSrcDocumentUrl)
     info->Clear();
     EXPECT_EQ(Describe(*info), std::string(",") + places);
     EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
+    // `Clear` doesn't change the flags of properties.
     EXPECT_TRUE(info->mDocumentEmbeddedUrl.GetFlag(ZemPropertyFlags::eFlagNotSaved));
     // The values of `info` didn't become the defaults of the class, so a new object is empty.
     EXPECT_EQ(Describe(*KZemDocumentInfo::Create(manager, "other")), ",");

@@ -140,7 +140,7 @@ TEST_F(Document, CloneCopiesSettingsButNoMembers)
     KZemTypedProperty<int> number = KZemProperty::Create(document, "Number", DTInteger);
     number.Set(1);
 
-    // A reference clone reads properties and document information from the original.
+    // A reference clone reads its properties from the original, and has a copy of the document information.
     KZemDocument* reference = document->TypedClone(other, KZemObject::eReferenceClone);
     number.Set(2);
     EXPECT_EQ(KZemGet<int>(reference->FindProperty("Number")), 2);

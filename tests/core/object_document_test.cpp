@@ -135,8 +135,8 @@ TEST_F(ObjectDocument, SourcesInOtherDocumentsDoNotMoveWithObject)
 
 TEST_F(ObjectDocument, SetDocumentDoesNotMoveConnectedObjectsThatRefuseToMove)
 {
-    // Two objects are sources of each other, and refuse to move to another document. They are first in the
-    // document `other`, and then in no document.
+    // Two objects are sources of each other, and refuse to move to another document. This must not cause an
+    // endless loop. The objects are first in the document `other`, and then in no document.
     for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
         // If `isRefusing` is true, these objects refuse all changes of their connections.
         Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");

@@ -57,12 +57,12 @@ TEST_F(ObjectNames, GetNameWithNameSpacePrefixUsesPrefixOfClass)
     }
 }
 
-TEST_F(ObjectNames, StripPrefixReturnsTextAfterFirstDoubleColonAndRemovePrefixAfterLastColon)
+TEST_F(ObjectNames, StripPrefixAndRemovePrefixReturnNameWithoutPrefix)
 {
     const struct {
         const char* name;
-        const char* stripped;  // Result of `StripPrefix`.
-        const char* removed;   // Result of `RemovePrefix`.
+        const char* stripped;  // Result of `StripPrefix`: the part after the first "::".
+        const char* removed;   // Result of `RemovePrefix`: the part after the last ":".
     } cases[] = {
         {"Model::Cube", "Cube", "Cube"},
         {"A::B::C", "B::C", "C"},

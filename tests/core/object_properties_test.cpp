@@ -336,7 +336,7 @@ TEST_F(ObjectProperties, CachedSourcesByClassAreUpdatedWhenConnectionsChange)
 
 using ClonedProperties = ObjectFixture;
 
-TEST_F(ClonedProperties, HasDefaultValueIsFalseIfObjectOrOneOfItsOriginalsHasAnotherValue)
+TEST_F(ClonedProperties, HasDefaultValueAlsoChecksOriginals)
 {
     // `second` is a clone of `clone`, which is a clone of `original`. A reference clone reads its value from
     // its original until it gets a value of its own.

@@ -32,7 +32,7 @@ TEST_F(PropertyTable, ConstructKeepsExistingValuesUnlessForced)
     EXPECT_EQ(KZemGet<int>(object->FindProperty("Kind")), 1);
     EXPECT_EQ(KZemGet<KString>(object->FindProperty("Gobo")), "none");
 
-    // With `true`, existing properties get their default values and flags again.
+    // With `true`, existing properties also get the default values and flags from the table.
     table.Construct(*object, true);
     EXPECT_EQ(angle.Get(), 40);
     EXPECT_TRUE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));

@@ -52,6 +52,7 @@ TEST_F(SdkManager, CreatesRootSystemAndUserLibraries)
     KZemObject* root = AsObject(manager->GetRootLibrary());
     EXPECT_STREQ(root->GetName(), "Zem Libraries");
     EXPECT_STREQ(AsObject(manager->GetSystemLibraries())->GetName(), "Zem System Libraries");
+    // This name really contains three spaces.
     EXPECT_STREQ(AsObject(manager->GetUserLibraries())->GetName(), "Zem User   Libraries");
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetSystemLibraries())));
     EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetUserLibraries())));
@@ -235,6 +236,7 @@ TEST(SdkManagerMemory, SetMemoryAllocatorSetsNormalAndDebugFunctionsSeparately)
     ZemSdkFree(ZemSdkMalloc(1));
     EXPECT_EQ(calls, 2);
 
+    // Restore the default functions.
     KZemDefaultMemoryAllocator normal;
     EXPECT_TRUE(KZemSdkManager::SetMemoryAllocator(&normal));
     SetMallocHandler_Debug(nullptr);
