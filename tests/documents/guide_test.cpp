@@ -231,7 +231,7 @@ TEST_F(Guide, SetPoseAppliesWeightsOfMorphTargets)
         EXPECT_THAT(vertex.mPosition, IsNear(100 + 5 * vertex.mUV.x, 5 * vertex.mUV.y, 4));
 }
 
-TEST_F(Guide, GetBoneMatricesAndGetInfluencesGiveSamePositionsAsReadTriangles)
+TEST_F(Guide, BoneMatricesAndInfluencesDeformMeshLikeReadTriangles)
 {
     // `ReadTriangles` returns a mesh that is already deformed by its bones. Hosts can also deform the mesh
     // themselves, with the matrices and weights from the other two functions.
@@ -239,7 +239,8 @@ TEST_F(Guide, GetBoneMatricesAndGetInfluencesGiveSamePositionsAsReadTriangles)
     node->SetDefaultR({0, 0, 30});
     node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 2, 3});
     // A row for each bone, and a column for each control point. The third point has no bones. The second and
-    // the fourth have five, so `GetInfluences` has to leave out the weakest: the first or the last bone.
+    // the fourth have five, but `GetInfluences` returns at most four for each point. So it has to leave out
+    // the weakest: the first or the last bone.
     const double weights[5][4] = {
         {1, 1e-9, 0, 0.1}, {0, 0.4, 0, 0.2}, {0, 0.1, 0, 0.3}, {0, 0.2, 0, 0.1}, {0, 0.1, 0, 1e-9}};
     KZemSkin* skin = KZemSkin::Create(scene, "");
@@ -297,7 +298,8 @@ TEST_F(Guide, ConvertToMetersConvertsAxesAndUnit)
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     KZemNode* node = AddNode(scene->GetRootNode(), "", {100, 200, 300});
     ConvertToMeters(scene);
-    // The scene was in centimeters with the Z axis up. Now it is in meters with the Y axis up.
+    // The scene was in centimeters with the Z axis up. Now it is in meters with the Y axis up. So the new Y
+    // is the old Z, and the new Z is the negative old Y.
     EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));
 }
 

@@ -91,10 +91,10 @@ TEST(ArrayCodec, StartCompressBufferFailsUntilPreviousCompressionEnds)
     EXPECT_EQ(Uncompress(consumer.mText, 1000).substr(990), "0123456789");
 
     cookie = codec.StartCompressBuffer();
-    EXPECT_TRUE(cookie) << "the first run is over";
+    EXPECT_TRUE(cookie) << "the first compression has ended";
     codec.EndCompressBuffer(cookie);
     // The second compression has ended too, so its cookie is invalid and nothing is compressed.
-    EXPECT_EQ(codec.CompressBufferChunk(cookie, consumer, "0", 1, 1, 0, 1), 0) << "so is the second";
+    EXPECT_EQ(codec.CompressBufferChunk(cookie, consumer, "0", 1, 1, 0, 1), 0) << "invalid cookie";
 }
 
 TEST(ArrayCodec, CompressionAndDecompressionFailIfOutputDoesntFit)
@@ -125,7 +125,7 @@ TEST(ArrayCodec, DecompressionFailsIfStreamIsDamagedOrOutputDoesntFit)
     const struct {
         std::string stream;
         int blockSize;
-        bool whole;  // Whether `DecompressBuffer` succeeds.
+        bool whole;  // Whether `DecompressBuffer` reads the whole stream and succeeds.
         bool fills;  // Whether `DecompressBlock` succeeds, which needs a block of the exact size.
     } cases[] = {
         {stream, int(data.size()), true, true},

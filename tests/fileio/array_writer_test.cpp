@@ -152,8 +152,8 @@ TEST(ArrayWriter, LongAsciiArrayIsWrappedOnlyBetweenElements)
     const std::vector<int> data(3000, 1234);
     const std::string value =
         WriteArray(eAscii, [&](KZem& file) { file.FieldWriteArrayI(1000, data.data(), 3); });
-    // An element has three numbers, which need 15 characters with their commas. A line ends after the element
-    // that exceeds 2048 characters: the 137th element of the line. The first line ends after 136 elements,
+    // A line ends after the element that exceeds 2048 characters. An element has three numbers, which need 15
+    // characters with their commas, so a line has 137 elements: 137 * 15 = 2055. The first line has only 136,
     // because the characters before the numbers count too.
     std::string expected = "*3000 {\na: ";
     for (int i = 1; i <= 1000; ++i) {

@@ -32,7 +32,7 @@ TEST(AsciiFieldList, ParsesRecordsAndValues)
         {"", ""},
         {"; a comment: 1\n\n  ; another {\nA: 1\n", "A:1"},
         {"A: 1, \"x{b\"\nB: 2,3", "A:1,x{b B:2,3"},
-        {"A: 1;2\n", "A:1;2"},  // Only a line that starts with `;` is a comment.
+        {"A: 1;2\n", "A:1;2"},  // No comment: `;` isn't at the start of the line.
         {"Model: 5, \"Cube\" {\n    Name: \"a\"\n    In: {\n        B: 1\n    }\n}\nAfter: 6\n",
          "After:6 Model:5,Cube{In{B:1} Name:a}"},
         {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},  // An array with three numbers.
@@ -301,7 +301,8 @@ TEST(AsciiFieldList, GetValueArrayReadsArraysAndReportsDamage)
 {
     // `ExpectArray` reads the value of "A" as an array of the given type. `*3` is the number of elements.
     ExpectArray<int>("A: *3 {\na: 1,-2,4294967295\n} \n", {1, -2, -1});
-    // Numbers very close to 0 become 0, and characters after a number are ignored.
+    // Numbers very close to 0 become 0, `0x` starts a hexadecimal number, and characters after a number are
+    // ignored.
     ExpectArray<double>("A: *5 {\na: 0.1,1e-320,+2\n,0x10, 3.5x} ", {0.1, 0, 2, 16, 3.5});
     ExpectArray<float>("A: *2 {\na: 0.1,1e-38\n}", {0.1f, 0});
     ExpectArray<unsigned char>("A: *2 {\na: 255,-1\n}", {255, 255});

@@ -107,7 +107,8 @@ TEST(AsciiWriter, LargestDoubleCanBeReadBack)
 
 TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
 {
-    // The maximum is 120 characters, or 256 in version 7. The indent of 8 counts, but not the name.
+    // The maximum is 120 characters, or 256 in version 7. The indent of 8 counts, but not the name. With the
+    // commas between them, 29 values need 8 + 29 * 4 - 1 = 123 characters, and 63 values need 259.
     const struct {
         int version;
         int valuesOnALine;
@@ -128,11 +129,12 @@ TEST(AsciiWriter, WrapsLineAfterValueThatExceedsMaximumWidth)
     }
 }
 
-TEST(AsciiWriter, WriteCommentsDoesNothingInBinaryFilesAndFailsIfNoFileIsOpen)
+TEST(AsciiWriter, WriteCommentsWritesNothingToBinaryFiles)
 {
     RecordSink sink;  // Writes a binary file.
     sink->WriteComments("nothing");
     EXPECT_EQ(sink.Content(), "");
+    // If no file is open, the function reports an error.
     KZem closed;
     closed.WriteComments("nothing");
     EXPECT_EQ(closed.GetLastErrorID(), KZem::eFileNotOpened);

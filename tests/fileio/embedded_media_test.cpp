@@ -118,7 +118,7 @@ TEST_F(EmbeddedMedia, FilesWithSameNameAreExtractedToDifferentFolders)
         EXPECT_STREQ(file.GetFullPath(extracted.relativeName), extracted.name);
     }
     // `fsync` isn't called: if a file is lost in a crash, it can be extracted from the scene again.
-    EXPECT_EQ(sDiskWaits, 0) << "the project has them still";
+    EXPECT_EQ(sDiskWaits, 0) << "calls of `fsync`";
     EXPECT_TRUE(file.GetHaveLoadedEmbededFile());
 }
 
@@ -305,8 +305,8 @@ TEST_F(EmbeddedMedia, PipesDevicesAndHugeFilesCantBeEmbedded)
                 EXPECT_FALSE(file.FieldWriteEmbeddedFile(pipe.c_str(), mFolder.Path().c_str()));
                 EXPECT_FALSE(file.FieldWriteEmbeddedFile("/dev/zero", "missing"));
                 EXPECT_FALSE(file.FieldWriteEmbeddedFile(huge.c_str(), ""));
-                // The alternative path leads to a file, so this file is embedded. ASCII scenes can't contain
-                // any embedded files.
+                // The alternative path leads to a file, so this file is embedded. The function supports
+                // only binary scenes.
                 EXPECT_EQ(file.FieldWriteEmbeddedFile("missing", name.c_str()), form == eBinaryScene);
                 file.FieldWriteEnd();
             },
@@ -341,11 +341,13 @@ TEST_F(EmbeddedMedia, MediaFolderIsNextToSceneOrChosenByXRefManager)
 
     KZem file;
     ASSERT_TRUE(file.ProjectCreate(scene.c_str(), nullptr, true, false));
-    // `GetMediaDirectory(false)` doesn't create the folder, and returns an empty path until it exists.
+    // `GetMediaDirectory(false)` doesn't create the folder. It returns an empty path until
+    // `GetMediaDirectory(true)` has been called.
     EXPECT_TRUE(file.GetMediaDirectory(false).IsEmpty());
     EXPECT_EQ(file.GetMediaDirectory(true).Buffer(), mFolder / "Scene.zmf/");
     // The templates of containers are in a subfolder of the media folder. The last part of an id is the name
-    // of the template, and the other parts are folders. If the media folder exists, `false` creates them too.
+    // of the template, and the other parts are folders. `false` doesn't create the media folder, but creates
+    // these folders in it.
     EXPECT_EQ(file.GetContainerTemplateDirectory("rig.arm.left", false).Buffer(),
               mFolder / "Scene.zmf/templates/rig/arm");
     EXPECT_TRUE(mFolder.Has("Scene.zmf/templates/rig/arm"));

@@ -70,7 +70,7 @@ TEST(Engine, ProjectResetReportsDataThatCouldntBeWritten)
     state.mWindow.Attach(state.mFile);
     // The record is buffered, so the missing space isn't noticed before the buffer is written.
     file.FieldWriteI("Number", 5);
-    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "still in the window";
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "the record is still buffered";
     state.ProjectReset();
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
 }

@@ -141,15 +141,15 @@ TEST(FieldList, ParseKeepsRecordsBeforeDamagedRecord)
         size_t position;
         uint32_t value;
     } cases[] = {
-        {"ends before its head does", 22, 30},
-        {"ends before it begins", 22, 5},
-        {"ends outside the section", 22, 1000},
-        {"ends far outside the section", 22, 0xFFFFFFFF},
-        {"more values than half its bytes", 26, 13},
-        {"more values than any record has", 26, 0xFFFFFFFF},
-        {"a value begins behind the list", 26, 4},
-        {"a text ends behind the list, and values follow", 37, 0x7FFFFFFF},
-        {"an unknown code", 45, 'X'},
+        {"ends inside its header", 22, 30},
+        {"ends before it starts", 22, 5},
+        {"ends after the section", 22, 1000},
+        {"ends far after the section", 22, 0xFFFFFFFF},
+        {"too many values, because each needs at least two bytes", 26, 13},
+        {"highest possible number of values", 26, 0xFFFFFFFF},
+        {"one value more than the record contains", 26, 4},
+        {"first value is a string that exceeds the record", 37, 0x7FFFFFFF},
+        {"unknown type code", 45, 'X'},
     };
     EXPECT_EQ(make([](Records&) {}), "B:text,2,D Good:1");
     for (const auto& c : cases) {

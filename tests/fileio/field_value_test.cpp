@@ -275,25 +275,25 @@ TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
         bool damaged;
     } cases[] = {
         // Empty arrays aren't damaged, nor are values that aren't arrays of 32-bit integers.
-        {"no numbers", [](Records& r) { r.Array('i', 0, 0, ""); }, false},
-        {"another type", [&](Records& r) { r.Array('d', 1, 0, twoNumbers); }, false},
-        {"no array", [](Records& r) { r.Value('I', 1); }, false},
+        {"empty array", [](Records& r) { r.Array('i', 0, 0, ""); }, false},
+        {"array of another type", [&](Records& r) { r.Array('d', 1, 0, twoNumbers); }, false},
+        {"single number", [](Records& r) { r.Value('I', 1); }, false},
         {"no value", [](Records&) {}, false},
         // Damaged arrays.
-        {"fewer bytes than numbers", [&](Records& r) { r.Array('i', 3, 0, twoNumbers); }, true},
-        {"more bytes than numbers", [&](Records& r) { r.Array('i', 1, 0, twoNumbers); }, true},
-        {"an unknown encoding", [&](Records& r) { r.Array('i', 2, 2, twoNumbers); }, true},
-        {"no stream", [&](Records& r) { r.Array('i', 2, 1, twoNumbers); }, true},
-        {"an empty stream", [](Records& r) { r.Array('i', 2, 1, ""); }, true},
-        {"a stream with too few numbers", [&](Records& r) { r.Array('i', 3, 1, stream); }, true},
-        {"a stream with too many", [&](Records& r) { r.Array('i', 1, 1, stream); }, true},
-        {"a stream with bytes behind it", [&](Records& r) { r.Array('i', 2, 1, stream + "x"); }, true},
-        {"a stream cut off", [&](Records& r) { r.Array('i', 2, 1, stream.substr(0, stream.size() - 1)); },
+        {"too few bytes", [&](Records& r) { r.Array('i', 3, 0, twoNumbers); }, true},
+        {"too many bytes", [&](Records& r) { r.Array('i', 1, 0, twoNumbers); }, true},
+        {"unknown encoding", [&](Records& r) { r.Array('i', 2, 2, twoNumbers); }, true},
+        {"numbers instead of a stream", [&](Records& r) { r.Array('i', 2, 1, twoNumbers); }, true},
+        {"empty stream", [](Records& r) { r.Array('i', 2, 1, ""); }, true},
+        {"stream with too few numbers", [&](Records& r) { r.Array('i', 3, 1, stream); }, true},
+        {"stream with too many numbers", [&](Records& r) { r.Array('i', 1, 1, stream); }, true},
+        {"another byte after the stream", [&](Records& r) { r.Array('i', 2, 1, stream + "x"); }, true},
+        {"truncated stream", [&](Records& r) { r.Array('i', 2, 1, stream.substr(0, stream.size() - 1)); },
          true},
-        {"more than a stream can hold", [&](Records& r) { r.Array('i', 1u << 30, 1, stream); }, true},
-        {"more numbers than allowed", [&](Records& r) { r.Array('i', (1u << 30) + 2, 0, twoNumbers); }, true},
-        {"a list that ends in the head", [](Records& r) { r.Bytes("i\2"); }, true},
-        {"a list that ends in the numbers",
+        {"more than the stream can contain", [&](Records& r) { r.Array('i', 1u << 30, 1, stream); }, true},
+        {"more than the maximum", [&](Records& r) { r.Array('i', (1u << 30) + 2, 0, twoNumbers); }, true},
+        {"record ends inside the header of the array", [](Records& r) { r.Bytes("i\2"); }, true},
+        {"record ends inside the numbers",
          [&](Records& r) {
              r.Array('i', 2, 0, twoNumbers);
              r.mBytes.resize(r.mBytes.size() - 1);

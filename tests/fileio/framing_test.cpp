@@ -94,7 +94,8 @@ TEST(Framing, ReadsVersionFromAsciiHeader)
     // Version 6.1.0 becomes the number 6100. The number consists of the major version, the last digit of the
     // minor version, and the last two digits of the revision.
     //
-    // Some old versions have other numbers: "Trobane 4.5" is 4050, and "Trobane 2.7" is 2001.
+    // Some old versions have other numbers: "Trobane 4.5" is 4050, and "Trobane 2.7" is 2001. This applies
+    // only to headers with exactly this name and without a revision.
     //
     // The UTF-8 byte order mark `\xEF\xBB\xBF` can precede the header.
     const struct {
@@ -141,16 +142,16 @@ TEST(Framing, FindsExtensionSectionsFromLastFooter)
         std::vector<int> numbers;  // The contents of the extension sections that are found.
         int lastVersion;           // The version of the last section.
     } cases[] = {
-        {"whole", whole, {1, 2}, 6100},
-        {"ten bytes more", whole + "0123456789", {1, 2}, 6100},
-        {"enciphered, fifteen bytes more", WriteSections(eEncryptedScene) + "0123456789ABCDE", {1, 2}, 6100},
+        {"undamaged", whole, {1, 2}, 6100},
+        {"10 more bytes", whole + "0123456789", {1, 2}, 6100},
+        {"encrypted, 15 more bytes", WriteSections(eEncryptedScene) + "0123456789ABCDE", {1, 2}, 6100},
         {"no version", patched(last + 4, 0), {1, 2}, 4000},  // The default of extension sections.
         // If the last footer is damaged, only the main section is found.
-        {"no trailer", patched(whole.size() - 4, 0), {}, 6100},
-        {"starts in the header", patched(last, uint32_t(last - 20)), {}, 6100},
-        {"starts at 0", patched(last, uint32_t(last)), {}, 6100},
-        {"starts before the file", patched(last, 0xFFFFFFF0), {}, 6100},
-        {"cut", whole.substr(0, whole.size() - 20), {}, 6100},
+        {"damaged end of the last footer", patched(whole.size() - 4, 0), {}, 6100},
+        {"section starts in the header of the file", patched(last, uint32_t(last - 20)), {}, 6100},
+        {"section starts at 0", patched(last, uint32_t(last)), {}, 6100},
+        {"section starts before the file", patched(last, 0xFFFFFFF0), {}, 6100},
+        {"truncated footer", whole.substr(0, whole.size() - 20), {}, 6100},
     };
     for (const auto& c : cases) {
         std::string scene = c.scene;

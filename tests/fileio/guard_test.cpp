@@ -69,8 +69,8 @@ TEST(Guard, CheckPasswordSucceedsIfSceneHasNoPassword)
 
 TEST(Guard, RejectsSceneIfIdOrStampDoesntMatchCreationTime)
 {
-    // A scene contains its creation time, and two values that are calculated from this time: an id, and 16
-    // bytes after the last record, the stamp. If a value is missing or doesn't match, the scene is damaged.
+    // A scene contains its creation time, and two values that are calculated from this time: an id, and a
+    // stamp of 16 bytes after the last record. If a value is missing or doesn't match, the scene is damaged.
     const std::string whole = WriteScene([](KZem&) {});
     const size_t numbers = whole.size() - 144;
     // Zeros follow the stamp, and then the footer, which starts at `numbers`.
@@ -78,9 +78,8 @@ TEST(Guard, RejectsSceneIfIdOrStampDoesntMatchCreationTime)
     const size_t id = whole.find("FileId") + 6 + 5;
     const size_t time = whole.find("CreationTime", id) + 12 + 5;
 
-    // Changes the bytes at these positions. `id`, `time` and `stamp` are the positions of the values. 6 bytes
-    // before `id` or `time` is the last character of the record's name. If it is changed, the library doesn't
-    // find the record.
+    // Changes the bytes at these positions. `id - 6` and `time - 6` are the last characters in the names of
+    // the two records. If such a character is changed, the library doesn't find the record.
     const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
         for (const size_t position : positions) scene[position] ^= 1;
         return scene;
@@ -90,21 +89,21 @@ TEST(Guard, RejectsSceneIfIdOrStampDoesntMatchCreationTime)
         std::string scene;
         bool opens;
     } cases[] = {
-        {"whole", whole, true},
-        {"stamp", changed(whole, {stamp + 3}), false},
-        {"id", changed(whole, {id + 3}), false},
-        {"time", changed(whole, {time + 3}), false},
+        {"undamaged", whole, true},
+        {"wrong stamp", changed(whole, {stamp + 3}), false},
+        {"wrong id", changed(whole, {id + 3}), false},
+        {"wrong time", changed(whole, {time + 3}), false},
         {"no id", changed(whole, {id - 6}), false},
         {"no time", changed(whole, {time - 6}), false},
-        {"neither", changed(whole, {id - 6, time - 6}), false},
+        {"neither id nor time", changed(whole, {id - 6, time - 6}), false},
         {"damaged id", changed(whole, {id - 4}), false},  // Changes the length of the id.
         // The last byte is changed, so the footer seems to be from another program. The value of the stamp is
         // then ignored, because other programs can calculate it differently.
-        {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
-        {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
-        {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
+        {"other program, wrong stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
+        {"other program, no id", changed(whole, {whole.size() - 1, id - 6}), false},
+        {"other program, neither id nor time", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
         // The scene ends inside the stamp.
-        {"other, cut", changed(whole, {id + 3}).substr(0, stamp + 10), false},
+        {"truncated stamp", changed(whole, {id + 3}).substr(0, stamp + 10), false},
     };
     for (const auto& c : cases) {
         std::string scene = c.scene;
@@ -114,9 +113,9 @@ TEST(Guard, RejectsSceneIfIdOrStampDoesntMatchCreationTime)
     }
 }
 
-TEST(Guard, ProjectOpenChecksChecksumOfEncryptedFileOnlyIfRequested)
+TEST(Guard, ChecksumOfEncryptedFileIsCheckedOnlyIfRequested)
 {
-    // The last argument of `ProjectOpen` requests the check.
+    // The last argument in these calls of `ProjectOpen` requests the check.
     std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
     EXPECT_EQ(scene.find("Number"), std::string::npos);
     KZem file;

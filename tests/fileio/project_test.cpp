@@ -219,14 +219,15 @@ TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Number", -1), 1);
+    // Relative paths start in the folder of the file.
     EXPECT_STREQ(file.GetFullPath("maps"), (folder / "maps").c_str());
     EXPECT_STREQ(file.GetRelativePath((folder / "maps/skin.png").c_str()), "maps/skin.png");
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
 }
 
-TEST(Project, ProjectOpenDirectReadsFilesWithoutHeaderButProjectOpenDoesnt)
+TEST(Project, ProjectOpenDirectReadsFilesWithoutHeader)
 {
-    // The oldest ASCII files, those of version 1, have no header.
+    // The oldest ASCII files, those of version 1, have no header. `ProjectOpen` rejects them.
     const TemporaryFolder folder;
     const std::string path = folder.Write("old.zem", "Number: 5\n");
     KZem file;
@@ -656,7 +657,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
     folder.Write("other.zmd/notes");
     EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
-    EXPECT_TRUE(folder.Has("other.zmd/notes")) << "nothing was replaced";
+    EXPECT_TRUE(folder.Has("other.zmd/notes")) << "no old file was replaced, so the folder must be kept";
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }
 
