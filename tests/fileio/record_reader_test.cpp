@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
 
 }  // namespace
 
-TEST_P(RecordReader, EachReadOfSameNameContinuesWithNextRecord)
+TEST_P(RecordReader, ReadingSameNameAgainReturnsNextRecord)
 {
     // Several records can have the same name. Here, three records are called "Connect", with the values "a",
     // "b" and "c".
@@ -133,7 +133,7 @@ TEST_P(RecordReader, FieldReadBeginOpensRecordWithGivenNameAndIndex)
     EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
 }
 
-TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecordsUntilFieldReadBlockEnd)
+TEST_P(RecordReader, FieldReadBlockBeginOpensNestedRecords)
 {
     // There are three records called "Connect", with the values "a", "b" and "c". The block of each one
     // contains a nested record "Inner", with the value "in a", "in b" or "in c".
@@ -183,7 +183,7 @@ TEST_P(RecordReader, ReadsSeveralNumbersAtOnceAndUsesDefaultsIfRecordIsMissing)
 TEST(RecordReading, FieldReadTSReadsTimesStoredInTicksOrSeconds)
 {
     // A time span is stored as two times, its start and its stop. Each time is a number of seconds or of
-    // ticks.
+    // ticks, the unit of `KTime`.
     //
     // In binary files, the type code of the value shows the unit: `D` is a `double` with seconds, and `L` is
     // an integer with ticks. ASCII files have no type codes, so the unit depends on their version: ticks
@@ -244,6 +244,7 @@ TEST(RecordReading, FieldReadArrayReturnsNoItemsIfTypeDiffersOrArrayIsDamaged)
         EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
 
         ASSERT_TRUE(file->FieldReadBegin("Damaged"));
+        // The null pointer only selects the type of the items.
         EXPECT_TRUE(file->FieldReadArray(count, static_cast<const float*>(nullptr)));
         EXPECT_EQ(count, 0);
         EXPECT_EQ(file->GetLastErrorID(), KZem::eFileCorrupted);

@@ -225,13 +225,13 @@ TEST(RecordWriter, WritingAndClosingFailIfFileExceeds2GiB)
     state.mWindow.Attach(&base);
     // This record has exactly 20 bytes, so it still fits. The next one doesn't.
     file.FieldWriteI("ab", 1);
-    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "the last byte that has a position";
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "This record ends exactly at the limit.";
     file.FieldWriteI("c", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
     EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
     // The second record is missing in the file. So closing the file fails too, even if the error was cleared.
     file.GetError().ClearLastError();
-    EXPECT_FALSE(file.ProjectClose()) << "the record stays lost";
+    EXPECT_FALSE(file.ProjectClose()) << "The second record is still missing.";
 }
 
 TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
@@ -267,7 +267,8 @@ TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
     };
     // Each call runs in a child process, because the limit applies to all files of a process.
     EXPECT_EXIT(write(50000), testing::ExitedWithCode(1), "");
-    // The last bytes are still in the buffer when the file is closed.
-    EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "") << "only closing tells";
+    // These records fit into the buffer, so they are written only when the file is closed.
+    EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "")
+        << "Only closing the file reports the full disk.";
     EXPECT_EXIT(write(2000000), testing::ExitedWithCode(2), "");
 }

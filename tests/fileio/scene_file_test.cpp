@@ -21,7 +21,7 @@ TEST(SceneFile, AllWrittenContentIsReadBackFromBinaryEncryptedAndAsciiFiles)
             file.CompressArrays(compress);
             const bool binary = form != eAsciiScene;
             ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, form == eEncryptedScene, &info));
-            // Only binary files can contain a password, embedded files and extension sections.
+            // `WritePassword`, `FieldWriteEmbeddedFile` and extension sections need a binary file.
             EXPECT_EQ(file.WritePassword("sesame"), binary);
             WriteEverything(file);
             file.FieldWriteBegin("Content");
@@ -51,7 +51,7 @@ TEST(SceneFile, AllWrittenContentIsReadBackFromBinaryEncryptedAndAsciiFiles)
                 ASSERT_TRUE(file.FieldReadBegin("Content"));
                 EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName));
                 EXPECT_EQ(folder.Read("scene.zmf/skin.png"), folder.Read("maps/skin.png"));
-                // The extension section contains the same records as the main section.
+                // The extension section also contains the records of `WriteEverything`.
                 EXPECT_TRUE(file.ProjectCloseSection());
                 ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
                 ExpectEverything(file);

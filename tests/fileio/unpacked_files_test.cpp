@@ -77,8 +77,8 @@ TEST(UnpackedFiles, PutFailsForIncompleteContentAndExistingFileIsKept)
     for (const std::string older : {"", "ash"}) {
         if (!older.empty()) folder.Write("media/wood.png", older);
         EXPECT_FALSE(files.Put((folder / "media").c_str(), "wood.png", cut, place));
-        // Earlier versions stored a file in a numbered subfolder if its name was taken. There is no subfolder
-        // "1".
+        // `Put` doesn't create the subfolder "1", in which earlier versions stored a file if its name was
+        // taken.
         EXPECT_EQ(std::filesystem::exists(folder / "media/1"), false);
     }
     EXPECT_EQ(folder.Read("media/wood.png"), "ash");
@@ -108,7 +108,7 @@ TEST(UnpackedFiles, PutRejectsMediaFolderThatIsLinkAndCopiesPermissionsOfScene)
     EXPECT_FALSE(put("scenes/a.zmf", scene) || put("scenes/a.zmf/deep", scene) || folder.Has("home/deep"));
     EXPECT_TRUE(put("scenes/media", scene) && put("elsewhere/media", scene));
     // The link "chosen" is followed, so this file is stored in "scenes/other".
-    EXPECT_TRUE(put("chosen/other", (folder / "chosen/a.zem").c_str())) << "links above are the user's";
+    EXPECT_TRUE(put("chosen/other", (folder / "chosen/a.zem").c_str())) << "The parent folder can be a link.";
     // Like the scene, the new files can be read and written only by their owner.
     for (const char* name : {"scenes/media", "elsewhere/media", "scenes/other"}) {
         EXPECT_EQ(std::filesystem::status(folder / name + "/wood.png").permissions(),
@@ -117,5 +117,5 @@ TEST(UnpackedFiles, PutRejectsMediaFolderThatIsLinkAndCopiesPermissionsOfScene)
     }
     // The link "scenes/chosen" is followed too. The media folder "a.zmf" inside it isn't a link.
     EXPECT_TRUE(put("scenes/chosen/1F/a.zmf", scene) && folder.Has("home/1F/a.zmf/wood.png"))
-        << "a host has chosen it";
+        << "The parent folder can be a link.";
 }

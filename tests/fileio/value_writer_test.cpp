@@ -94,6 +94,7 @@ TEST(ValueWriter, WritesTimesInSecondsUpToVersion2000AndInTicksLater)
     EXPECT_EQ(WriteValues(eAscii, write, 2000), "0.5");
     // `44` is the type code of a `double`. The number 0.5 follows.
     EXPECT_EQ(WriteValues(eLittleEndian, write, 2000), Bytes("44 000000000000e03f"));
+    // A second has 46186158000 ticks, so this is half of them.
     EXPECT_EQ(WriteValues(eAscii, write, 2001), "23093079000");
 }
 

@@ -107,7 +107,7 @@ protected:
             const KFormat* row =
                 std::find_if(std::begin(kFormats), std::end(kFormats),
                              [&](const KFormat& known) { return known.mExtension == extension; });
-            ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
+            ASSERT_NE(row, std::end(kFormats)) << "Add this format to `kFormats`.";
             Try(*row, [&](const std::string& name) { exportTo(name, format); });
         }
     }
@@ -153,7 +153,7 @@ TEST_F(EveryFormat, LeftHandedSceneIsSameAfterExportAndImport)
     }
 }
 
-TEST_F(EveryFormat, ConvertingSceneToLeftHandedAxesDoesntChangeContentOfForeignFiles)
+TEST_F(EveryFormat, LeftHandedAxesDontChangeContentOfForeignFiles)
 {
     // Exports the scene, imports the file into a new scene, and returns the visible content of the new scene.
     const auto paint = [&](const KFormat& format) {

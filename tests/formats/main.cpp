@@ -47,8 +47,9 @@ int RunElsewhere()
     const pid_t child = fork();
     if (child == 0) {
         setenv("TMPDIR", own.c_str(), 1);
-        std::cout << (UseCommaLocale(folder) ? "Elsewhere, with a decimal comma:"
-                                             : "Elsewhere; SKIPPED the decimal comma, for want of a locale:")
+        std::cout << (UseCommaLocale(folder)
+                          ? "First run, in another folder and with a decimal comma:"
+                          : "First run, in another folder (SKIPPED decimal comma: no locale):")
                   << std::endl;
         const int result = BecomeNobody() && chdir(own.c_str()) == 0 ? RUN_ALL_TESTS() : 1;
         std::cout.flush();

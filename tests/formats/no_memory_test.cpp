@@ -134,7 +134,7 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
     // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
     // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
-        // Only an allocation in `Add` has to fail. So set `number` to 0 until then, and keep its value in
+        // Only `Add` should run out of memory. So set `number` to 0 until then, and keep its value in
         // `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         const int before = count();
@@ -146,7 +146,7 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
         }
         RefusedBlock::number = 0;
         // Either there is no new property, or there are three: "whole" and its children "a" and "b".
-        EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
+        EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "failing allocation: " << block;
     });
     page->Destroy();
     type->Destroy();
@@ -168,7 +168,7 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
             // failed.
             const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
             RefusedBlock::number = 0;
-            EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
+            EXPECT_EQ(another == nullptr, isRefused) << "number of allocations: " << RefusedBlock::asked;
             if (another) another->Destroy();
             // The default manager and the shared settings haven't changed.
             EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), isFirst ? nullptr : manager);
@@ -179,12 +179,12 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
     EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
-TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialToOtherSceneEvenWithoutMemory)
+TEST_F(NoMemory, SharedMaterialOutlivesItsSceneEvenWithoutMemory)
 {
     // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
     // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
-        // Only an allocation in `Destroy` has to fail. So set `number` to 0 until then, and keep its value in
+        // Only `Destroy` should run out of memory. So set `number` to 0 until then, and keep its value in
         // `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
@@ -200,7 +200,7 @@ TEST_F(NoMemory, DestroyingSceneMovesSharedMaterialToOtherSceneEvenWithoutMemory
         RefusedBlock::number = 0;
         // The moved node still uses the material and its texture, so they belong to its scene now.
         for (const KZemObject* object : std::vector<KZemObject*>{material, texture})
-            EXPECT_EQ(object->GetDocument(), to) << "without block " << block;
+            EXPECT_EQ(object->GetDocument(), to) << "failing allocation: " << block;
         to->Destroy();
     });
 }
@@ -248,8 +248,8 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
-            EXPECT_EQ(Describe(*scene), before) << "without block " << RefusedBlock::asked;
-            EXPECT_EQ(Describe(*other), ofOther) << "without block " << RefusedBlock::asked;
+            EXPECT_EQ(Describe(*scene), before) << "number of allocations: " << RefusedBlock::asked;
+            EXPECT_EQ(Describe(*other), ofOther) << "number of allocations: " << RefusedBlock::asked;
         });
         exporter->Destroy();
 
@@ -265,6 +265,7 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         EXPECT_GT(whole, 0);
         // If an allocation fails, either the import reports a failure, or it has read all meshes.
         RefuseEach(kStep, [&] {
+            // Only the import should run out of memory. So set `number` to 0 while the scene is cleared.
             const int64_t block = std::exchange(RefusedBlock::number, 0);
             copy->Clear();
             RefusedBlock::number = block;
@@ -300,7 +301,8 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
         RefusedBlock::number = 0;
         // If the export fails, the previous file is kept. If it succeeds, the new file has the same size. So
         // the size must never change.
-        EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
+        EXPECT_EQ(std::filesystem::file_size(file), whole)
+            << "number of allocations: " << RefusedBlock::asked;
     });
 }
 
@@ -326,8 +328,8 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailureOrReadsMesh)
     // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed. To save time,
     // only every 7th allocation is tested.
     RefuseEach(7, [&] {
-        // Only an allocation during the import has to fail. So set `number` to 0 until then, and keep its
-        // value in `block`.
+        // Only the import should run out of memory. So set `number` to 0 until then, and keep its value in
+        // `block`.
         const int64_t block = std::exchange(RefusedBlock::number, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
         RefusedBlock::number = block;

@@ -178,7 +178,7 @@ TEST_F(GeometryBase, CloneHasNoContentIfUnloadedContentOfOriginalIsLost)
     EXPECT_FALSE(geometry->TypedClone(nullptr, KZemObject::eDeepClone)->ContentIsLoaded());
 }
 
-TEST_F(GeometryBase, ContentReadFromAcceptsStreamThatReturnsFewerBytesThanRequested)
+TEST_F(GeometryBase, ContentReadFromContinuesAfterShortReads)
 {
     // Fills the geometry with control points and all kinds of layer elements.
     Tagger{*geometry};

@@ -53,11 +53,12 @@ TEST_F(Mapping, PointsGetWeightsFromTriangleTheyHitOrElseFromNeighbors)
     for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
     ASSERT_TRUE(Map(source, mesh));
     // `RelationsOf(0)` returns the control points of the source that influence point 0, with their weights.
+    // The point hits the source at (1, 2) = 0.25 * (0, 0) + 0.25 * (4, 0) + 0.5 * (0, 4).
     EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
     // This point is at the same position as control point 1 of the source.
     EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
-    // Point 3 has the neighbors 1 and 2, at the distances 1 and 3. Their weights are combined in the ratio 1
-    // to 3, so the farther neighbor counts more.
+    // Point 3 has the neighbors 1 and 2, at the distances 1 and 3. Their shares are proportional to these
+    // distances, 1/4 and 3/4. So the farther neighbor counts more.
     EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
     // Point 6 has the neighbors 4 and 5, which are at the same position. So both count equally.
     EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
@@ -92,7 +93,7 @@ TEST_F(Mapping, PointsAreProjectedEvenIfNormalsArentMappedByControlPoint)
         mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
         SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
         ASSERT_TRUE(Map(source, mesh));
-        // These control points of the source influence point 0, with these weights.
+        // The point hits the source at (1, 2) = 0.25 * (0, 0) + 0.25 * (4, 0) + 0.5 * (0, 4).
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << c.mapping;
     }
 }
@@ -104,7 +105,7 @@ TEST_F(Mapping, WeightsDontDependOnSizeOfMeshes)
         for (KZemVector4& point : triangle) point *= unit;
         probe[0] *= unit;
         ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
-        // The point hits the triangle. These are the weights of the triangle's corners.
+        // In each unit, the point hits the triangle at (1, 2) = 0.25 * (0, 0) + 0.25 * (4, 0) + 0.5 * (0, 4).
         EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
     }
 }
@@ -129,7 +130,7 @@ TEST_F(Mapping, FailedMappingAddsNoWeightsSkinsOrShapes)
         {MeshOf({}), MeshOf(inFirst)},
         // The destination has no UVs.
         {MakeNurbs(), MeshOf(inFirst)},
-        // Cardinal patches aren't supported.
+        // Cardinal patches can't be mapped by UVs.
         {MakePatch(KZemPatch::eCardinal), converter.TriangulateNurb(MakeNurbs())},
     };
     // `Deform` adds a skin and a shape to the source. A successful mapping would copy them to the mesh.
@@ -285,7 +286,8 @@ TEST_F(Mapping, ConvertClustersReplacesSkinWithCopyOfSourceSkin)
         mesh->AddDeformer(source->GetDeformer(0));
         mapping.Reset(4, 4);
         // Point 2 of the mesh gets weights from the points 0 and 1 of the source, in the ratio 1 to 3. Signs
-        // are ignored. Only point 0 belongs to the cluster, so its weight is multiplied by 1/4.
+        // are ignored. Only point 0 belongs to the cluster, so its weight is multiplied by 1/4:
+        // 1 * 1/4 = 0.25 and 0.5 * 1/4 = 0.125.
         mapping.Add(0, 2, 1);
         mapping.Add(1, 2, -3);
 

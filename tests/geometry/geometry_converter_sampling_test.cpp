@@ -116,7 +116,8 @@ TEST_F(Sampling, TriangulatingInvalidSurfaceFailsAndCreatesNoObjects)
 {
     // Each of these functions makes a valid surface invalid.
     const std::function<void(KZemNurbsSurface&)> spoilers[] = {
-        // The orders have to be from 1 to 6, and can't exceed the number of control points.
+        // The orders have to be from 1 to 6. In an open direction, they can't exceed the number of control
+        // points.
         [](auto& s) { s.SetOrder(7, 3); },
         [](auto& s) { s.SetOrder(4, 0); },
         [](auto& s) { s.SetOrder(4, 5); },
@@ -176,6 +177,7 @@ TEST_F(Sampling, TriangulateNurbIsFastWithManyEmptyKnotSpans)
     const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
     ASSERT_EQ(mesh.GetControlPointsCount(), 2 * (kRows + 1));
     // The mesh has two columns. The control point with the index `kRows` is the first one in the middle row.
+    // It is at the start of the last knot span in U, and halfway between the surface's rows 0 and 1.
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].x, kColumns - 2, 1e-6);
     EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
 }
@@ -185,7 +187,8 @@ TEST_F(Sampling, TriangulateInPlaceKeepsSkinAndAnimatedShape)
     KZemGeometry* const geometries[] = {
         MakeMesh(manager, 8, kCube),
         MakePatch(KZemPatch::eBezier),
-        // Each point of this patch depends on 4 control points, but there are only 3. So one counts twice.
+        // In U, each point of this patch depends on 4 control points, but there are only 3. So one counts
+        // twice.
         MakePatch(KZemPatch::eBSpline, 3, true),
         MakeRational(),
         MakeNurbs(6, KZemNurb::eClosed),
@@ -232,8 +235,11 @@ TEST_F(Sampling, TriangulateInPlaceCreatesSameLayerValuesAsTriangulateMesh)
 
 TEST_F(Sampling, AddTriangulatedMeshGeometryCopiesSkinAndShapes)
 {
-    // `pointCount` is the number of control points of the new mesh, in U times in V. The step 2 divides each
-    // knot span or patch of the surface into 4 parts in U, and into 6 parts in V.
+    // `pointCount` is the number of control points of the new mesh, in U times in V.
+    //
+    // The surfaces have the steps 2 in U and 3 in V. `AddTriangulatedMeshGeometry` multiplies them by 2, its
+    // second argument. So it divides each segment of a surface into 4 parts in U, and into 6 parts in V. Two
+    // segments in U have 2 * 4 + 1 = 9 control points.
     const struct {
         KZemGeometry* surface;
         int pointCount;
