@@ -135,14 +135,15 @@ TEST_F(SplitPerMaterial, NewMeshesKeepNormalsColorsAndUVs)
         EXPECT_EQ(FirstDifference(both, ReadTags(*mesh, isCarried)), "") << layer;
 
         // Hosts can also copy these values with `SetLayerElements`. Copy those of polygon 0. If the last
-        // argument is false, the function copies the values of a corner, otherwise those of the polygon.
+        // argument is true, the function copies the values of the polygon. Otherwise, it copies those of a
+        // corner and its control point.
         KZemMesh* byHand = MakeMesh(manager, 4, {kCube[0]});
         ASSERT_TRUE(converter.CreateAndCopyLayerElement(byHand, mesh));
         for (int k = 0; k < 4; ++k) converter.SetLayerElements(byHand, mesh, 0, k, k, false, false);
         EXPECT_TRUE(converter.SetLayerElements(byHand, mesh, 0, 0, 0, false, true));
         // The polygon has no corner 4.
         EXPECT_FALSE(converter.SetLayerElements(byHand, mesh, 0, 4, 4, false, false));
-        // `FirstStranger` returns the first value that the new meshes don't have, or an empty string.
+        // `FirstStranger` returns the first value of `byHand` that is missing in `both`, or an empty string.
         EXPECT_EQ(FirstStranger(ReadTags(*byHand, isCarried), both), "") << layer;
     }
 }

@@ -116,7 +116,8 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
     // outline would increase the area.
     //
     // `wall` has two windows. Bridges with a width of 0 connect them to the outline. The lower sides of the
-    // windows are on a common line, and the second window touches the upper side of the wall.
+    // windows are on a common line, and the second window touches the upper side of the wall. The area of the
+    // wall is 27 - 2 - 4 = 21.
     const Outline wall = {{0, 0}, {9, 0}, {9, 3}, {0, 3}, {0, 0}, {2, 1}, {2, 2}, {4, 2},
                           {4, 1}, {5, 1}, {5, 3}, {7, 3}, {7, 1}, {5, 1}, {4, 1}, {2, 1}};
     Outline spiral, star;
@@ -216,10 +217,11 @@ TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
     }
 }
 
-TEST_F(Triangulation, DegenerateOrSelfIntersectingPolygonsAreDividedInFixedPattern)
+TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
 {
-    // The fixed pattern depends only on the number of corners. If it would cover areas outside a concave
-    // polygon, `TriangulateMesh` uses ear clipping instead. But it keeps the pattern for these polygons.
+    // `TriangulateMesh` divides polygons in a fixed pattern, which depends only on the number of corners. If
+    // this pattern doesn't fit a concave polygon, the function uses ear clipping instead. But it keeps the
+    // pattern for polygons that are degenerate or intersect themselves.
     const double infinite = std::numeric_limits<double>::infinity();
     const Outline cases[] = {
         // The second corner is on a side, except for a rounding error.
@@ -248,7 +250,7 @@ TEST_F(Triangulation, DegenerateOrSelfIntersectingPolygonsAreDividedInFixedPatte
     EXPECT_EQ(PolygonsOf(*Cut(stray, false)), (Polygons{{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}));
 }
 
-TEST_F(Triangulation, EarClippingOfQuadsAndPentagonsRequiresAlmostPlanarCorners)
+TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
 {
     const Outline quad = {{0, 0}, {1, 1}, {2, 0}, {1, 3}};
     const Outline pentagon = {{0, 0}, {1, 1}, {2, 0}, {2, 3}, {0, 3}};
@@ -292,7 +294,7 @@ TEST_F(Triangulation, EdgeListOfConcaveQuadIncludesDiagonal)
     EXPECT_EQ(EdgesOf(*triangles), (Ints{1, 4, 5, 0, 2}));
 }
 
-TEST_F(Triangulation, ConvexPolygonWithWrongOrMissingNormalIsDividedInFixedPattern)
+TEST_F(Triangulation, ConvexPolygonWithWrongNormalIsDividedInFixedPattern)
 {
     // `TriangulateMesh2` divides a convex polygon by ear clipping only if its normal agrees with its winding.
     // Otherwise, the result is the fixed pattern `pattern`.
@@ -375,7 +377,8 @@ TEST_F(Triangulation, TrianglesHaveLayerValuesOfTheirPolygon)
             }
         }
         std::set<std::string> diagonals;
-        // The name of a value contains its polygon or edge. Each value must equal that of the old polygon.
+        // The name of a value contains its control point, edge or triangle. Replace the triangle by its old
+        // polygon: the original mesh must have the same value under the resulting name.
         for (auto [name, value] : ReadTags(*triangles)) {
             std::string old = name;
             if (const size_t at = name.find("polygon"); at != name.npos) {
@@ -497,6 +500,9 @@ TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
 {
     // The triangles must have the volume and the surface area of the prism, without holes or reversed
     // triangles. `Cut` calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
+    //
+    // The prisms have a height of 2. The octagon has an area of 7 and a perimeter of 4 + 4 * sqrt(2), and the
+    // comb has an area of 11 and a perimeter of 24.
     const Outline octagon = {{1, 0}, {2, 0}, {3, 1}, {3, 2}, {2, 3}, {1, 3}, {0, 2}, {0, 1}};
     const struct {
         const Outline& outline;

@@ -212,7 +212,7 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
     geometry->CleanShapeChannels("Walk");
     EXPECT_EQ(Children("Smile", "Walk").size(), 3u);
     geometry->CleanShapeChannel("Walk", 0);
-    // The animation of "Shape 01 (Shape)" has moved to "Smile".
+    // In a mesh, only "Shape 01 (Shape)" counts as an old name. Its animation has moved to "Smile".
     EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=3", "Smile (Shape)=2"));
 }
 

@@ -98,7 +98,8 @@ TEST_F(Geometry, AssignmentCopiesSkinsAndShapesThatBothGeometriesUse)
     auto* shape = KZemShape::Create(manager, "");
     other->AddDeformer(KZemSkin::Create(geometry, ""));
     for (KZemGeometry* user : {geometry, other}) user->AddShape(shape, "Smile");
-    // The assignment destroys the old parts of `other`, but must copy them first.
+    // Both geometries have the same skin and the same shape. The assignment destroys those of `other`, so it
+    // must copy them first.
     *other = *geometry;
     EXPECT_EQ(other->GetDeformerCount(), 1);
     EXPECT_EQ(other->GetShapeCount(), 1);
@@ -126,6 +127,7 @@ TEST_F(Geometry, ApplyPivotTransformsControlPointsShapesAndNormals)
     geometry->ApplyPivot();
     EXPECT_EQ(geometry->ContentLoad() + longer->ContentLoad(), 2);
 
+    // (1, 0, 0) is scaled to (2, 0, 0), rotated to (0, 2, 0) and moved to (1, 4, 3).
     EXPECT_EQ(geometry->GetControlPoints()[0], KZemVector4(1, 4, 3));
     EXPECT_EQ(geometry->GetControlPoints()[0].w, 0.5);
     EXPECT_EQ(shorter->GetControlPoints()[0], KZemVector4(1, 2, 3));

@@ -44,7 +44,7 @@ TEST_F(LayerContainer, ConvertDirectToIndexToDirectFillsIndexArray)
     // Add three materials to layer 1.
     for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
     KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
-    // The wrong number of indices, which the materials don't use yet.
+    // Add five indices, which the materials don't use yet. They will be replaced.
     materials->GetIndexArray().SetCount(5);
     // Layer 0 has no materials, and the layers -1 and 2 don't exist.
     for (const int layer : {-1, 0, 2}) EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(layer));
@@ -141,7 +141,7 @@ TEST_F(LayerContainer, LayerUsesTexturesOfNodeIfReferenceModeIsIndex)
     EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
 }
 
-TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessOtherGeometryUsesThem)
+TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessShared)
 {
     auto* first = KZemDocument::Create(manager, "");
     auto* second = KZemDocument::Create(manager, "");
@@ -149,7 +149,7 @@ TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessOtherGeometryUsesT
     auto* shape = KZemShape::Create(manager, "");
     geometry->AT(KZemTexture::Create(manager, ""), 0, Element::eBumpTextures);
     geometry->AT(texture, 0, Element::eBumpTextures);
-    // The first texture is now null, and must be ignored.
+    // Destroy the first texture. The layer then contains null instead, which must be ignored.
     static_cast<KZemTexture*>(geometry->GT(0, 0, Element::eBumpTextures))->Destroy();
     geometry->AddShape(shape, "Smile");
     const auto documents = [&] {
@@ -167,7 +167,7 @@ TEST_F(LayerContainer, SetDocumentMovesTexturesAndShapesUnlessOtherGeometryUsesT
     auto* other = KZemGeometry::Create(first, "");
     other->AT(texture, 0, Element::eDiffuseTextures);
     other->AddShape(shape, "Frown");
-    // The other geometry stays in the first document, and with it the texture and the shape.
+    // The other geometry uses the same texture and shape. They stay with it in the first document.
     geometry->SetDocument(second);
     EXPECT_THAT(documents(), testing::ElementsAre(second, first, first));
     other->SetDocument(second);

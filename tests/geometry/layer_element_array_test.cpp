@@ -267,7 +267,7 @@ TEST(LayerElementArray, AddRejectsItemsOfWrongType)
 
 TEST(LayerElementArray, FindAfterAndFindBeforeSkipItemAtGivenIndex)
 {
-    // Search for the value 7. The first argument is the index to start from.
+    // Search for the value 7 after or before the item whose index is the first argument.
     Ints array;
     Fill(array, {7, 1, 7, 7});
     EXPECT_EQ(array.FindAfter(0, 7), 2);

@@ -143,8 +143,8 @@ TEST_F(LayerElement, ContentReadFromRestoresElementUnlessStreamIsTruncated)
     for (const auto& [from, to] : pairs) {
         ByteStream whole;
         ASSERT_TRUE(from->ContentWriteTo(whole));
-        // The normals take 117 bytes: 3 vectors with 32 bytes each, 2 counts, 2 modes, and a name with its
-        // length.
+        // The normals need 117 bytes: 3 * 32 for the vectors, 2 * 4 for the counts of both arrays, 2 * 4 for
+        // the modes, and 4 + 1 for the name with its length.
         EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
         // Both functions fail if the stream has space for only a part of the content.
         for (size_t size = 0; size < whole.bytes.size(); ++size) {
@@ -237,7 +237,7 @@ TEST_F(LayerElement, UserDataSupportsFieldsWithoutArray)
     // The fields 5 and -1 don't exist.
     EXPECT_EQ(data->GetDataType(5), DTNone);
     EXPECT_EQ(data->GetDataName(-1), nullptr);
-    // The size in bytes of three pointers, an index and the id.
+    // 3 * 8 bytes for the pointers to the arrays, 4 for the index and 4 for the id.
     EXPECT_EQ(data->MemorySize(), 32);
 
     // These functions change the values of all fields. The field "weight" had the values 1.5, 2.5 and 3.5,

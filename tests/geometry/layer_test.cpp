@@ -55,7 +55,7 @@ TEST_F(Layer, EachTextureChannelHasItsOwnTexturesUVsAndDataType)
         EXPECT_EQ((layer->*c.uv)(), uv);
         EXPECT_EQ(textures->GetType(), &c.dataType);
         EXPECT_EQ(layer->GetUVSetCount(), ++count);
-        // `GetUVSets` returns the channels in the order of the table above.
+        // `GetUVSets` and `GetUVSetChannels` return lists in the order of the table above.
         EXPECT_EQ(layer->GetUVSets().GetLast(), uv);
         EXPECT_EQ(layer->GetUVSetChannels().GetLast(), c.type);
     }
@@ -206,8 +206,9 @@ TEST_F(Layer, ContentStreamHasRecordForEachType)
     layer->CreateLayerElementOfType(Element::eNormal);
     ByteStream stream;
     ASSERT_TRUE(layer->ContentWriteTo(stream));
-    // There are two records of 5 bytes for each of the 16 texture channels, and one for each of the 12 other
-    // types.
+    // There are two records for each of the 16 texture channels, and one for each of the 12 other types:
+    // 2 * 16 + 12 = 44. Each record has 5 bytes and the content of its element.
+    //
     // Only the normals have content: the sizes of two empty arrays, the mapping mode, the reference mode and
     // the length of the name.
     constexpr int kEmptyElement = 4 + 4 + 12;

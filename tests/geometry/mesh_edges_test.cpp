@@ -160,11 +160,13 @@ TEST_F(MeshEdges, GetMeshEdgeIndexFindsEdgesAfterRandomChanges)
     }
 }
 
-TEST_F(MeshEdges, AddMeshEdgeIndexPrefersReversedSideAfterBeginAddMeshEdgeIndex)
+TEST_F(MeshEdges, BeginAddMeshEdgeIndexChangesWhichSideIsAdded)
 {
-    // Two sides of the first polygon join the control points 0 and 1: the side from 0 to 1 starts at corner
-    // 0, and the side from 1 to 0 starts at corner 1. `AddMeshEdgeIndex` adds one of them. After
-    // `BeginAddMeshEdgeIndex`, it prefers the side that ends at its first argument.
+    // The first polygon has only two corners, so both of its sides join the control points 0 and 1. The side
+    // from 0 to 1 starts at corner 0, and the side from 1 to 0 starts at corner 1.
+    //
+    // `AddMeshEdgeIndex` adds the side at corner 0. But after `BeginAddMeshEdgeIndex`, it adds the side that
+    // ends at its first argument.
     KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1}, {0, 2}});
     EXPECT_EQ(mesh->AddMeshEdgeIndex(0, 1, false), 0);
     mesh->BeginAddMeshEdgeIndex();

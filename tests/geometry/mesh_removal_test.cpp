@@ -134,9 +134,11 @@ TEST_F(MeshRemoval, RemovePolygonKeepsOtherPolygonsIfHostHasReorderedThem)
     EXPECT_EQ((Ints{mesh->FindPolygonIndex(0), mesh->FindPolygonIndex(3)}), (Ints{2, 1}));
     mesh->RemovePolygon(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{4, 3, 5}, {0, 1, 2}}));
+    // The corners are now in the order of the polygons: those of polygon 1 start at index 3.
     EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
 
-    // `ReservePolygonCount` removes the last polygon, whose corners are the first.
+    // Swap the polygons, but not their corners. `ReservePolygonCount` then removes the last polygon, whose
+    // corners are at the start of the list.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
     mesh->ReservePolygonCount(1);
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
@@ -195,9 +197,10 @@ TEST_F(MeshRemoval, RemoveBadPolygonsHasSameResultAsRemovePolygon)
     EXPECT_EQ(FirstDifference(ReadTags(*atOnce), ReadTags(*oneByOne)), "");
 }
 
-TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodesInDepthFirstOrder)
+TEST_F(MeshRemoval, RemoveBadPolygonsFromMeshesReturnsChangedNodes)
 {
-    // A polygon is bad if it uses a control point twice.
+    // A polygon is bad if it uses a control point twice. The result lists the nodes that had bad polygons, in
+    // depth-first order.
     KZemScene* scene = KZemScene::Create(manager, "");
     const auto add = [&](KZemNode* parent, const Ints& polygon) {
         KZemNode* node = KZemNode::Create(scene, "");

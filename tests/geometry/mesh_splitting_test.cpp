@@ -80,9 +80,9 @@ TEST_F(MeshSplitting, ShapeNormalsHaveSameMappingAsMeshAfterSplitAndMerge)
                 EXPECT_FALSE(plain->GetNormals());
             };
             mesh->SplitPoints();
-            if (!isByCorner) expectAlike("split");
+            if (!isByCorner) expectAlike("after the split: ");
             Merge(*mesh);
-            expectAlike("merged");
+            expectAlike("after the merge: ");
         }
     }
 }
@@ -110,9 +110,9 @@ TEST_F(MeshSplitting, SplitPointsComputesOnlyMissingNormals)
         if (byList) mesh->BuildSplitList(list, KZemMesh::eSplitByNormal);
         byList ? mesh->SplitPointsForHardEdge(list) : mesh->SplitPoints();
         for (int i = 0; i < list.GetCount(); ++i) delete list[i];
-        expectOwn("split");
+        expectOwn("after the split: ");
         Merge(*mesh);
-        expectOwn("merged");
+        expectOwn("after the merge: ");
     }
 }
 
@@ -252,7 +252,7 @@ TEST_F(MeshSplitting, UnusedUVsDontHideOtherUVsAfterSplit)
         byList ? mesh->SplitPointsForHardEdge(list) : mesh->SplitPoints();
         for (int i = 0; i < list.GetCount(); ++i) delete list[i];
         EXPECT_EQ(mesh->GetControlPointsCount(), 6);
-        EXPECT_EQ(mesh->GetTextureUVCount(), expected) << given << others << byList;
+        EXPECT_EQ(mesh->GetTextureUVCount(), expected) << given << ' ' << others << ' ' << byList;
     }
 }
 
@@ -274,8 +274,8 @@ TEST_F(MeshSplitting, SplitPointsForHardEdgeUsesSplitListChangedByHost)
     EXPECT_EQ((*list[0])[2].mPolygonVertexIndex, 6);
     EXPECT_EQ((*list[0])[2].mNewIndex, 7);
     EXPECT_EQ((*list[0])[2].mEdgeIndex, -1);
-    // At control point 0, the second and the third triangle share a new control point. The control points 2
-    // and 3 aren't split.
+    // Change the list: at control point 0, the second and the third triangle share the new control point 5,
+    // with another normal. The control points 2 and 3 aren't split.
     for (const int i : {1, 2}) {
         (*list[0])[i].mNewIndex = 5;
         (*list[0])[i].mNormal = KZemVector4(0, 1, 0);
@@ -345,7 +345,8 @@ TEST_F(MeshSplitting, BuildMergeListFindsAllNearbyPoints)
         EXPECT_FALSE(mesh->BuildMergeList(list, KZemMesh::ESplitObject(1)));
         EXPECT_EQ(list.GetCount(), 0);
         EXPECT_EQ(mesh->BuildMergeList(list, KZemMesh::eSplitByNormal), merges);
-        EXPECT_EQ(Ints(list.GetArray(), list.GetArray() + list.GetCount()), expected) << centre << spread;
+        EXPECT_EQ(Ints(list.GetArray(), list.GetArray() + list.GetCount()), expected)
+            << centre << ' ' << spread;
     }
 }
 

@@ -149,7 +149,8 @@ TEST_F(Smoothing, ConvertMeshNormalsGivesLargerTrianglesMoreWeight)
     scene->ConvertMeshNormals();
     KZemVector4 normal;
     mesh->GetPolygonVertexNormal(1, 0, normal);
-    // The triangles have the areas 2 and 1.5.
+    // The triangles have the normals (0, 0, 1) and (0, 1, 0), and the areas 2 and 1.5. The weighted sum
+    // (0, 1.5, 2) has a length of 2.5, so the result is (0, 0.6, 0.8).
     EXPECT_EQ(normal, KZemVector4(0, 0.6, 0.8));
 
     // Normals by polygon aren't converted.
