@@ -116,7 +116,8 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
             EXPECT_EQ(copy.GetUStep(), swapUV ? 7 : 5);
             EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
-            // The only cluster contains control point 4, whose index is 3 after the swap.
+            // The only cluster contains control point 4. `swapClusters` replaces this index with 3, the index
+            // after a swap, even if `swapUV` is false.
             EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
             // The shape of the original lacks control point 5. If either flag is set, `FlipNurb` adds this
             // point to the copied shape, and also changes the order of the shape's control points.

@@ -212,13 +212,13 @@ TEST(NurbSurfaceEvaluator, WritesNoPointsIfOrderOrKnotsAreInvalid)
                                {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
     for (const Direction& d : cases) {
         const Samples samples = Surface{d, Uneven(2, 4, 0)}.Sample();
+        // There is at most one column of points. They still have their initial value, 7.
         EXPECT_LE(samples.columns, 1u);
-        // All points still have their initial value.
         EXPECT_EQ(samples.points, Doubles(samples.points.size(), 7));
     }
 }
 
-TEST(NurbSurfaceEvaluator, NurbsBasisReturnsValueOfBasisFunctionForLowAndHighOrders)
+TEST(NurbSurfaceEvaluator, NurbsBasisSupportsLowAndHighOrders)
 {
     // The arguments are the parameter, the index of the control point, the order and the knots.
     //
@@ -279,8 +279,9 @@ TEST(SurfaceEvaluator, VertexCountDependsOnPatchTypeControlPointsAndStep)
 
 TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
 {
-    // Each type of patch has the same shape as a NURBS surface with certain knots. `nurbs` contains the order
-    // of this surface, its number of control points, whether it is closed, its step and its knots.
+    // Bezier, B-spline and linear patches have the same shape as NURBS surfaces with certain knots. `nurbs`
+    // contains the order of this surface, its number of control points, whether it is closed, its step and
+    // its knots.
     const struct {
         KZemPatch::EPatchType type;
         Direction nurbs;

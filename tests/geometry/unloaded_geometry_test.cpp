@@ -80,7 +80,7 @@ TEST_F(UnloadedGeometry, EditsLoadUnloadedMeshOrChangeNothingIfLoadingFails)
     } edits[] = {
         {"RemovePolygon", [](KZemMesh& mesh) { return mesh.RemovePolygon(1); }, -1},
         {"SplitPoints", [](KZemMesh& mesh) { return mesh.SplitPoints(), 0; }, 0},
-        {"merge",
+        {"MergePointsForPolygonVerteNormals",
          [](KZemMesh& mesh) {
              KArrayTemplate<int> list;
              for (const int point : {0, 0, 2, 3, 4, 5, 6, 7}) list.Add(point);
@@ -88,7 +88,7 @@ TEST_F(UnloadedGeometry, EditsLoadUnloadedMeshOrChangeNothingIfLoadingFails)
          },
          0},
         {"ApplyPivot", [](KZemMesh& mesh) { return mesh.ApplyPivot(), 0; }, 0},
-        {"split by material",
+        {"SplitMeshPerMaterial",
          [&](KZemMesh& mesh) { return KZemGeometryConverter(manager).SplitMeshPerMaterial(&mesh); }, 0},
     };
     KZemMesh* original = MakeTagged(manager, 8, kCube);
@@ -104,8 +104,8 @@ TEST_F(UnloadedGeometry, EditsLoadUnloadedMeshOrChangeNothingIfLoadingFails)
         const int result = edit.run(*expected);
         for (const bool isMeshAway : {true, false}) {
             for (const bool isBroken : {false, true}) {
-                SCOPED_TRACE(std::string(edit.name) + (isMeshAway ? ", mesh away" : "") +
-                             (isBroken ? ", for good" : ""));
+                SCOPED_TRACE(std::string(edit.name) + (isMeshAway ? ", mesh unloaded" : "") +
+                             (isBroken ? ", loading fails" : ""));
                 KZemMesh* mesh = original->TypedClone(scene, KZemObject::eDeepClone);
                 // The shape is always unloaded, the mesh only if `isMeshAway` is set.
                 Unload(mesh->GetShape(0));

@@ -247,7 +247,7 @@ TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
         }
         // No temporary files are left.
         EXPECT_EQ(List("tmp"), Files());
-        // The reader must find the images in the package.
+        // Delete the original images, so that the reader has to find those in the package.
         for (const std::string& name : names) fs::remove(folder / name);
 
         ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
@@ -366,7 +366,7 @@ TEST_F(AssetPackage, ReferenceClonesStillInheritPathsAfterWriting)
     }
 }
 
-TEST_F(AssetPackage, TexturesReferToCopiedImagesOnlyIfWriteStandaloneLibrarySucceeds)
+TEST_F(AssetPackage, TexturesReferToCopiedImagesOnlyIfWritingSucceeds)
 {
     // `WriteStandaloneLibrary` copies the images to the media folder of the new file.
     KZemLibrary* library = KZemLibrary::Create(manager, "");
@@ -544,6 +544,7 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
     const size_t first = shared.rfind("plain.zmf/a") - kPlaceOfData;
     shared.replace(shared.rfind("plain.zmf/b") - kPlaceOfData, kPlaceOfData, shared, first, kPlaceOfData);
     EXPECT_EQ(read(folder.Write("damaged.zpk", shared)), KZemAssetReader::ePackageNotRead);
+    // The second half of the package is missing.
     EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
               KZemAssetReader::ePackageNotOpened);
     {

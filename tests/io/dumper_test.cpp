@@ -60,7 +60,7 @@ TEST_F(Dumper, WritesEachConnectedObjectInDetailOnlyOnce)
         . }
         })");
 
-    // With `mChildLimit`, no child properties are written.
+    // If `mChildLimit` is 0, no child properties are written.
     options.mChildLimit = 0;
     EXPECT_EQ(Dump(cups), "\n        Cups [Integer] { 2 }");
 

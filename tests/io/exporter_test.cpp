@@ -99,8 +99,8 @@ TEST_F(Exporter, FailedExportSetsErrorAndKeepsOldFile)
 {
     // `script` contains the step in which the writer fails, and the `KZemWriter::EError` that the writer
     // records. With `eNowhere`, no step fails. `exports` is the expected result of the export, and `error`
-    // the expected `KZemIO::EError`: `eFileNotCreated` (4), `eOutOfDiskSpace` (5) or `eEmbeddedOutOfSpace`
-    // (11).
+    // the expected `KZemIO::EError`: `eNoError` (-1), `eFileNotCreated` (4), `eOutOfDiskSpace` (5) or
+    // `eEmbeddedOutOfSpace` (11).
     //
     // Native exports also fail if no step fails, but the writer has recorded an error such as 3. They succeed
     // with the error 8, which means that only media files are missing.
@@ -119,7 +119,7 @@ TEST_F(Exporter, FailedExportSetsErrorAndKeepsOldFile)
     };
     for (const auto& c : cases) {
         for (const bool existed : {true, false}) {
-            SCOPED_TRACE(testing::Message() << &c - cases << ", " << existed);
+            SCOPED_TRACE(testing::Message() << &c - cases << (existed ? ", with old file" : ""));
             fs::remove(folder / "a.zem");
             if (existed) folder.Write("a.zem", "old");
             script = c.script;
@@ -170,14 +170,15 @@ TEST_F(Exporter, FailedExportSetsErrorAndKeepsOldFile)
     exporter->Initialize("");
     EXPECT_FALSE(exporter->Export(document));
     EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
+    // `GetExportOptions` fails because the test writer has no options.
     EXPECT_EQ(exporter->GetExportOptions(), nullptr);
     EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eUnidentifiedError);
 }
 
 TEST_F(Exporter, OldFileIsKeptIfDiskIsFull)
 {
-    // The second file is longer than the new one. So the disk can have enough space for the new file, but not
-    // for a copy of the old one.
+    // The second old file is longer than the new file. So the disk can have enough space for the new file,
+    // but not for a copy of the old one.
     for (const std::string old : {"old", "an old scene that is the longer one"}) {
         for (const Kind kind : kAllKinds) {
             folder.Write("a.zem", old);
@@ -429,7 +430,8 @@ TEST_F(Exporter, ErrorTextAndMessageExplainWhyExportFailed)
     KZemNode::Create(scene->GetRootNode(), std::string(5000, 'n').c_str());
     const std::string file = folder / "a";
     // `error` and `text` are the id and the text of the exporter's error. If `message` is empty, the message
-    // is the same as `text`. `document` isn't a scene, which Collada ("dae") requires.
+    // is the same as `text`. Collada ("dae") supports only scenes, but the fixture's `document` isn't a
+    // scene.
     const struct {
         const char* extension;
         std::string name;

@@ -115,8 +115,8 @@ TEST_F(ExternalDocuments, ImportLoadsOriginalsOfReferenceClonesFromOtherFiles)
 
 TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
 {
-    // A nested document is loaded as soon as its parent exists, even if the listener was notified of it
-    // before.
+    // A nested document is loaded as soon as its parent exists. The listener can be notified of the nested
+    // document first.
     for (const char* name : {"store", "shelf", "box"}) Save(name);
     // Notify the listener of references. The arguments are the path of the parent, the name of the document
     // and its file.

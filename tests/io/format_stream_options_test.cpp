@@ -10,7 +10,7 @@ namespace {
 using FormatStreamOptions = ManagerFixture;
 
 struct AsfScene : KZemAsfSceneInterface {
-    void Destroy() override { ADD_FAILURE() << "The scene is the host's."; }
+    void Destroy() override { ADD_FAILURE() << "The options must not destroy the scene."; }
 };
 
 int CountOptions(const KZemObject& options)
@@ -45,7 +45,8 @@ TEST_F(FormatStreamOptions, CloneCreatesDeepClonesButNoReferenceClones)
 TEST_F(FormatStreamOptions, SetTimeModeAlsoSetsFrameRate)
 {
     // `custom` is the second argument of `SetTimeMode`: a frame rate that is used only with `eRateDefault`.
-    // If it is 0, the global frame rate is used. If there is a time mode for this frame rate, it is selected.
+    // If it is 0, the global frame rate is used. If one of the time modes has this frame rate, `SetTimeMode`
+    // selects that mode.
     const struct {
         KTime::ETimeMode mode;
         double custom;
@@ -97,7 +98,7 @@ TEST_F(FormatStreamOptions, ClonedMotionOptionsKeepValuesWhenOriginalIsReset)
     }
 }
 
-TEST_F(FormatStreamOptions, ResetKeepsOptionOrTurnsItOnOrOffDependingOnFormat)
+TEST_F(FormatStreamOptions, EffectOfResetDependsOnFormat)
 {
     // Creates an option with the value `before`, and returns its value after `Reset`.
     const auto afterReset = [](KZemStreamOptions* options, bool before) {

@@ -149,7 +149,7 @@ TEST_F(Importer, ErrorTextSaysWhetherNativeFileIsTooNewOrMissing)
 
 TEST_F(Importer, MessageExplainsWhyFileCannotBeOpened)
 {
-    // The native reader appends ".zem" to names with another extension.
+    // The native reader appends ".zem" to the names below that don't already have this extension.
     const int native = manager->GetIOPluginRegistry()->GetNativeReaderFormat();
     const int foreign = manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae");
     folder.Write("damaged.zem", "?");
@@ -184,6 +184,7 @@ TEST_F(Importer, MessageExplainsWhyFileCannotBeOpened)
 
 TEST_F(Importer, MessageListsNonexistentOptionsThatWereSet)
 {
+    // Set three options many times. They don't exist, and the message lists each of them once.
     for (int i = 0; i < 1000; ++i)
         KZemIOSettings::IOSettingsRef().SetIntProp(std::to_string(i % 3).c_str(), 1);
     ASSERT_TRUE(Open(eForeign));
@@ -269,6 +270,7 @@ TEST_F(Importer, UsesLatestTakeSelectionFromImporterOrOptions)
             auto& taken = dynamic_cast<KZemStreamOptionsZemReader&>(*options);
             (side == eImporter ? take : taken.mTakeInfo[0])->mSelected = isSelected;
         }
+        // Creating options doesn't replace the objects that the importer has returned before.
         EXPECT_EQ(importer->GetTakeInfo(0), take);
         EXPECT_EQ(importer->GetSceneInfo(), info);
         script.duringTransfer = [&c](KZemDocument*, KZemStreamOptions* used) {

@@ -78,6 +78,7 @@ TEST_F(Formats, BuiltInFormatsHaveFixedIds)
     }
     EXPECT_EQ(readers, "zem! hrl obj wxs dae ");
     EXPECT_EQ(writers, "zem! .......zem! .......zem! .......zem! .zem! .zem! .hrl wxs obj dae ");
+    // Formats are found by their description or extension, ignoring case. The extension can start with a dot.
     EXPECT_EQ(registry.FindWriterIDByDescription("zem ASCII (*.zem)"), 1);
     EXPECT_EQ(registry.FindWriterIDByDescription("ZEM 7.0 ascii (*.zem)"), 4);
     EXPECT_EQ(registry.FindWriterIDByExtension("ZEM"), registry.GetNativeWriterFormat());
