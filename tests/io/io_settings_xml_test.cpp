@@ -164,7 +164,7 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
         ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_EQ(get(option, c.numbers.size()), c.numbers) << c.type.GetName();
     }
-    // XML can't represent binary data, so `WriteXMLFile` returns false.
+    // Binary data can't be saved, so `WriteXMLFile` returns false.
     settings->AddProperty(tea, "Bytes", DTBlob, "", nullptr, eZemNone);
     EXPECT_FALSE(settings->WriteXMLFile(file.c_str()));
 }
@@ -325,7 +325,7 @@ TEST_F(IOSettingsXml, ReadXMLFileSelectsEnumItemByNameOrElseByIndex)
     }
 }
 
-TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresSavedValuesButNotLabelOfGroup)
+TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotGroupLabel)
 {
     // The options are saved as the value "Tea" of the registry key "Software\Shop\Kitchen". Nothing has been
     // saved yet.

@@ -101,7 +101,7 @@ TEST(Message, IsClassMatchesFullNameAndEachPartBetweenColons)
     for (const char* name : {"Log:Warning", "log", "Warn", ""}) EXPECT_FALSE(message.IsClass(name)) << name;
 }
 
-TEST(Message, FormatReplacesPlaceholdersWithValuesAndTruncatesTextToBuffer)
+TEST(Message, FormatReplacesPlaceholdersAndTruncatesText)
 {
     // Each message contains the values "a", "n" and "empty", which are "{n}x", 7 and an empty string. Each
     // case: the text of the message, the size of the buffer, the text in the buffer, and the result of
@@ -188,7 +188,7 @@ TEST_F(Messages, LogConsoleTranslatesWithCurrentLocalization)
     translations->ResetKnownLocales();
 }
 
-TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
+TEST_F(Messages, LogMessagesStartWithPrefixOfTheirClass)
 {
     // `MessageLog` stores each message with its prefix.
     MessageLog log;
@@ -201,14 +201,14 @@ TEST_F(Messages, LogMessagesStartWithPrefixThatIsRegisteredForTheirClass)
     // Replace "PROGRESS", the default prefix of progress messages.
     KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
     emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
-    // Destroying the last manager removes all prefixes.
+    // Destroying the last manager removes the default prefixes, such as "WARNING".
     std::exchange(manager, nullptr)->Destroy();
     emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("late"));
     // If no prefix is registered for a class, such as that of plug-in errors, the messages start with "LOG".
     EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
 }
 
-TEST_F(Messages, ListenersCanRemoveThemselvesAndOtherListenersWhileReceivingMessage)
+TEST_F(Messages, ListenersCanBeRemovedWhileMessageIsSent)
 {
     // When `leaver` receives a message, it removes itself and the listener `other`, and destroys `other`.
     struct Leaver : KZemMessageListener {
@@ -234,7 +234,7 @@ TEST_F(Messages, ListenersCanRemoveThemselvesAndOtherListenersWhileReceivingMess
     EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
 }
 
-TEST_F(Messages, LogFileAndConsoleWriteOnlyLogMessagesButCallbackReceivesAllMessages)
+TEST_F(Messages, LogFileAndConsoleWriteOnlyLogMessages)
 {
     const TemporaryFolder folder;
     KZemLogFile file;

@@ -129,7 +129,7 @@ TEST_F(NamedPipe, ConnectsAndTransfersBytesEvenIfNameIsInvalidAsFileName)
         ASSERT_TRUE(Connect(name)) << name;
         // In the previous connection, the server hasn't read all bytes. They don't appear in the new
         // connection.
-        EXPECT_FALSE(server.IsDataAvailable(0)) << "the connection before has left its bytes";
+        EXPECT_FALSE(server.IsDataAvailable(0)) << "found bytes of the previous connection";
         ASSERT_TRUE(Write(client, "0123456789"));
         EXPECT_TRUE(server.IsDataAvailable(-1));
         ASSERT_TRUE(Write(client, "abc"));
@@ -316,7 +316,7 @@ TEST_F(NamedPipe, ReadOneMessageRejectsInvalidSizeOrContent)
     }
 }
 
-TEST_F(NamedPipe, ExchangesMessagesWithOtherProcessAndRejectsItsIncompleteMessage)
+TEST_F(NamedPipe, ExchangesMessagesWithOtherProcess)
 {
     // The other process is a Python program, first as the client of the pipe, and then as the server.
     for (const std::string role : {"client", "server"}) {
@@ -358,7 +358,7 @@ TEST(MessageSerializer, DeserializeCreatesMessageOfStoredClass)
         KZem file;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
         if (c.record) file.FieldWriteS("ClassName", c.record);
-        // Write the same value of the message twice: "A" and "B", in Base64. The second one is ignored.
+        // Write the value "KZemMessageClass" twice: "A" and "B", in Base64. The second one is ignored.
         for (const char* text : {"QQA=", "QgA="}) {
             file.FieldWriteBegin("Property");
             file.FieldWriteS("KZemMessageClass");

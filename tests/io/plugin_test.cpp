@@ -95,6 +95,7 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
 
 TEST_F(Plugins, LoadingStrategyLoadsPluginsOnlyOnceAndIntoGivenContainer)
 {
+    // This loading strategy loads the plug-ins of a library, here "Formats" and "Picky".
     KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
     // Nothing is loaded yet, so this has no effect.
     strategy.Unload();
@@ -141,7 +142,7 @@ TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
     }
 }
 
-TEST_F(Plugins, ParametersAreSavedInFilesAndUserIsNotifiedOfMissingPlugins)
+TEST_F(Plugins, ParametersAreRestoredAndMissingPluginsAreReported)
 {
     // Writes a file with the parameters of all plug-ins, and nothing else.
     struct Writer : PlainWriter {
@@ -226,7 +227,7 @@ TEST_F(Plugins, ImportPassesParametersInZem6FileToPluginsThatSavedThem)
               "Formats ReadEnd;Picky ReadEnd;");
 }
 
-TEST_F(Plugins, ChangesByPluginsDuringExportAndImportNotifyListenersImmediately)
+TEST_F(Plugins, ListenersAreNotifiedImmediatelyOfChangesByPlugins)
 {
     // If a plug-in moves a node during an export or import, listeners are notified while the node is being
     // moved, and not at the end of the export or import. Here, the plug-in itself is the listener.

@@ -124,7 +124,7 @@ TEST_F(ReaderAndWriter, FileHeaderMarksOnlyFilesThatPluginsHaveWritten)
     }
 }
 
-TEST_F(ReaderAndWriter, ReaderListsDuplicateNodeNamesAndWriterListsNodeNamesWithSpaces)
+TEST_F(ReaderAndWriter, DuplicateNodeNamesAndNodeNamesWithSpacesAreListed)
 {
     KZemNode* root = AddNode(nullptr, "the root");
     PlainReader reader(*manager, 0);
@@ -170,7 +170,7 @@ TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
     EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
 }
 
-TEST(IOEvents, EventTypeOfPluginHasIdOfLibraryEventWithSameName)
+TEST(IOEvents, EventTypesWithSameNameHaveSameId)
 {
     // Store the ids of the library's own event types.
     std::map<std::string, int> ids;

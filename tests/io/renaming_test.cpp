@@ -67,9 +67,9 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
 {
     // Encoded names contain these markers:
     // "_ncl1_1": an earlier name is equal. The number 1 is increased for each further duplicate.
-    // "_ncl2_": an earlier name differs only in case. The number after "ul" contains the letters that were
-    // lower case, and the number after "lu" those that were upper case. Both are bit masks: 1 is the first
-    // letter, 2 the second, 4 the third, and 6 the second and the third.
+    // "_ncl2_": an earlier name differs only in case. The result is this earlier name, followed by the
+    // differences: the letters after "ul" were lower case, and those after "lu" upper case. Both numbers are
+    // bit masks: 1 is the first letter, 2 the second, 4 the third, and 6 the second and the third.
     // "_NSclash1": another branch of the tree already uses this name space.
     const std::string stem(31, 'x');
     // Each case: a value of `ERenamingMode`, and the names of all nodes before and after `RenameFor`.
@@ -124,7 +124,7 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
     }
 }
 
-TEST_F(Renaming, ResolveNameClashingAddsUnderscoreOnlyToNamesThatStartWithDigit)
+TEST_F(Renaming, ResolveNameClashingAddsUnderscoreOnlyIfDigitIsFirst)
 {
     for (const char* name : {"-x", ".x", "2nd"}) Add(name);
     // Encode the names. The third argument means to keep special characters, and the fourth one that names
@@ -156,7 +156,7 @@ TEST_F(Renaming, RenameWithLettersForKeepsNonAsciiLetters)
     }
 }
 
-TEST_F(Renaming, EncodeSceneMakesNamesUniqueEvenIfObjectsHaveDifferentClasses)
+TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClasses)
 {
     Add("n:A");
     KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
@@ -385,8 +385,9 @@ TEST(FormatRenaming, EncodeCaseInsensitiveMarksNamesThatDifferOnlyInCase)
 TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
 {
     // Special characters become "ZEMASC" with their decimal code, so a space becomes "ZEMASC032". The
-    // strategy for Tovi also encodes a digit at the start. For Tovi, the functions return whether the name is
-    // a duplicate. For Brix, they always return true.
+    // strategy for Tovi keeps "_" and ":", but encodes a digit at the start. The one for Brix keeps "_" and
+    // ".".
+    // For Tovi, the functions return whether the name is a duplicate. For Brix, they always return true.
     KZemRenamingStrategyTovi tovi;
     KZemRenamingStrategyBrix brix;
     const struct {
@@ -400,6 +401,7 @@ TEST(FormatRenaming, ToviAndBrixStrategiesEncodeAndDecodeSpecialCharacters)
         {tovi, "my node", "myZEMASC032node_ncl1_1", true},
         {tovi, "1abc1", "ZEMASC049abc1", false},
         {tovi, "ns:a_b\xE9", "ns:a_bZEMASC233", false},
+        // An empty name becomes the code of the null character.
         {tovi, "", "ZEMASC000", false},
         {brix, "1a.b:c", "1a.bZEMASC058c", true},
     };

@@ -404,9 +404,10 @@ TEST_F(RoundTrip, ExportWritesCompleteFileToNamedPipe)
     EXPECT_FALSE(exporter->Initialize(pipe.c_str()) && exporter->Export(nullptr));
     int status = -1;
     waitpid(reader, &status, 0);
-    EXPECT_EQ(status, 0) << "the reader sees the end";
+    EXPECT_EQ(status, 0) << "the other process hasn't reached the end of the file";
     // The folder contains only the pipe and "arrived.zem".
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2)
+        << "unexpected files in the folder";
 }
 
 TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)
@@ -537,7 +538,7 @@ TEST_F(RoundTrip, ImportUsesFormatThatIsSetAfterInitialize)
     }
 }
 
-TEST_F(RoundTrip, ImportReadsStreamIfFormatWasChangedAndRestoredAfterInitialize)
+TEST_F(RoundTrip, ImportReadsStreamAfterFormatWasChangedAndRestored)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));

@@ -140,7 +140,7 @@ TEST_F(StreamOptions, ReferenceCloneReadsValuesOfOriginal)
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(StreamOptions, DeepCloneOfNativeOptionsKeepsItsDataAfterOriginalIsDestroyed)
+TEST_F(StreamOptions, DeepCloneOfNativeOptionsOutlivesOriginal)
 {
     // `PackOptions` is a class of the host. It derives from the options for reading native files, and adds
     // the options "Level" and "Packed".

@@ -36,7 +36,7 @@ auto InOtherThread(Action action)
 
 }  // namespace
 
-TEST_F(ThreadOptions, WriterDefaultsApplyOnlyToExportingThreadIfThereAreSeveralManagers)
+TEST_F(ThreadOptions, WriterDefaultsApplyToOneThreadIfThereAreSeveralManagers)
 {
     // A writer can have its own defaults for export options that the host hasn't set. `EmbedsMedia` returns
     // the value of such an option in the thread that calls it.

@@ -140,7 +140,8 @@ TEST_F(UserNotification, OutputSendsEntriesToExtraDeviceAndLog)
     KZemUserNotificationFilteredIterator bare(*window, 7, Notification::eEntries, true);
     EXPECT_TRUE(window->Output(bare, false));
     expect("W-1 I-1 ", {kWarning, kInfo});
-    // Iterate over the occurrences of warnings (2), each with its own detail.
+    // Iterate over the occurrences of warnings (2), each with its own detail. The last one has none, because
+    // it repeats "a".
     KZemUserNotificationFilteredIterator warnings(*window, 2, Notification::eDetailSequence, true);
     EXPECT_FALSE(window->Output(warnings, false));
     expect("W-1 W-1 W-1 ", {kWarning + " a", kWarning + " A", kWarning});
@@ -190,7 +191,7 @@ TEST_F(UserNotification, LogFileReceivesMessagesOfManagerButNotOfOtherEmitters)
 
 TEST_F(UserNotification, NotificationNotOwnedByManagerCanOutliveManager)
 {
-    // Replace the notification of the manager with one that the manager doesn't own.
+    // Destroy the notification of the manager, and use one that the manager doesn't own.
     Notification::Destroy(manager);
     Window loose(manager, folder.Path());
     loose.InitAccumulator();
@@ -216,7 +217,8 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     Notification::Destroy(manager);
     Notification::Create(manager, "", "Hello");
     // Without a file name, there is no log. The folder contains only "sub", with the log of the fixture.
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 1) << "a folder, but no log";
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 1)
+        << "unexpected files in the folder";
     logOnce();
     // By default, the log is in a private folder in the folder for temporary files.
     const fs::path own = fs::path(platform::GetPrivateFolder()).parent_path();

@@ -65,7 +65,7 @@ TEST(UserParams, ValuesAndModesAreConvertedToAndFromStrings)
     EXPECT_STREQ(Params::QuaternionModeModeToString(Params::EQuaternionMode(3)), "");
 }
 
-TEST(UserParams, ResetExportAndResetImportRestoreDefaultsOfTheirOwnParameters)
+TEST(UserParams, ResetExportAndResetImportRestoreTheirOwnDefaults)
 {
     // Set all parameters to "x".
     Params params;
@@ -102,7 +102,7 @@ TEST(UserParams, MasterScaleAndDescriptionsMatchUnitAndFrameRateOfHost)
         double scale;
     } cases[] = {
         // An inch has 2.54 centimeters. For exports, the scale is multiplied by a factor of the host, which
-        // is 2.
+        // is 2: 2.54 * 2 = 5.08.
         {1, false, false, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 5.08},
         {1, false, true, "Detected source world unit = Inches\n1 inch = 2.54 centimeters", 7},
         {7, true, false, "Detected destination world unit = Meter\n1 centimeter = 0.01 meter", 0.01},

@@ -65,8 +65,7 @@ TEST(AffineMatrix, TranslationRotationAndScaleOfMatrixDescribeSameTransform)
         EXPECT_EQ(m.GetT(), t);
         EXPECT_CLOSE(Column(m.GetS()).cwiseAbs().head<3>(), Eigen::Map<const Eigen::Vector3d>(s).cwiseAbs(),
                      1e-9);
-        // Set the matrix to its own translation, rotation and scale. This hardly changes it. The tolerance
-        // allows for Y angles next to 90 degrees, which `GetR` sets to 90.
+        // Set the matrix to its own translation, rotation and scale. The transform must stay the same.
         m.SetTRS(m.GetT(), m.GetR(), m.GetS());
         const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
         EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
@@ -92,7 +91,7 @@ TEST(AffineMatrix, SetTKeepsScaleOfZeroAndSetSReplacesIt)
         m.SetT({4, 5, 6});
         EXPECT_EQ(m.GetS(), scale);
         m.SetS({2, 2, 2});
-        EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "shown again";
+        EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "the scale of 0 wasn't replaced";
         // Without the scale of 2, the matrix is a rotation.
         ExpectRotation(Block(m * 0.5));
         // If only one factor was 0, the rotation is still the original one.
@@ -119,7 +118,7 @@ TEST(AffineMatrix, OnlyInPlaceOperationsKeepUnusedElementsOfFourthColumn)
     EXPECT_EQ(column(m.Inverse()), (Four{0, 0, 0, 1}));
     EXPECT_EQ(column(-m), (Four{0, 0, 0, -8}));
     // The comparison ignores the fourth column.
-    EXPECT_EQ(m, KZemXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1})) << "not compared";
+    EXPECT_EQ(m, KZemXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1})) << "the fourth column was compared";
     // These operations change the matrix itself, and keep the elements.
     m.SetR({0, 0, 9});
     m *= m;

@@ -35,7 +35,7 @@ TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
         KgeEulerXYZToMatrix(m, angles.x, angles.y, angles.z);
         EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
         KgeMatrixToEulerXYZ(back, m);
-        EXPECT_CLOSE(XYZ(back), XYZ(angles), 0.0015) << "Y snaps to a quarter turn";
+        EXPECT_CLOSE(XYZ(back), XYZ(angles), 0.0015) << "KgeMatrixToEulerXYZ";
     }
 }
 
@@ -50,7 +50,7 @@ TEST(Euler, PositiveAnglesRotateCounterclockwise)
 TEST(Euler, ZAngleIsZeroInGimbalLock)
 {
     // If the Y angle is 90 or -90 degrees, X and Z rotate about the same line. So the difference or the sum
-    // of both angles is returned as the X angle.
+    // of both angles is returned as the X angle: 10 - 20 = -10, or 10 + 20 = 30.
     const struct {
         KgeRVector in, out;
     } cases[] = {{{10, 90, 20}, {-10, 90, 0}}, {{10, -90, 20}, {30, -90, 0}}};
@@ -162,12 +162,15 @@ TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
         EXPECT_EQ(back, angles);
     }
     // `KgeGetOrder` converts an `ERotationOrder`, which has the values 0 to 6. The result 0 means XYZ.
-    static_assert(std::is_same_v<std::underlying_type_t<ERotationOrder>, int>, "or -1 is no value of it");
+    static_assert(std::is_same_v<std::underlying_type_t<ERotationOrder>, int>,
+                  "otherwise the cast of -1 is undefined");
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
 
-TEST(Euler, AngleNearestAddsMultipleOf360DegreesToComeClosestToReference)
+TEST(Euler, AngleNearestReturnsEquivalentAngleClosestToReference)
 {
+    // The result differs from the angle by a multiple of 360 degrees. For the reference 190, the angles 10
+    // and 370 are equally close, so 10 stays unchanged.
     const struct {
         double angle, reference, nearest;
     } cases[] = {{10, 350, 370}, {10, 190, 10},    {10, 191, 370},
@@ -241,7 +244,7 @@ TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
             KgeAnglesToMatrix(expected, angles, order);
             KgeAnglesToMatrix(m, nearest, order);
             EXPECT_CLOSE(Block(m), Block(expected), 1e-7);
-            // The angle of the second rotation differs by at most half a turn.
+            // The angle of the second rotation differs from the reference by at most half a turn.
             const int middle = KmEulerAxis[order][1];
             EXPECT_LE(std::fabs(nearest[middle] - reference[middle]), 180);
         }
