@@ -45,8 +45,8 @@ TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
         EXPECT_CLOSE(Block(frame).col(0), Column(a).normalized(), 1e-12);
         EXPECT_NEAR(Block(frame).col(1).dot(Column(b)), 0, 1e-9);
 
-        // `Orthogonalize` turns any matrix into a rotation. It keeps the direction of the X axis, and the
-        // plane of the X and Y axes.
+        // `Orthogonalize` turns a matrix into a rotation. It keeps the direction of the X axis, and the plane
+        // of the X and Y axes.
         for (int i = 0; i < 9; ++i) frame.m[i / 3][i % 3] = values.Number(-1, 1);
         const Eigen::Matrix3d before = Block(frame);
         Orthogonalize(frame);
@@ -63,7 +63,7 @@ TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
         EXPECT_NEAR(Block(triangle).col(0).dot(Column(b) - Column(a)), 0, 1e-9);
         EXPECT_GT(Block(triangle).col(1).dot(Column(b) + Column(c) - 2 * Column(a)), 0);
 
-        // `GetRotMatrixWith2Points` rotates the direction `a` to the direction `b`.
+        // `GetRotMatrixWith2Points` returns the rotation from the direction `a` to the direction `b`.
         const KgVector origin(1, 2, 3);
         const KgVector u(a), w(b);
         const KgeRMatrix turn = GetRotMatrixWith2Points(origin, u + origin, w + origin);
@@ -254,7 +254,7 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
     EXPECT_FALSE(IntersectRayWithWrapSphere(hit, {}, 0, {5, 5, 0}, {1, 0, 0}));
 }
 
-TEST(Geometry, IntersectRayWithWrapSphereMovesHitAroundSphereAsRayMovesAway)
+TEST(Geometry, IntersectRayWithWrapSphereReturnsPointEvenIfRayMisses)
 {
     // The ray is parallel to the X axis. Above a height of 1, it misses the unit sphere. The function then
     // returns another point of the sphere. While the ray rises, this point moves from the top over the far
@@ -287,7 +287,8 @@ TEST(Geometry, TriangleBaseAngleReturnsAngleOppositeSideA)
 
 TEST(Geometry, KLookAtRoll2TransformationPointsXAxisOfCameraAtTarget)
 {
-    // In the last case, the camera is at its target, so the test can't check its direction.
+    // The function creates the transform of a camera from its position, its target, its roll in degrees and
+    // an up vector. In the last case, the camera is at its target, so it has no direction to check.
     const KgeTVector up(0, 1, 0);
     const struct {
         KgeTVector position, target;

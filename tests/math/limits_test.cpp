@@ -100,10 +100,10 @@ TEST(Limits, ConstraintRClampsAnglesAndSetTRSComposesTransform)
     limits.SetTRS(out, KgeTVector(1, 2, 3), KgeRVector(), KgeSVector(2.0));
     EXPECT_EQ(KgeTVector(out), KgeTVector(1, 2, 3));
     EXPECT_EQ(KgeSVector(out), KgeSVector(2.0));
-    EXPECT_EQ(out.m[0][3], 7);  // SetTRS doesn't change column 3.
+    EXPECT_EQ(out.m[0][3], 7);  // `SetTRS` doesn't change column 3.
 }
 
-TEST(Limits, GetRReturns180DegreesForReversedXAxisAndIgnoresUnknownModes)
+TEST(Limits, GetRReturns180DegreesForReversedXAxis)
 {
     // In the mode `eSpheric`, a rotation that reverses the X axis has no unique angles. `GetR` then returns
     // 180 degrees.

@@ -148,7 +148,7 @@ TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
         c.m.GetElements(t, q, h, s, sign);
         EXPECT_EQ(sign, c.sign);
         // Dividing rounding errors by a scale factor close to 0 would result in a huge shear.
-        EXPECT_LT(h.Length(), 1000) << "not what rounding left";
+        EXPECT_LT(h.Length(), 1000) << "the shear was calculated from rounding errors";
         ExpectRotation(Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix());
         if (c.known) {
             EXPECT_EQ(s, c.scaling);

@@ -43,10 +43,10 @@ TEST(Quaternion, DecomposeSphericalXYZReturnsAnglesOfSameRotationInRadians)
     }
 }
 
-TEST(Quaternion, DecomposeSphericalXYZSupportsReversedXAxisAndAnyQuaternionLength)
+TEST(Quaternion, DecomposeSphericalXYZAcceptsQuaternionsOfAnyLength)
 {
-    // The first two rotations reverse the X axis. A quaternion of length 0 counts as no rotation. The angles
-    // are in radians.
+    // The angles are in radians. A quaternion of length 0 counts as no rotation. The first two rotations are
+    // special cases, since they reverse the X axis.
     const struct {
         KZemQuaternion q;
         KZemVector4 angles;

@@ -30,7 +30,7 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
                 expected = Mapped(other);
                 break;
             case 3:
-                form.SetR(angles, 10);  // The rotation order ZYX.
+                form.SetR(angles, 10);  // The rotation order ZYX, so `angles.x` is about Z.
                 turnTo(Turn(angles.z, 0) * Turn(angles.y, 1) * Turn(angles.x, 2));
                 break;
             case 4:
@@ -131,16 +131,15 @@ TEST(KernelTypes, AssignmentsCopyOnlyElementsThatTheTypeUses)
     EXPECT_EQ(direction.w, 5);
 }
 
-TEST(KernelTypes, KgeSVectorOfMirroringMatrixIsNegativeButKgeSMatrixIsPositive)
+TEST(KernelTypes, KgeSVectorOfMirroringMatrixIsNegative)
 {
     // If a matrix mirrors objects, `KgeSVector` gets three negative scale factors, whichever axis was
     // mirrored. `KgeSMatrix` gets positive ones.
     const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
     EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
     EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
-    // The angles match these scale factors: mirroring along Y counts as mirroring along all three axes, and a
-    // rotation by 180 degrees about Y. As XYZ angles, this rotation has an X angle of 180 or -180 degrees.
-    // The signs of the zeros in the matrix decide which one.
+    // Mirroring along Y is the same as mirroring along all three axes and rotating by 180 degrees about Y.
+    // The XYZ angles of this rotation are (180, 0, 180). Here, X is -180 instead, which is the same angle.
     EXPECT_EQ(KgeRVector(KgeAMatrix(KgeSVector(1, -1, 1))).x, -180);
 }
 

@@ -147,7 +147,7 @@ TEST(Files, DeleteFolderDeletesEmptyReadOnlySubfolders)
 TEST(Files, DeleteFolderRefusesRootFolderAndEmptyName)
 {
     if (getuid() == 0 && !SucceedsInChild([] { return setuid(65534) == 0; })) {
-        GTEST_SKIP() << "There is no user without rights to try it as.";
+        GTEST_SKIP() << "Can't switch to a user without permissions.";
     }
     const TemporaryFolder folder;
     ASSERT_EQ(symlink("/", (folder / "root").c_str()), 0);
@@ -174,7 +174,7 @@ TEST(Files, RenameFileNeverReplacesExistingFile)
     EXPECT_EQ(folder.Read("b"), "B");
     EXPECT_TRUE(RenameFile(folder / "a", folder / "c"));
     EXPECT_EQ(folder.Read("c"), "A");
-    EXPECT_FALSE(RenameFile(folder / "a", folder / "a"));
+    EXPECT_FALSE(RenameFile(folder / "a", folder / "a"));  // "a" doesn't exist anymore.
 }
 
 TEST(Files, ReplaceFileKeepsPermissionsAndSymbolicLinks)
@@ -190,7 +190,7 @@ TEST(Files, ReplaceFileKeepsPermissionsAndSymbolicLinks)
     ASSERT_EQ(stat(name.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0640u);
     EXPECT_EQ(folder.Read("real/settings"), "new");
-    EXPECT_EQ(List(folder / "real", "*"), (Names{"./", "../", "settings"}));
+    EXPECT_EQ(List(folder / "real", "*"), (Names{"./", "../", "settings"}));  // No temporary file is left.
 }
 
 TEST(Files, ReplaceFileSupportsNamesOfMaximumLength)
@@ -216,7 +216,7 @@ TEST(Files, ReplaceFileKeepsOldContentIfWritingFails)
         return !ReplaceFile(folder / "settings", std::string(10000, 'x')) && errno == EFBIG;
     }));
     EXPECT_EQ(folder.Read("settings"), "old");
-    EXPECT_EQ(List(folder.Path(), "*"), (Names{"./", "../", "settings"}));
+    EXPECT_EQ(List(folder.Path(), "*"), (Names{"./", "../", "settings"}));  // No temporary file is left.
 }
 
 TEST(Files, TemporaryNamesAreUniqueAndStayInFolderDespitePathInPrefix)

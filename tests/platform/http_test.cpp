@@ -107,7 +107,7 @@ TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
     for (const auto& c : cases) {
         std::string body = "old";
         EXPECT_EQ(HttpGet(server.Url() + c.path, "agent", body), c.arrives) << c.path;
-        EXPECT_TRUE(body == c.body) << c.path << " gave " << body.size() << " bytes";
+        EXPECT_TRUE(body == c.body) << c.path << " returned " << body.size() << " bytes";
     }
     // Only HTTP and HTTPS are supported.
     std::string body;

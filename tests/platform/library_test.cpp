@@ -17,7 +17,7 @@ TEST(Library, FindSymbolFindsOnlySymbolsOfTheLibraryItself)
     EXPECT_EQ(FindSymbol(library, "noSuchSymbol"), nullptr);
     EXPECT_EQ(FindSymbol(library, ""), nullptr);
     EXPECT_TRUE(CloseLibrary(library));
-    // Without a name or a library, both functions fail.
+    // `OpenLibrary` needs a name, and `CloseLibrary` needs a library.
     EXPECT_EQ(OpenLibrary(""), nullptr);
     EXPECT_FALSE(CloseLibrary(nullptr));
 }

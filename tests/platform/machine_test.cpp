@@ -25,9 +25,9 @@ TEST(Machine, EndProcessEndsOnlyTheGivenProcess)
     // `child` ends itself with `EndProcess(-1)`. This must not end `other` too.
     const pid_t child = fork();
     if (child == 0) {
-        // Protect other programs from bugs in `EndProcess`: if it passed -1 to the system, the system would
-        // end all processes of this user. So if this user is root, switch to a user without processes. In a
-        // container, this can fail, but all processes there belong to the test.
+        // If `EndProcess` had a bug and passed -1 to the system, the system would end all processes of this
+        // user. If this user is root, switch to a user without processes, so that other programs are safe.
+        // Ignore a failure, which is possible in containers.
         [[maybe_unused]] const int result = getuid() == 0 ? setuid(54321) : 0;
         // `EndProcess` must refuse 0 and -2. The system would end a group of processes for them.
         for (const int none : {0, -2}) {

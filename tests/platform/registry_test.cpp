@@ -135,7 +135,7 @@ TEST_F(RegistryTest, FailedOperationsReturnTheReason)
     EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);  // The key is open only for reading.
     uint32_t type = 0;
     std::string data;
-    EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);
+    EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);  // The key has no values.
 }
 
 TEST_F(RegistryTest, WriteReportsDamagedRegistryFileAndDoesNotOverwriteIt)

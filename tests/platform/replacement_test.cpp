@@ -122,8 +122,8 @@ TEST(Replacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
 
 TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
 {
-    // Another process can replace a folder or a temporary file by a symbolic link to the folder "home". The
-    // new content must not be written there.
+    // Another process can replace a folder or a temporary file by a symbolic link that leads to the folder
+    // "home" or to a file in it. The new content must not be written there.
     const TemporaryFolder folder;
     folder.Write("home/a", "mine");
     folder.Write("shared/inner/b");
@@ -142,16 +142,16 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
     }
     EXPECT_EQ(folder.Read("moved/a"), "new");
 
-    // For a media file, the second argument contains the folder of its scene. Links inside this folder aren't
-    // followed, so writing through the link "inner" fails.
+    // For a media file, the second argument contains the folder in which the file must be written. Links
+    // inside this folder aren't followed, so writing through the link "inner" fails.
     FileReplacement medium(folder / "shared/inner/a", {folder / "shared", ""});
     EXPECT_FALSE(medium.Begin());
-    // But the path of the scene's folder itself can contain links. Here, it leads to "home" on purpose.
+    // But the path of this folder itself can contain links. Here, it leads to "home" on purpose.
     FileReplacement deep(folder / "shared/inner/new/a", {folder / "shared/inner", ""});
     EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
     EXPECT_EQ(folder.Read("home/new/a"), "new");
 
-    // If the scene has no folder, a media file with an absolute path can be written to any folder.
+    // Without such a folder, a media file with an absolute path can be written anywhere.
     const std::string whole = std::filesystem::canonical(folder.Path()) / "whole";
     FileReplacement fromRoot(whole, SceneOfMedium());
     EXPECT_TRUE(fromRoot.Begin() && fromRoot.Write("new") && fromRoot.Commit() && folder.Has("whole"));
@@ -189,7 +189,7 @@ TEST(Replacement, ReplaceFileFailsIfTemporaryFileBecomesSymbolicLink)
 
 TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
 {
-    if (geteuid() != 0) GTEST_SKIP() << "only root can lay a link for somebody else";
+    if (geteuid() != 0) GTEST_SKIP() << "Only root can create links that belong to other users.";
     constexpr uid_t kOwner = 1001, kStranger = 1002;
     const TemporaryFolder folder;
     const std::string link = folder / "all/settings", own = folder / "all/own";
@@ -232,7 +232,7 @@ TEST(Replacement, NewMediaFileIsReadableOnlyByUsersWhoCanReadItsScene)
 
 TEST(Replacement, ReplaceFileRemovesGroupWritePermissionIfItCannotKeepGroup)
 {
-    if (geteuid() != 0) GTEST_SKIP() << "only root can give the file to a group";
+    if (geteuid() != 0) GTEST_SKIP() << "Only root can assign the file to any group.";
     constexpr uid_t kUser = 1001;
     constexpr gid_t kProject = 1002;
     const TemporaryFolder folder;
@@ -277,7 +277,7 @@ TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
     if (setxattr(shared.c_str(), kNote, "mine", 4, 0) != 0 ||
         setxattr(shared.c_str(), kAccess, kList, sizeof kList - 1, 0) != 0 ||
         setxattr(folder.Path().c_str(), "system.posix_acl_default", kList, sizeof kList - 1, 0) != 0) {
-        GTEST_SKIP() << "the disk keeps no such lists";
+        GTEST_SKIP() << "The file system doesn't support access lists.";
     }
     char found[100] = {};
     EXPECT_TRUE(ReplaceFile(shared, "new"));
@@ -289,7 +289,8 @@ TEST(Replacement, ReplaceFileKeepsAccessListAndExtendedAttributes)
 
     // The file `own` has no list, and must not get the default list either.
     EXPECT_TRUE(ReplaceFile(own, "new"));
-    EXPECT_EQ(listxattr(own.c_str(), nullptr, 0), 0) << "the folder's list lets the second user in";
+    EXPECT_EQ(listxattr(own.c_str(), nullptr, 0), 0)
+        << "the folder's default list gives the second user access";
     EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms(0640));
 }
 
@@ -300,7 +301,8 @@ TEST(Replacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfEndedProcesses)
     const TemporaryFolder folder;
     const std::string name = folder.Write("a", "old");
     const std::string usersOwn = folder.Write("a.0123456789.tmp", "mine");
-    if (setxattr(name.c_str(), "user.note", "", 0, 0) != 0) GTEST_SKIP() << "the disk keeps no notes";
+    if (setxattr(name.c_str(), "user.note", "", 0, 0) != 0)
+        GTEST_SKIP() << "The file system doesn't support extended attributes.";
     // Another process ends without completing its replacement.
     EXPECT_EXIT(
         {

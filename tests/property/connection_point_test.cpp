@@ -322,7 +322,7 @@ TEST(ConnectionPoint, OneSidedConnectionsAreListedOnlyByTheDestination)
     c.SetDirection(Point::kAcceptSrc | Point::kOneSided);
     EXPECT_TRUE(b->ConnectSrc(a.get()));
     EXPECT_TRUE(c.ConnectSrc(a.get()));
-    EXPECT_EQ(b->GetSrcType(0), -128);  // eZemConnectionOneSided as a signed 8-bit number.
+    EXPECT_EQ(b->GetSrcType(0), -128);  // `eZemConnectionOneSided` is 128, or -128 as a signed 8-bit number.
     EXPECT_EQ(a->GetDstCount(), 0);
     EXPECT_THAT(a->notices, IsEmpty());
     // Destroying `a` removes its connection to `c`, although `a` doesn't list this connection.

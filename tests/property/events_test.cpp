@@ -107,8 +107,9 @@ TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
     // The listeners `a`, `b` and `c` are bound in this order, and two events are sent. When `b` receives the
     // first event, it calls `change`.
     //
-    // - `what`: what `change` binds, unbinds or destroys.
-    // - `heard`: the listeners in the order in which they were called. "a0" is a call of `a`.
+    // - `what`: what `change` does.
+    // - `heard`: the listeners in the order in which they were called. "a0" is a call of `a` with an
+    //   event whose `number` is 0.
     using Handlers = std::vector<KZemEventHandler*>;
     struct Stage {
         std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();
@@ -121,27 +122,27 @@ TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
         std::function<void(Stage&)> change;
         std::vector<std::string> heard;
     } cases[] = {
-        {"itself", [](Stage& s) { s.b.Unbind(s.handlers[1]); }, {"a0", "b0", "c0", "a0", "c0"}},
-        {"the one before", [](Stage& s) { s.a.Unbind(s.handlers[0]); }, {"a0", "b0", "c0", "b0", "c0"}},
-        {"the next", [](Stage& s) { s.c.Unbind(s.handlers[2]); }, {"a0", "b0", "a0", "b0"}},
-        {"all",
+        {"unbind b", [](Stage& s) { s.b.Unbind(s.handlers[1]); }, {"a0", "b0", "c0", "a0", "c0"}},
+        {"unbind a", [](Stage& s) { s.a.Unbind(s.handlers[0]); }, {"a0", "b0", "c0", "b0", "c0"}},
+        {"unbind c", [](Stage& s) { s.c.Unbind(s.handlers[2]); }, {"a0", "b0", "a0", "b0"}},
+        {"unbind a, b and c",
          [](Stage& s) {
              s.b.Unbind(s.handlers[1]);
              s.a.Unbind(s.handlers[0]);
              s.c.Unbind(s.handlers[2]);
          },
          {"a0", "b0"}},
-        {"a new one at the end",
+        {"bind d",
          [](Stage& s) { s.d.BindHandler(*s.emitter, &Listener::OnSaved); },
          {"a0", "b0", "c0", "d0", "a0", "b0", "c0", "d0"}},
         // `b` sends another event before `c` has received the first one. `b` is unbound during this event.
-        {"itself, in a delivery within",
+        {"send another event and unbind b",
          [](Stage& s) {
              s.b.onSaved = [&s] { s.b.Unbind(s.handlers[1]); };
              s.emitter->EmitEvent(Saved());
          },
          {"a0", "b0", "a0", "b0", "c0", "c0", "a0", "c0"}},
-        {"the emitter", [](Stage& s) { s.emitter.reset(); }, {"a0", "b0"}},
+        {"destroy the emitter", [](Stage& s) { s.emitter.reset(); }, {"a0", "b0"}},
     };
     for (const auto& c : cases) {
         Stage stage;
@@ -153,7 +154,7 @@ TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
         };
         stage.emitter->EmitEvent(Saved());
         if (stage.emitter) stage.emitter->EmitEvent(Saved());
-        EXPECT_EQ(stage.log.lines, c.heard) << "unbinding or binding " << c.what;
+        EXPECT_EQ(stage.log.lines, c.heard) << "change: " << c.what;
     }
 }
 

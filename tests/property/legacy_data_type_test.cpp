@@ -31,8 +31,8 @@ TEST(LegacyDataType, TypesAreSortedAndFoundByName)
 
 TEST(LegacyDataType, TypesReportSizeBaseTypeAndMemberNames)
 {
-    // The members are the components of a value, and `size` is its size in bytes. "?" means that there is no
-    // member with this index. If `memberNames` is empty, the members have no names.
+    // The members are the components of a value, and `size` is its size in bytes. `GetMemberName` returns "?"
+    // for an index without a name. If `memberNames` is empty, the type has no names at all.
     const struct {
         KDataType* type;
         const char* name;
@@ -120,8 +120,8 @@ TEST(LegacyDataTypeDeathTest, GetUsesNumberOfDecimalsFromUserSettings)
         const char* text;
     } cases[] = {
         {nullptr, "{1.00,2.00,3.25}"},
-        {"1", "{1.0,2.0,3.2}"},
-        {"-4", "{1,2,3}"},  // The minimum is 0.
+        {"1", "{1.0,2.0,3.2}"},  // 3.25 is halfway, and is rounded to the even digit.
+        {"-4", "{1,2,3}"},       // The minimum is 0.
         // The maximum is 17.
         {"4000", "{1.00000000000000000,2.00000000000000000,3.25000000000000000}"},
     };
