@@ -214,7 +214,7 @@ TEST_F(PropertyPage, SetConvertsNewValueBeforeComparingItWithInheritedValue)
     EXPECT_EQ(Read<zemURI>(*mObject, uri).GetURI(0), "file:///C:/A.zem");
 }
 
-TEST_F(PropertyPage, SetReplacesOldStringsAndListsButKeepsFourthVectorComponent)
+TEST_F(PropertyPage, SetReplacesOldStringsAndLists)
 {
     zemStringList list;
     list.Add("a");
@@ -285,7 +285,8 @@ TEST_F(PropertyPage, EachFlagIsInheritedSeparately)
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimatable, false, id), eInheritTypeLocal);
     EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimated, false, id), eInheritTypeInherit);
 
-    // The object inherits both flags again: `eFlagP` is clear in the class, and `eFlagAnimatable` is set.
+    // The object sets `eFlagP`, and then inherits it and `eFlagAnimatable` again. In the class, `eFlagP`
+    // is clear and `eFlagAnimatable` is set.
     mObject->ModifyFlags(id, Flags::eFlagP, true, true);
     EXPECT_TRUE(
         mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP | Flags::eFlagAnimatable, id));
@@ -317,7 +318,7 @@ TEST_F(PropertyPage, InheritingFlagClearsItIfClassDoesNotHaveTheProperty)
     EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
 
-TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesPropertiesToClassButKeepsConnections)
+TEST_F(PropertyPage, PushPropertiesToParentInstanceMovesThemToClass)
 {
     // `mObject` is an instance of `mClass`: it inherits the properties of `mClass`.
     const int plain = mObject->Add(0, "Plain", eZemDouble);

@@ -18,7 +18,7 @@ static_assert(!kTakes<Member&, Member&> && !kTakes<Member&, Handle&> && !kTakes<
 static_assert(!kTakes<KZemPropertyMember<>&, KZemPropertyMember<>&>);
 static_assert(kTakes<Handle&, Member&> && kTakes<Handle&, Handle> && kTakes<KZemProperty&, Member&>);
 
-TEST_F(Property, CreateReturnsExistingPropertyWithSameNameUnlessDuplicatesAreAllowed)
+TEST_F(Property, CreateReturnsExistingPropertyUnlessDuplicatesAreAllowed)
 {
     // With `true`, `Create` first searches for a property with this name. `found` is whether there is one.
     bool found = true;
@@ -108,7 +108,7 @@ TEST_F(Property, HoldsReturnsTrueIfSetWouldChangeNothing)
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
 
-    // The inherited value is now 1, so the property keeps its own 0.
+    // The inherited value is now 1, so `Set` stores the 0.
     root.Find("a").Set(&one, eZemDouble);
     a.Set(&zero, eZemDouble, true);
     EXPECT_TRUE(holds(0));
@@ -167,8 +167,9 @@ TEST_F(Property, StringsAreConvertedToNumbersAndEnumIndices)
     EXPECT_EQ(KZemGet<int>(mode), 1);
 
     for (const char* item : {"Off", "On", "3D", "1.5"}) mode.AddEnumValue(item);
-    // A string can be the name of an item, such as "1.5", or an index, such as "0". Other strings are
-    // rejected. `value` is the index after `Set`, which a rejected string doesn't change.
+    // A string can be the name of an item, such as "1.5", or a number that is used as the index, such as "0"
+    // or "2.0\n". Other strings are rejected. `value` is the index after `Set`, which a rejected string
+    // doesn't change.
     const struct {
         const char* text;
         bool isStored;

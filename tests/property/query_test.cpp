@@ -150,7 +150,7 @@ TEST_F(Query, SelectsConnectedSourcesByNameConnectionTypeAndOperator)
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eQueryNot)), "b rootb1");
-    // Unknown operators select nothing.
+    // Unary operators other than "not" select nothing.
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))), "");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(7))), "");
     // "b root" is a root property without an object. It counts neither as an object nor as a property.

@@ -203,8 +203,8 @@ TEST(ValueCopy, IsEqualComparesNumbersOrBitsDependingOnType)
     const double nan = NAN, zero = 0.0, minusZero = -0.0;
     EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
     EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
-    // Integers and half floats are compared bit by bit. So 0 and -0 are different, and a
-    // NaN is equal to itself.
+    // Integers and half floats are compared bit by bit. So the doubles 0 and -0 differ if they are read as
+    // integers, and a half float NaN is equal to itself.
     EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
     const zemHalfFloat halfNan{NAN};
     EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));

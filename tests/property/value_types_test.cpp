@@ -255,10 +255,10 @@ TEST(URI, FileNamesAreConvertedToURIsAndBack)
     }
 }
 
-TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithSlash)
+TEST(URI, ComparisonRespectsCaseOnlyInPathsThatStartWithOneSlash)
 {
-    // "/home/X" starts with a slash, but "C:\X" doesn't, even if it is written as the URI "file:///C:/X". The
-    // scheme "file" is never case-sensitive. "a|a" contains two URIs.
+    // "/home/X" starts with one slash, but "C:\X" doesn't, even if it is written as the URI "file:///C:/X".
+    // The scheme "file" is never case-sensitive. "a|a" contains two URIs.
     const struct {
         const char* a;
         const char* b;
@@ -281,7 +281,7 @@ TEST(URI, SchemeIsRecognizedByPrefixIgnoringCase)
     for (const auto& c : cases) EXPECT_EQ(zemURI::Scheme(c.text), c.scheme) << c.text;
 }
 
-TEST(ValueLists, SetAndRemoveFailAndGetReturnsDefaultValueIfIndexIsOutOfRange)
+TEST(ValueLists, GetReturnsDefaultValueIfIndexIsOutOfRange)
 {
     // The default value depends on the type of the list: -1, NaN, a zero vector or an empty string.
     zemIntegerList integers;
@@ -294,6 +294,7 @@ TEST(ValueLists, SetAndRemoveFailAndGetReturnsDefaultValueIfIndexIsOutOfRange)
     zemStringList texts;
     texts.Add("a");
     texts.Add("b");
+    // `Set` and `Remove` return false if the index is out of range.
     EXPECT_FALSE(texts.Set("x", 2));
     EXPECT_FALSE(texts.Remove(2));
     EXPECT_TRUE(texts.Remove(0));

@@ -62,7 +62,7 @@ protected:
 
 }  // namespace
 
-TEST_F(BindPoses, CreateMissingBindPosesAddsOnePoseForAllSkinnedNodesWithoutBindPose)
+TEST_F(BindPoses, SkinnedNodesWithoutBindPoseShareOneNewPose)
 {
     // `AddSkinned` creates a skinned node and its bones. The values in braces are the name of a bone, and the
     // global matrices of the skinned node and the bone when they were bound. `At(x)` is a translation by x.

@@ -158,6 +158,7 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
             random.nodes[size_t(i)]->SetTransformationInheritType(eInheritRSrs);
         // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
+        // The old unit, a millimeter, is 0.1 cm long.
         const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * frame.matrix;
 
         ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, frame.axes, unit));
@@ -191,6 +192,7 @@ TEST_F(Conversion, SharedAndClonedAttributesAreConvertedOnlyOnce)
     KZemCamera* outside = KZemCamera::CreateForClone(manager, "", camera);
     KZemLight* light = KZemLight::Create(manager, "");
     light->SetDecayType(KZemLight::eQuadraticDecay);
+    // Some programs add this custom property to lights. Its value is a length.
     KZemProperty radius = KZemProperty::Create(light, "disc_radius", DTDouble);
     const double fifty = 50;
     radius.Set(&fifty, KZemTypeOf<double>::value);
@@ -240,7 +242,8 @@ TEST_F(Conversion, PropertiesInWorldSpaceAreConvertedButLocalOnesAreNot)
     KZemCamera* top = scene->GetGlobalCameraSettings().GetCameraProducerTop();
 
     // The values after the conversion from centimeters with Y up to meters with Z up. Before, each length is
-    // 2, and each vector is (1, 2, 3). Values that aren't in world space don't change.
+    // 2, and each vector is (1, 2, 3). Values that aren't in world space don't change. The property
+    // `Position` is converted only for producer cameras, such as `top`.
     const std::pair<KZemProperty, double> lengths[] = {
         {camera->OrthoZoom, 0.02},
         {camera->FocusDistance, 0.02},
@@ -635,7 +638,7 @@ TEST_F(Conversion, UnitMultiplierAffectsScalingButNotTranslation)
     node->SetDefaultT({100, 0, 0});
     Unit(2.0, 10.0).ConvertScene(scene);
     // The new unit is 2 cm long, so the translation and the scaling are halved. The scaling is also
-    // multiplied by the multiplier, which is 2 * 10.
+    // multiplied by 2 * 10, the multiplier of the unit: 1 / 2 * 20 = 10.
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix({50, 0, 0}, {}, {10, 10, 10}));
     EXPECT_EQ(node->GetScalingOffset(kSet), KZemVector4());
 }
@@ -703,59 +706,62 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
         auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
         curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     };
-    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept. In the names of the cases,
-    // "it" is the node, and "stack" an animation stack.
+    // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept.
     const struct {
         const char* name;
         std::function<void(KZemNode&)> edit;
         bool stays;
     } cases[] = {
         {"untouched", [](KZemNode&) {}, false},
-        {"a quarter turn",
+        {"rotated by 90 degrees",
          [](KZemNode& node) {
              node.SetDefaultR({0, 90, 0});
          },
          false},
-        {"another size",
+        {"other uniform scaling",
          [](KZemNode& node) {
              node.SetDefaultS({3, 3, 3});
          },
          false},
-        {"channels", [&](KZemNode& node) { getCurve(node.mLclScaling, "X"); }, false},
-        // The keys have the same value as the property.
-        {"keys that hold it", [&](KZemNode& node) { key(node.mLclRotation, "X", -90, -90); }, false},
+        {"curves without keys", [&](KZemNode& node) { getCurve(node.mLclScaling, "X"); }, false},
+        {"keys with the same value as the property",
+         [&](KZemNode& node) { key(node.mLclRotation, "X", -90, -90); }, false},
         {"moved",
          [](KZemNode& node) {
              node.SetDefaultT({0, 0, 0.1});
          },
          true},
-        {"turned",
+        {"rotated by 30 degrees",
          [](KZemNode& node) {
              node.SetDefaultR({-90, 0, 30});
          },
          true},
-        {"stretched",
+        {"non-uniform scaling",
          [](KZemNode& node) {
              node.SetDefaultS({0.01, 0.01, 0.02});
          },
          true},
-        {"animated", [&](KZemNode& node) { key(node.mLclTranslation, "X", 0, 5); }, true},
-        {"a full turn", [&](KZemNode& node) { key(node.mLclRotation, "Z", 0, 360); }, true},
-        // A curve without keys that moves the node.
-        {"elsewhere", [&](KZemNode& node) { getCurve(node.mLclTranslation, "Y")->SetValue(7); }, true},
-        {"moved by a step where units are miles",
+        {"animated translation", [&](KZemNode& node) { key(node.mLclTranslation, "X", 0, 5); }, true},
+        {"animated full rotation", [&](KZemNode& node) { key(node.mLclRotation, "Z", 0, 360); }, true},
+        {"moved by a curve without keys",
+         [&](KZemNode& node) { getCurve(node.mLclTranslation, "Y")->SetValue(7); }, true},
+        {"moved by a small part of a very large unit",
          [](KZemNode& node) {
              node.SetDefaultS({1609344, 1609344, 1609344});
              node.SetDefaultT({10, 0, 0});
          },
          true},
-        {"in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 0, 5); }, true},
-        {"elsewhere in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 5, 5); }, true},
-        {"a stack that holds it", [&](KZemNode& node) { keyInStack(node.mLclRotation, -90, -90); }, false},
+        {"animated by an animation stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 0, 5); },
+         true},
+        {"moved by an animation stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 5, 5); },
+         true},
+        {"animation stack with the same value as the property",
+         [&](KZemNode& node) { keyInStack(node.mLclRotation, -90, -90); }, false},
     };
     for (const auto& c : cases) {
         for (const bool rootIsMoved : {false, true}) {
-            SCOPED_TRACE(testing::Message() << c.name << (rootIsMoved ? " below a moved root" : ""));
+            SCOPED_TRACE(testing::Message()
+                         << c.name << (rootIsMoved ? ", with a transformed root node" : ""));
             scene = KZemScene::Create(manager, "scene");
             scene->CreateTake("Walk");
             scene->SetCurrentTake("Walk");
@@ -831,8 +837,8 @@ TEST_F(Conversion, ClearingKeysAfterConversionLeavesDefaultTransform)
 
 TEST_F(Conversion, ConvertingAxesKeepsTheEffectOfRotationLimits)
 {
-    // With `SetUseRotationSpaceForLimitOnly`, the limits treat 170 degrees about Y as 10, and 100 as 80. So
-    // the maximum of 45 affects only the second angle.
+    // The maximum reduces both angles to 45 degrees. The conversion resets `SetUseRotationSpaceForLimitOnly`,
+    // but must not change the resulting rotation.
     for (const double angle : {170, 100}) {
         KZemNode* node = Add(root);
         node->SetUseRotationSpaceForLimitOnly(kSet, true);

@@ -177,14 +177,13 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
         std::function<KZemObject*()> make;
         std::function<void()> change;
     } cases[] = {
-        {"a node", [&] { return node = KZemNode::Create(scene, ""); },
+        {"set a property", [&] { return node = KZemNode::Create(scene, ""); },
          [&] {
              node->mLclTranslation.Set({1, 2, 3});
          }},
-        // "More to change" means that the function sets several properties.
-        {"a node with more to change", [&] { return node = KZemNode::Create(scene, ""); },
+        {"KZemNode::SetVisibility", [&] { return node = KZemNode::Create(scene, ""); },
          [&] { node->SetVisibility(false); }},
-        {"an animated light",
+        {"set an animated property",
          [&] {
              light = KZemLight::Create(scene, "");
              light->Intensity.GetKFCurveNode(true, "Default");
@@ -192,7 +191,7 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
          },
          [&] { light->Intensity.Set(7); }},
         // Evaluating an animated property stores the result as its value.
-        {"a light that is evaluated",
+        {"evaluate an animated property",
          [&] {
              light = KZemLight::Create(scene, "");
              light->Intensity.GetKFCurveNode(true, "Default");
@@ -205,7 +204,7 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
              EXPECT_FALSE(light->Intensity.Get(&value, eZemDouble, &info));
          }},
         // The event 1 means that the default value of the curve has changed. The property gets this value.
-        {"a light whose curve announces a default",
+        {"change the default value of a curve",
          [&] {
              light = KZemLight::Create(scene, "");
              light->Intensity.GetKFCurveNode(true, "Default");
@@ -217,23 +216,23 @@ TEST_F(DestroyingListener, MayDestroyTheChangedObject)
              curve->CallbackAddEvent(1, -1);
              curve->CallbackEnable(true);
          }},
-        {"a camera with more to change", [&] { return camera = KZemCamera::Create(scene, ""); },
+        {"KZemCamera::SetFormat", [&] { return camera = KZemCamera::Create(scene, ""); },
          [&] { camera->SetFormat(KZemCamera::eNTSC); }},
-        {"a camera that is reset", [&] { return camera = KZemCamera::Create(scene, ""); },
+        {"KZemCamera::Reset", [&] { return camera = KZemCamera::Create(scene, ""); },
          [&] { camera->Reset(); }},
-        {"a camera that becomes like another", [&] { return camera = KZemCamera::Create(scene, ""); },
+        {"KZemCamera::operator=", [&] { return camera = KZemCamera::Create(scene, ""); },
          [&] {
              KZemCamera* other = KZemCamera::Create(manager.get(), "");
              *camera = *other;
              other->Destroy();
          }},
-        {"a constraint that gets a source",
+        {"KZemConstraintParent::AddConstraintSource",
          [&] { return constraint = KZemConstraintParent::Create(scene, ""); },
          [&] { constraint->AddConstraintSource(scene->GetRootNode(), 100); }},
         // Copies the node's local state to its properties and to the current take.
-        {"a node that takes its state over", [&] { return node = KZemNode::Create(scene, ""); },
+        {"KZemNode::SetCurrentTakeFromLocalState", [&] { return node = KZemNode::Create(scene, ""); },
          [&] { node->SetCurrentTakeFromLocalState(KTime(0), true); }},
-        {"a node that loses its pivots", [&] { return node = KZemNode::Create(scene, ""); },
+        {"KZemNode::ResetPivotSetAndConvertAnimation", [&] { return node = KZemNode::Create(scene, ""); },
          [&] { node->ResetPivotSetAndConvertAnimation(); }},
     };
     for (const auto& c : cases) {

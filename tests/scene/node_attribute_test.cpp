@@ -102,7 +102,7 @@ TEST_F(NodeAttributeTest, DefaultAttributeIsReplacedOnlyIfItIsRemoved)
     }
 }
 
-TEST_F(NodeAttributeTest, DefaultAttributeIsKeptIfEarlierAttributeIsDisconnectedOrDestroyed)
+TEST_F(NodeAttributeTest, DefaultAttributeIsKeptIfEarlierAttributeDisappears)
 {
     for (const bool isDestroyed : {false, true}) {
         KZemNode* owner = KZemNode::Create(manager, "");
@@ -144,7 +144,7 @@ TEST_F(NodeAttributeTest, SetNodeAttributeDestroysOldAttributesUnlessSharedOrRet
     EXPECT_STREQ(node->GetTypeFlags().GetStringAt(0), "Null");
 }
 
-TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeModeByAttributeType)
+TEST_F(NodeAttributeTest, SetNodeAttributeSetsMultiLayerAndMultiTakeMode)
 {
     // Only nodes with FK or IK effectors use multiple layers. Nodes with cameras, lights or optical markers
     // use the old take mode.

@@ -97,7 +97,7 @@ TEST_F(NodeChanges, DoNotInvalidateCachedMatricesOfOtherManagers)
     }
 }
 
-TEST_F(NodeChanges, CurveChangesInOtherThreadsMoveNodesOfAllManagersThatUseTheCurve)
+TEST_F(NodeChanges, CurveChangesInOtherThreadsMoveAllNodesThatUseTheCurve)
 {
     // `scene` and `other` belong to different SDK managers. Each has a node whose X position is animated:
     // `GetX` returns the channel, and `Evaluate` the position at 0 s.
@@ -120,16 +120,17 @@ TEST_F(NodeChanges, CurveChangesInOtherThreadsMoveNodesOfAllManagersThatUseTheCu
          3, 1},
         {"value of a layer", [&] { layerCurve->SetValue(10); }, 13, 1},
         {"time warp", [&] { scene.GetX().TimeWarpSet(warp); }, 13, 1},
-        // The node is now evaluated at 1 s, where `x` has the value 2 instead of 3.
+        // The node is now evaluated at 1 s, where `x` has the value 2 instead of 3. The layer adds 10.
         {"curve of the time warp", [&] { warpCurve->SetValue(1); }, 12, 1},
-        {"time warp of two managers", [&] { other.GetX().TimeWarpSet(warp); }, 12, 2},
-        {"its curve", [&] { warpCurve->SetValue(0); }, 13, 1},
+        {"time warp shared by both managers", [&] { other.GetX().TimeWarpSet(warp); }, 12, 2},
+        {"curve of the shared time warp", [&] { warpCurve->SetValue(0); }, 13, 1},
         {"first channel of the parent", [&] { parentTranslation.GetKFCurveNode(true); }, 13, 1},
-        {"its value", [&] { parentTranslation.GetKFCurve("X")->SetValue(100); }, 113, 1},
-        // `scene` gets the curve of `other`, which has the value 1. `other` then has no curve.
+        {"value of this channel", [&] { parentTranslation.GetKFCurve("X")->SetValue(100); }, 113, 1},
+        // `scene` gets the curve of `other`, which has the value 1. The layer adds 10, and the parent 100.
+        // `other` then has no curve.
         {"curve from another manager",
          [&] { scene.GetX().FCurveSet(other.GetX().FCurveSet(nullptr, false)); }, 111, 0},
-        {"its key", [&] { scene.GetX().FCurveGet()->KeySetValue(0, 5); }, 115, 0},
+        {"key of this curve", [&] { scene.GetX().FCurveGet()->KeySetValue(0, 5); }, 115, 0},
     };
     for (const auto& c : cases) {
         std::thread(c.change).join();
@@ -153,7 +154,7 @@ TEST_F(NodeChanges, TakeChangesInvalidateCachedMatricesOfTheNode)
         {"rename another take to the current name", [&] { node.GetTakeNode(3)->SetName("A"); }},
         {"choose one of two takes with the same name",
          [&] { node.GetTakeNode(4)->SetName("B"), node.SetCurrentTakeNode("B"); }},
-        {"remove it", [&] { node.RemoveTakeNode("B"); }},
+        {"remove the current take", [&] { node.RemoveTakeNode("B"); }},
     };
     for (const auto& [what, change] : changes) {
         const double before = scene.Evaluate();

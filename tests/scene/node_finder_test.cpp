@@ -129,7 +129,7 @@ TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
     EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), "hg");
 }
 
-TEST_F(NodeWalkers, SetStateEnablesSearchForDuplicateMaterialTextureAndVideoNames)
+TEST_F(NodeWalkers, SetStateEnablesCheckOfMaterialTextureOrVideoNames)
 {
     // Both nodes use the materials "m" and "n". Each has its own textures "t" with videos "v".
     KZemSurfaceMaterial* materials[] = {KZemSurfaceMaterial::Create(manager, "m"),
@@ -194,5 +194,6 @@ TEST_F(NodeWalkers, ApplyRecursiveOverrideCanSkipNodesEvenInVeryDeepTree)
     Add(last, "3");
     Pruning finder;
     EXPECT_EQ(Names(finder.Apply(*root)), "RA123B");
+    // The iterator must not overflow the stack, either. It starts at the first node without children, "2".
     EXPECT_EQ(KZemNodeIterator(root, KZemNodeIterator::eChildrenFirst).Get()->GetName(), std::string("2"));
 }
