@@ -70,7 +70,7 @@ TEST_F(NodeMoves, ObjectsThatOnlyOneNodeUsesMoveWithItToAnotherScene)
     mesh->AT(bump, 0, KZemLayerElement::eBumpTextures);
     auto* painted = KZemSurfaceMaterial::Create(from, "painted");
     mesh->AM(painted, 0, nullptr, true);
-    auto* assigned = KZemSurfaceMaterial::Create(from, "worn");
+    auto* assigned = KZemSurfaceMaterial::Create(from, "assigned");
     auto* picture = KZemTexture::Create(from, "picture");
     KZemProperty::Create(assigned, "Look", DTReferenceObject).ConnectSrcObject(picture);
     auto* shared = KZemSurfaceMaterial::Create(from, "shared");
@@ -88,7 +88,7 @@ TEST_F(NodeMoves, ObjectsThatOnlyOneNodeUsesMoveWithItToAnotherScene)
     EXPECT_EQ(cluster->GetLink(), bone);
 }
 
-TEST_F(NodeMoves, BoneMovesToTheSceneOfItsCluster)
+TEST_F(NodeMoves, SetLinkMovesTheBoneToTheSceneOfTheCluster)
 {
     // The bone is in the scene `from`, and the cluster in the scene `to`.
     auto* skin = KZemSkin::Create(from, "skin");
@@ -96,7 +96,8 @@ TEST_F(NodeMoves, BoneMovesToTheSceneOfItsCluster)
     KZemNode* bone = AddNode("bone");
     cluster->SetLink(bone);
     EXPECT_EQ(bone->GetDocument(), to);
-    // The skin is in the scene `from`. `AddCluster` moves the cluster there, and the bone with it.
+    // The skin and the parent of the bone are in the scene `from`. So `AddCluster` moves the cluster there,
+    // and the bone with it.
     skin->AddCluster(cluster);
     EXPECT_EQ(bone->GetDocument(), from);
 }
@@ -126,7 +127,7 @@ TEST_F(NodeMoves, SharedAttributeMovesToAnotherSceneWithTheLastNodeThatUsesIt)
     }
 }
 
-TEST_F(NodeMoves, MovedNodeKeepsSharedMeshAndMaterialWhenOldSceneIsClearedOrDestroyed)
+TEST_F(NodeMoves, MovedNodeKeepsSharedObjectsWhenTheOldSceneIsDestroyed)
 {
     // The node `moved` shares its mesh and a material with the node `other`, which stays in the old scene.
     // When this scene is cleared or destroyed, the shared objects move to the new scene.
@@ -372,23 +373,22 @@ TEST_F(NodeMoves, TextureMovesWithItsMaterialEvenIfUnusedMaterialsHaveItToo)
     KZemMesh::Create(from, "")->AM(materials[3], 0, nullptr, true);
     KZemLibrary::Create(from, "")->AddShadingObject(materials[4]);
     auto* painted = KZemMesh::Create(from, "");
-    // In each case, a node moves to the scene `to` with a material and the texture of this material. `user`
-    // has the same texture, but stays in the scene `from`. The texture moves only if no node, mesh or library
+    // In each case, a node moves to the scene `to`, together with its material. `user` has the same texture
+    // as this material, but stays in the scene `from`. The texture moves only if no node, mesh or library
     // uses `user`. In the last case, it stays because `mesh` has it in its layers.
 
-    // `home` is the scene of the texture afterwards. `name` describes the objects that stay. A "spare"
-    // material is unused.
+    // `home` is the scene of the texture afterwards. `name` describes what else has the texture.
     const struct {
         const char* name;
         KZemObject* user;
         KZemScene* home;
         KZemMesh* mesh = nullptr;
-    } cases[] = {{"spare", materials[0], to},
-                 {"a layered texture of a spare one", layered, to},
-                 {"on a node that waits for an undo", materials[2], from},
-                 {"in the layers of a mesh", materials[3], from},
-                 {"in a library", materials[4], from},
-                 {"a spare one, and the layers of a mesh", materials[0], from, painted}};
+    } cases[] = {{"an unused material", materials[0], to},
+                 {"a layered texture of an unused material", layered, to},
+                 {"a material of a removed node", materials[2], from},
+                 {"a material in the layers of a mesh", materials[3], from},
+                 {"a material in a library", materials[4], from},
+                 {"an unused material and the layers of a mesh", materials[0], from, painted}};
     for (const auto& c : cases) {
         auto* picture = KZemTexture::Create(from, "");
         auto* assigned = KZemSurfaceMaterial::Create(from, "");
@@ -426,8 +426,7 @@ TEST_F(NodeMoves, SceneWithoutAnimationSelectsTheCurrentTakeOfMovedNodes)
     // Nodes with the current take "Run" move to the scene `still`. If this scene has no animation, it selects
     // "Run" too. Otherwise, it keeps its current take, and nodes without that take use "Default".
 
-    // `chosen` is the name of the current take of the scene `still`. A take with this name doesn't always
-    // exist, because files without animation can select any name.
+    // `chosen` is the name of the current take of the scene `still`. The scene doesn't always have this take.
     // `own` is a take of the root node. It counts as animation if it is the current take, or if another node
     // has it too (`isUsed`).
     // `played` is the current take of the moved nodes afterwards.

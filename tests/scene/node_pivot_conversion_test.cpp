@@ -221,8 +221,8 @@ TEST_F(PivotConversion, RemovingPivotsDoesNotRotateNodesWithRotationLimits)
         KZemVector4 preRotation;
         KZemVector4 angles;
     } cases[] = {
-        // The limit ignores the pre-rotation. After the conversion, the angle about Z is 110 degrees, but the
-        // limit must not reduce it.
+        // The limit ignores the pre-rotation. After the conversion, the angle about Z is 90 + 20 = 110
+        // degrees, but the limit must not reduce it.
         {true, false, {0, 0, 90}, {0, 0, 20}},
         // The limit reduces this angle to 45 degrees. It must still be 45 degrees after the conversion.
         {false, true, {0, 0, 0}, {0, 170, 0}},
@@ -295,7 +295,7 @@ TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
         const Points before = Look();
         node->ResetPivotSetAndConvertAnimation(30, true, true);
         EXPECT_LT(MostMoved(before, Look()), 5e-3 * size);
-        // Constant curves have lost their keys.
+        // The rotation is constant, so its curves need no keys.
         EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), 0);
         nodes.clear();
     }
@@ -397,8 +397,8 @@ TEST_F(PivotConversion, RemovingPivotsConvertsSharedMeshesAndPropertiesOnlyOnce)
 
 TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
 {
-    // In each case, the source pivots differ from the destination pivots, which have default values. The
-    // pre-rotation is inactive, so it makes no difference.
+    // In each case, the source pivots differ from the destination pivots, which have default values. A
+    // different pre-rotation doesn't count, because the nodes don't have "RotationActive" set.
 
     // Curves that aren't resampled keep 2 keys. At 30 frames per second, the others get 13 keys for their 12
     // frames. Invalid frame rates count as 30.
@@ -518,7 +518,7 @@ TEST_F(PivotConversion, RemovingPivotsAdjustsAllMeshesOfANodeAndTheirSkins)
     scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, false);
     for (KZemMesh* mesh : meshes) {
         KZemXMatrix matrix;
-        // 1 + 100 - 7, because the origin of the node has moved to the rotation pivot.
+        // 1 + 100 - 7 = 94, because the origin of the node has moved to the rotation pivot.
         EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
         const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
         // The skin stores the new global position of the node.
@@ -544,13 +544,13 @@ TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
 
     KZemXMatrix pivot;
     KZemVector4 value;
-    // The pivot of the mesh: the negative rotation pivot, divided by the scaling and rotated by the inverse
-    // post-rotation.
+    // The pivot of the mesh is the negative rotation pivot, divided by the scaling: -4 / 2 = -2 along X. The
+    // inverse post-rotation rotates it to the Y axis.
     EXPECT_LT(Distance(parent->GetMesh()->GetPivot(pivot).GetT(), {0, 2, 0}), 1e-9);
-    // The key, the rotation pivot and the rotation offset: 10 + 4 + 1.
+    // The key, the rotation pivot and the rotation offset: 10 + 4 + 1 = 15.
     EXPECT_LT(Distance(parent->GetLocalTFromCurrentTake(Frame(kLastFrame)), {15, 0, 0}), 1e-5);
-    // The child compensates for the rotation pivot of its parent: the negative pivot, rotated by the inverse
-    // post-rotation.
+    // The child compensates for the rotation pivot of its parent. The inverse post-rotation rotates the
+    // negative pivot, (-4, 0, 0), to the Y axis.
     EXPECT_LT(Distance(child->GetLocalTFromCurrentTake(Frame(0)), {0, 4, 0}), 1e-5);
     // The property still has its default value.
     EXPECT_EQ(Distance(parent->GetDefaultT(value), {}), 0);

@@ -74,7 +74,7 @@ TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheir
     }
 }
 
-TEST_F(RotationChannels, ChannelsOfAllTakesAreUpdatedWhenRotationSettingsOfTheNodeChange)
+TEST_F(RotationChannels, RotationSettingsOfTheNodeAreCopiedToChannelsOfAllTakes)
 {
     KZemNode* node = MakeTurning();
     node->SetRotationOrder(kDestination, eEulerYXZ);

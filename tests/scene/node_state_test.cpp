@@ -144,10 +144,11 @@ TEST_F(NodeState, GlobalStatesCanBeConvertedToKeysOfTheCurrentTake)
     EXPECT_TRUE(AreNear(child->GetGlobalFromDefaultTake(), wanted, 1e-7));
 }
 
-TEST_F(NodeState, ComputeLocalStateKeepsScalingPositiveIfAnotherAxisIsScaledToZero)
+TEST_F(NodeState, ZeroScalingAlongOneAxisDoesNotMakeOthersNegative)
 {
     KZemNode* node = Add(root, {});
-    // The scaling along Y is 0, so rounding errors could make the determinant negative.
+    // The scaling along Y is 0, so rounding errors could make the determinant negative. This must not count
+    // as negative scaling.
     const KZemXMatrix plane({}, {20, 30, 40}, {1, 0, 1});
     for (const int angle : {9, 18, 27, 36, 45}) {
         node->SetGlobalState(plane * KZemXMatrix({}, {0, double(angle), angle / 2.0}, {1, 1, 1}));
@@ -243,7 +244,9 @@ TEST_F(NodeState, GetLXFromLocalStateReturnsMatrixOfTheSelectedParts)
     // The parameters select translation, rotation, scaling and scaling offset. The results are the positions
     // to which the matrices move the origin.
     EXPECT_EQ(node->GetLXFromLocalState(true, false, false, false).MultT({}), KZemVector4(1, 2, 3));
+    // Relative to the rotation pivot, the origin moves from (-1, 0, 0) to (0, -1, 0).
     EXPECT_EQ(node->GetLXFromLocalState(false, true, false, false).MultT({}), KZemVector4(1, -1, 0));
+    // Relative to the scaling pivot, the origin moves from (0, 0, -1) to (0, 0, -2).
     EXPECT_EQ(node->GetLXFromLocalState(false, false, true, false).MultT({}), KZemVector4(0, 0, -1));
     EXPECT_EQ(node->GetLXFromLocalState(true, true, true, true).MultT({}), KZemVector4(2, 1, 7));
 }
@@ -270,7 +273,7 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
     EXPECT_TRUE(limits.GetAuto(U::ELimitType(3)));
 }
 
-TEST_F(LimitsUtilities, GetEndPointTranslationPrefersChildBonesToOtherChildrenAndControlPoints)
+TEST_F(LimitsUtilities, GetEndPointTranslationPrefersChildBones)
 {
     // Makes the node a bone.
     const auto limb = [&](KZemNode* node) {
@@ -312,10 +315,10 @@ TEST_F(LimitsUtilities, XAxisOfTheRotationSpacePointsAtTheChildAfterUpdateAutoma
         const auto xAxis = [](const KZemVector4& angles) {
             return KZemXMatrix({}, angles, {1, 1, 1}).GetRow(0);
         };
-        // `GetDefault` returns the pre-rotation, which is relative to the parent. In the space of the parent,
-        // the direction (0, 4, 0) is rotated by 90 degrees about Z. `GetRotationAxis` returns the
-        // post-rotation, which is relative to the node.
+        // `GetDefault` returns the pre-rotation, which is relative to the parent. The node is rotated by 90
+        // degrees about Z, so its Y axis, which points at the child, is the -X axis of the parent.
         EXPECT_EQ(xAxis(limits.GetDefault(U::eRotation)), KZemVector4(-1, 0, 0));
+        // `GetRotationAxis` returns the post-rotation, which is relative to the node.
         EXPECT_EQ(xAxis(limits.GetRotationAxis()), KZemVector4(0, 1, 0));
         EXPECT_EQ(limits.GetAxisLength(), 4);
         EXPECT_EQ(limits.GetMax(U::eTranslation), place);
@@ -326,7 +329,8 @@ TEST_F(LimitsUtilities, XAxisOfTheRotationSpacePointsAtTheChildAfterUpdateAutoma
 
 TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
 {
-    // With `eInheritRrs`, a node inherits the scaling of its grandparent, but not that of its parent.
+    // With `eInheritRrs`, a node inherits the scaling that its parent inherits, but not the parent's own
+    // scaling.
     KZemNode* top = Add(root, {});
     KZemNode* flat = Add(top, {});
     KZemNode* child = Add(flat, {});
@@ -336,7 +340,7 @@ TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
     for (const auto type : {eInheritRrSs, eInheritRSrs, eInheritRrs}) {
         flat->SetTransformationInheritType(type);
         child->SetTransformationInheritType(eInheritRrs);
-        // With eInheritRrs, `flat` ignores the scaling of `top`, so `child` doesn't inherit it either.
+        // If `flat` has this type too, it ignores the scaling of `top`, so `child` doesn't inherit it either.
         const double handedDown = type == eInheritRrs ? 1 : 2;
         const KZemXMatrix expected(
             {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});

@@ -164,7 +164,7 @@ TEST_F(NodeTest, VeryDeepTreesDoNotOverflowTheStack)
     EXPECT_NE(last->GetUpdateId(KZemObject::eUpdateIdDependency), dependent);
 }
 
-TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfDescendantsAndTheirDefaultAttributes)
+TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfDescendants)
 {
     KTime start = Seconds(10), stop = Seconds(20);
     KZemNodeAttribute* first = KZemNodeAttribute::Create(d, "");
@@ -175,6 +175,7 @@ TEST_F(NodeTest, GetAnimationIntervalIncludesKeysOfDescendantsAndTheirDefaultAtt
     EXPECT_FALSE(root->GetAnimationInterval(start, stop));
 
     AddKey(b->mLclRotation, "Default", 12);
+    // Keys of default attributes count too.
     AddKey(first->mColor, "Default", 30);
     // The function only extends the interval, so it still starts at 10 seconds.
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
@@ -293,7 +294,7 @@ TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
         using KZemNode::RemoveCharacterLink;
     };
     const auto add = &Access::AddCharacterLink, remove = &Access::RemoveCharacterLink;
-    // The test needs no real character, because the node only stores the pointer.
+    // The test needs no real character, because these functions only store and compare the pointer.
     KZemCharacter* const character = reinterpret_cast<KZemCharacter*>(b);
     // The arguments after the type are the id and the sub-id.
     for (int id : {5, 6, 5}) (a->*add)(character, KZemNode::eControlSetEffectorAux, id, 1);
@@ -310,7 +311,7 @@ TEST_F(NodeTest, RemoveCharacterLinkRemovesTheFirstOfEqualLinks)
     ASSERT_TRUE(a->GetCharacterLink(0, &found, &type, &id, &subId));
     EXPECT_EQ(found, character);
     EXPECT_EQ((std::vector{type, id, subId}), (std::vector{3, 6, 1}));  // 3 is eControlSetEffectorAux.
-    // Remove all links. Otherwise, the node could access the character when it is destroyed.
+    // Remove all links. Otherwise, destroying the node would access their character.
     while (a->GetCharacterLink(0, &found, &type, &id, &subId)) (a->*remove)(found, type, id, subId);
 }
 

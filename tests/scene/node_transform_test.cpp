@@ -320,7 +320,7 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     node->GetLimits().mRotationLimits.SetLimitMaxActive(false, false, true);
     for (bool forLimitOnly : {false, true}) {
         node->SetUseRotationSpaceForLimitOnly(kSource, forLimitOnly);
-        // If only limits use the pre-rotation, the limit is relative to it: 30 + 10.
+        // If only limits use the pre-rotation, the limit is relative to it: 30 + 10 = 40.
         EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KZemVector4(0, 0, forLimitOnly ? 40 : 10));
         EXPECT_EQ(node->GetGlobalFromDefaultTake().GetR(), KZemVector4(0, 0, 40));
     }
@@ -340,6 +340,7 @@ TEST_F(NodeTransformTest, RotationLimitsKeepAnglesAbove90DegreesThatAreWithinThe
         {{0, 0, 0}, {0, 170, 0}, {0, 150, 0}, {0, 150, 0}},
         {{0, 0, 0}, {200, 0, 0}, {270, 0, 0}, {200, 0, 0}},
         {{0, 30, 0}, {0, 150, 0}, {0, 150, 0}, {0, 150, 0}},
+        // The limit is at 30 + 50 = 80 degrees.
         {{0, 30, 0}, {0, 100, 0}, {0, 50, 0}, {0, 80, 0}},
     };
     for (const auto& c : cases) {
@@ -448,10 +449,11 @@ TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
         {{0, 0, 5}, true, {-2, 0, 1}, {}, {0, 0, 1}, {-1, 0, 0}},
         // With this post-target rotation, -Y points at the target instead of X.
         {{0, 0, 5}, false, {}, {0, 0, 90}, {0, 1, 0}, {0, 0, -1}},
-        // In the next three cases, the target is straight below the node, the up node is at the node, and the
-        // target is at the node. In the last case, the node keeps its own rotation.
+        // The target is straight below the node.
         {{0, -5, 0}, false, {}, {}, {0, -1, 0}, {1, 0, 0}},
+        // The up node has the same position as the node.
         {{5, 0, 0}, true, {}, {}, {1, 0, 0}, {0, 1, 0}},
+        // The target has the same position as the node, so the node keeps its own rotation.
         {{0, 0, 0}, false, {}, {45, 0, 0}, {0, 1, 0}, {-1, 0, 0}},
     };
     for (const auto& c : cases) {
@@ -460,8 +462,8 @@ TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
         up->SetDefaultT(c.up);
         node->SetTargetUp(c.hasUp ? up : nullptr);
         node->SetPostTargetRotation(c.before);
-        // The last argument of the evaluation functions aims the node at its target. The child must not
-        // rotate with the node. Check this before and after the node itself is evaluated.
+        // The last argument of the evaluation functions aims the node at its target. This must not move the
+        // child. Check the child before and after the node itself is evaluated.
         EXPECT_EQ(child->GetGlobalFromCurrentTake(KTime(0), kSource, true).GetT(), KZemVector4(0, 1, 0));
         for (const KZemXMatrix& aimed : {node->GetGlobalFromCurrentTake(KTime(0), kSource, true),
                                          node->GetGlobalFromDefaultTake(kSource, true)}) {
@@ -473,7 +475,7 @@ TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
     }
 }
 
-TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteNegativeOrNonUniformScalingOfTheParent)
+TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteScalingOfItsParent)
 {
     const KZemVector4 place(30, 5, 7);
     KZemNode* target = KZemNode::Create(manager, "target");
@@ -482,7 +484,8 @@ TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteNegativeOrNonUniformS
     node->SetDefaultT({4, 5, 6});
     node->SetDefaultR({0, 0, 45});
     parent->SetDefaultR({10, 20, 30});
-    // Expects that the node's axis `ahead` points at the target. `isMirrored` means negative scaling.
+    // Expects that the node's axis `ahead` points at the target. `isMirrored` means that an odd number of
+    // scale factors are negative.
     const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
         const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
         EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
@@ -498,13 +501,13 @@ TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteNegativeOrNonUniformS
             const bool isMirrored = scaling.x * scaling.y * scaling.z < 0;
             node->SetPostTargetRotation({0, 0, 0});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {1, 0, 0}, isMirrored);
-            // Lights shine along -Y, so this rotation makes -Y point at the target.
+            // This rotation makes -Y point at the target. Lights need it, because they shine along -Y.
             node->SetPostTargetRotation({0, 0, 90});
             expectAim(node->GetGlobalFromDefaultTake(kSource, true), {0, -1, 0}, isMirrored);
         }
     }
 
-    // The host has set a global state with negative scaling.
+    // A host can also set a global state with negative scaling.
     node->SetPostTargetRotation({0, 0, 0});
     KZemXMatrix mirror;
     mirror[1][1] = -1;
@@ -536,14 +539,14 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimStraightUpOrDown)
         double group, x, height, aside;
         bool isStill;
     } cases[] = {
-        {"exact", 0, 123.4, 1000, 0, true},
-        {"rounded", 0, 123.4, 1000, 1e-5, true},
-        {"from below", 0, 123.4, -1000, 1e-5, true},
-        {"rounded far out", 0, 654321, 1000, 0.06, true},
-        {"brought back from far out", -654321, 654321, 1000, 0.06, true},
-        {"meant", 0, 123.4, 1000, 0.01, false},
-        {"meant far out", 0, 541193100, 1000, 1, false},
-        {"level far out", 0, 541193100, 0, 50, false},
+        {"exactly above", 0, 123.4, 1000, 0, true},
+        {"rounding error", 0, 123.4, 1000, 1e-5, true},
+        {"rounding error, from below", 0, 123.4, -1000, 1e-5, true},
+        {"rounding error far from the origin", 0, 654321, 1000, 0.06, true},
+        {"parent moves both back to the origin", -654321, 654321, 1000, 0.06, true},
+        {"slightly beside", 0, 123.4, 1000, 0.01, false},
+        {"beside, far from the origin", 0, 541193100, 1000, 1, false},
+        {"same height, far from the origin", 0, 541193100, 0, 50, false},
     };
     for (const bool isZUp : {false, true}) {
         scene->GetGlobalSettings().SetAxisSystem(isZUp ? Axes::ToviZUp : Axes::ToviYUp);

@@ -40,6 +40,7 @@ TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
     EXPECT_EQ(pose->Add(b, At(2)), 1);
     // If the third argument is true, the matrix is relative to the parent.
     EXPECT_EQ(pose->Add(c, At(3), true), 2);
+    // Adding a node again returns its entry, but keeps the old matrix.
     EXPECT_EQ(pose->Add(c, At(9)), 2);
     // If the last argument is false, `Add` rejects another matrix for the same node.
     EXPECT_EQ(pose->Add(c, At(9), false, false), -1);

@@ -243,9 +243,11 @@ TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
         std::function<void()> change;
         const char* assigned[3];  // The materials of the three polygons on each node. `-` is none.
     } cases[] = {
-        {"nothing", [] {}, {"aba", "cdc", "---"}},
-        {"the first goes", [&] { std::exchange(first, nullptr)->Destroy(); }, {"", "cdc", "---"}},
-        {"another material on the first",
+        {"no change", [] {}, {"aba", "cdc", "---"}},
+        {"the first node is destroyed",
+         [&] { std::exchange(first, nullptr)->Destroy(); },
+         {"", "cdc", "---"}},
+        {"the first node gets another material",
          [&] {
              first->RemoveAllMaterials();
              // Read the layer element while the node has no materials.
@@ -253,13 +255,13 @@ TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
              for (const char letter : {'x', 'b'}) first->AddMaterial(Named<Material>(letter));
          },
          {"xbx", "cdc", "---"}},
-        {"copies on the others",
+        {"the other nodes get copies of the mesh",
          [&] {
              second->SetNodeAttribute(clone());
              bare->SetNodeAttribute(clone());
          },
          {"aba", "cdc", "aba"}},
-        {"restored from a copy",
+        {"the mesh is restored from a copy",
          [&] {
              KZemMesh* copy = clone();
              first->RemoveMaterial(Named<Material>('b'));
@@ -268,7 +270,7 @@ TEST_F(SceneMaterials, NodesWithTheSameMeshKeepTheirOwnMaterials)
              copy->Destroy();
          },
          {"aya", "cdc", "---"}},
-        {"converted in place",
+        {"the mesh is triangulated in place",
          [&] {
              for (KZemNode* node : {second, bare})
                  EXPECT_TRUE(KZemGeometryConverter(manager).TriangulateInPlace(node));
@@ -365,7 +367,7 @@ TEST_F(SceneMaterials, TexturesOfADestroyedNodeAreNotAddedToOtherNodesOfTheMesh)
     EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "st");
 }
 
-TEST_F(SceneMaterials, ConnectTexturesAddsTexturesToTheNodeInTheOrderOfTheirChannels)
+TEST_F(SceneMaterials, ConnectTexturesAddsTexturesInTheOrderOfTheirChannels)
 {
     // The name of each texture is the first letter of its channel.
     const auto* diffuse = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "d", {0});
@@ -416,7 +418,7 @@ TEST_F(SceneMaterials, LayerElementWithoutTexturesGetsNoTexturesFromTheNode)
     }
 }
 
-TEST_F(SceneMaterials, ConnectMaterialsAndConnectTexturesKeepLayerElementsOfMeshWithoutNode)
+TEST_F(SceneMaterials, MeshWithoutNodeKeepsItsLayerElements)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));
     auto* textures = AddTextures(Element::eDiffuseTextures, Element::eDirect, "t", {});
@@ -498,10 +500,11 @@ TEST_F(SceneMaterials, BuildingDirectArraysAgainKeepsMaterialsAndTexturesOfPolyg
     }
 }
 
-TEST_F(SceneMaterials, PolygonsKeepMaterialsAndTexturesWhenTheSceneIsSavedAndReadAgain)
+TEST_F(SceneMaterials, PolygonsKeepMaterialsAndTexturesWhenASceneIsSavedAndRead)
 {
     // Three nodes have the same mesh, with random materials and textures in two layers. Each round saves the
-    // scene twice, reads it, and saves it once more.
+    // scene twice, reads it, and saves it once more. No file is written: the test only calls the functions
+    // that native writers and readers call.
 
     constexpr Element::ELayerElementType channels[] = {Element::eDiffuseTextures, Element::eEmissiveTextures,
                                                        Element::eBumpTextures};

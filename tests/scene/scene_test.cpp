@@ -179,12 +179,12 @@ TEST_F(Scene, FillNodeArraySearchesEitherTheTreeOrTheMembers)
     EXPECT_EQ(NodesWith(KZemNodeAttribute::ClassId, true), "adb");
     EXPECT_STREQ(b->GetNodeAttribute()->GetName(), "");
     EXPECT_EQ(NodesWith(KZemNodeAttribute::ClassId, false), "abc");
-    // The search through the members has named the attribute after its node.
+    // This search has also named unnamed attributes after their nodes.
     EXPECT_STREQ(b->GetNodeAttributeByIndex(1)->GetName(), "b");
     EXPECT_STREQ(a->GetNodeAttribute()->GetName(), "named");
 
-    // Each known attribute type, 1 to 18, has its own class. For other values, the function returns the base
-    // class.
+    // For the known attribute types, 1 to 18, the function returns a derived class. For other values, it
+    // returns the base class.
     for (int code = -1; code <= 19; ++code) {
         const kZemClassId id = scene->ConvertAttributeTypeToClassID(KZemNodeAttribute::EAttributeType(code));
         EXPECT_TRUE(id.Is(KZemNodeAttribute::ClassId)) << code;
@@ -289,7 +289,7 @@ TEST_F(Scene, GetTakeTimeWarpSetPrefersNamesWithTheSameCase)
     EXPECT_EQ(scene->GetTakeTimeWarpSet("walk"), lower);
 }
 
-TEST_F(Scene, ClearDestroysMembersExceptTheRootNodeAndRestoresDefaultSettings)
+TEST_F(Scene, ClearDestroysMembersAndRestoresDefaultSettings)
 {
     const Weak member = AddNode(root, "member");
     KZemNode* guest = AddNode(root, "guest");
@@ -479,7 +479,7 @@ TEST_F(Scene, CopyWithContentContainsSharedShapesOnlyOnce)
     }
 }
 
-TEST_F(Scene, TimeWarpsAreReleasedWhenTheLastSceneThatSharesThemIsDestroyed)
+TEST_F(Scene, TimeWarpsAreReleasedWithTheLastSceneThatSharesThem)
 {
     KSet* set = scene->AddTakeTimeWarpSet("Walk");
     KFCurveNode* warps[] = {KFCurveNodeCreate("kept", nullptr), KFCurveNodeCreate("freed", nullptr)};
@@ -616,7 +616,7 @@ TEST_F(Scene, GlobalCameraSettingsReturnNullForDestroyedCameras)
     scene->Clear();
 }
 
-TEST_F(Scene, MovingCameraSwitcherToAnotherSceneMakesItTheSwitcherOfThatScene)
+TEST_F(Scene, MovedCameraSwitcherBecomesTheSwitcherOfItsNewScene)
 {
     KZemScene* film = KZemScene::Create(manager, "");
     film->GetGlobalCameraSettings().CreateProducerCameras();

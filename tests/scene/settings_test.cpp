@@ -156,7 +156,7 @@ TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
     EXPECT_EQ(film.GetFrameRateString(), "15");
     EXPECT_EQ(film.GetFrameRate(), 15);
     EXPECT_EQ(broadcast.GetFrameRateString(), "59.94");
-    // Without a number, the scene gets the last custom rate that the process has accepted: the 12 of `other`.
+    // `SetTimeMode` uses the last custom rate that the process has accepted: the 12 of `other`.
     film.SetTimeMode(KTime::eRateCustom);
     EXPECT_EQ(film.GetFrameRateString(), "12");
     film.SetFrameRateString("PAL");
@@ -164,7 +164,7 @@ TEST(GlobalTimeSettings, EachSceneHasItsOwnCustomFrameRate)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
-TEST(GlobalTimeSettings, SelectingRateCustomUsesTheCurrentOrNextCustomRateOfTheProcess)
+TEST(GlobalTimeSettings, RateCustomMeansTheCurrentOrNextCustomRateOfTheProcess)
 {
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
@@ -186,7 +186,7 @@ TEST(GlobalTimeSettings, SelectingRateCustomUsesTheCurrentOrNextCustomRateOfTheP
     KTime::SetGlobalTimeMode(before);
 }
 
-TEST(GlobalTimeSettings, AssignmentAndRestoreDefaultSettingsChangeMarkersButNotTheTimeline)
+TEST(GlobalTimeSettings, AssignmentAndResetAffectMarkersButNotTheTimeline)
 {
     TimeSettings settings, copy;
     EXPECT_FALSE(settings.SetCurrentTimeMarker(0));
