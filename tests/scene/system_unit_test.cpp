@@ -58,11 +58,11 @@ TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
 }
 
-TEST(SystemUnit, GetMultiplierReturnsScaleFactorTimesMultiplierUnlessMultiplierIsOne)
+TEST(SystemUnit, GetMultiplierIncludesScaleFactor)
 {
-    // The arguments are the scale factor and the multiplier. If the multiplier is 1, `GetMultiplier` returns
-    // 1, whatever the scale factor is.
+    // The arguments are the scale factor and the multiplier: 2 * 10 = 20.
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);
+    // The exception: the multiplier 1 is returned unchanged.
     EXPECT_EQ(KZemSystemUnit(2.0, 1.0).GetMultiplier(), 1.0);
 }
 

@@ -138,8 +138,9 @@ TEST_F(Takes, FailedTakeFunctionsRecordErrorMessage)
 
 TEST_F(Takes, RemovingCurrentTakeSelectsPreviousOrNextTake)
 {
-    // If the current take is removed by its index, the previous take becomes current. If it is removed by its
-    // name, the next take becomes current, or none if there is no next take.
+    // The host has chosen the current take of the object. If this take is removed by its index, the previous
+    // take becomes current. If it is removed by its name, the next take becomes current, or none if there is
+    // no next take.
     //
     // If a different take is removed, the current take stays current.
     const char* names[] = {"Default", "A", "B", "C"};
@@ -246,13 +247,14 @@ TEST_F(Takes, TakesAreFoundByNameAfterRenamingRemovingAndCopying)
     checkAll("after resetting the object");
 }
 
-TEST_F(Takes, SelectingTakeInvalidatesCachedMatricesButEvaluatingCurveDoesNot)
+TEST_F(Takes, SelectingTakeInvalidatesCachedMatrices)
 {
     actor->translation.CreateKFCurveNode("Walk");
     // Nodes cache their matrices until this version changes.
     uint64_t count = KZemGetNodeChanges(*actor).GetVersion();
     actor->SetCurrentTakeNode("Walk");
     EXPECT_GT(KZemGetNodeChanges(*actor).GetVersion(), count);
+    // Evaluating a curve changes nothing, so the cached matrices stay valid.
     count = KZemGetNodeChanges(*actor).GetVersion();
     actor->translation.GetKFCurve("X")->Evaluate(Seconds(1));
     EXPECT_EQ(KZemGetNodeChanges(*actor).GetVersion(), count);
@@ -271,6 +273,7 @@ TEST_F(Takes, NewChannelHasComponentsAndValuesOfProperty)
     } cases[] = {
         {"Number", DTDouble, "Number=2"},
         {"Count", DTInteger, "Count=2"},
+        // 2 is stored as true, which is 1 in a curve.
         {"On", DTBool, "On=1"},
         // The exceptions: the curves of enumerations and strings always start with 0.
         {"Kind", DTEnum, "Kind=0"},
@@ -408,6 +411,7 @@ TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
     // Destroying "heat" deletes only its own channel. `Tree` returns the remaining ones.
     heat.Destroy();
     EXPECT_EQ(Tree(), "Defaults(Heat=0)");
+    // The channel "Heat" belongs to the property "Heat", so the new property "HEAT" has no channel.
     EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
     other.Destroy();
     EXPECT_EQ(Tree(), "Defaults");
@@ -449,9 +453,10 @@ TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
     EXPECT_EQ(Tree(1), moved);
 }
 
-TEST_F(Takes, EventOfCurveSetsPropertyToDefaultValueOfCurve)
+TEST_F(Takes, CurveEventSetsPropertyToDefaultValueOfCurve)
 {
-    // Changing the default value of a curve doesn't change the property. A host also has to send this event.
+    // When a host changes the default value of a curve, the property doesn't change until the host also sends
+    // an event.
     const auto announce = [](KFCurve* curve, float value) {
         curve->SetValue(value);
         curve->CallbackAddEvent(1, -1);
@@ -483,7 +488,7 @@ TEST_F(Takes, EventOfCurveSetsPropertyToDefaultValueOfCurve)
     }
 
     // Curves and properties can be destroyed in any order. Here, the curve of X is destroyed before the
-    // property. The curve of Y still exists after the property, which its event must not access.
+    // property. The curve of Y still exists afterwards, and its event must not access the destroyed property.
     actor->translation.GetKFCurveNode()->Get(0)->FCurveSet(KFCurveCreate());
     actor->translation.Destroy();
     announce(actor->GetDefaultTakeNode()->GetTranslationY(), 8.0f);
@@ -515,7 +520,7 @@ TEST_F(Takes, NewTakesAndCopiedObjectsHaveTheirOwnKeys)
     actor->Destroy();
     EXPECT_STREQ(copy.GetCurrentTakeNodeName(), "Walk");
     EXPECT_TRUE(copy.GetAnimationInterval(start, stop));
-    // The interval was from 10 to 20 seconds. It is extended to include the keys at 12 and 30 seconds.
+    // The interval was from 10 to 20 seconds. It is extended to include the key at 30 seconds.
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
 }
@@ -556,7 +561,7 @@ TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Walk");
 }
 
-TEST_F(Takes, ObjectPlaysCurrentTakeOfSceneOrDefaultIfObjectLacksThatTake)
+TEST_F(Takes, ObjectPlaysCurrentTakeOfScene)
 {
     const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
     actor->translation.GetKFCurveNode(true);
@@ -603,7 +608,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     EXPECT_TRUE(actor->translation.Evaluate(&info));
     EXPECT_EQ(actor->translation.Get(), Vector3(10, 2, 3));
 
-    // Properties without components can be evaluated too, except strings.
+    // Numbers and enumerations can be evaluated too, but not strings.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
         Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
@@ -613,7 +618,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     }
 }
 
-TEST_F(Takes, AddRotationToTranslationRotatesValuesAndGivesAllCurvesSameKeyTimes)
+TEST_F(Takes, AddRotationToTranslationRotatesValuesOfCurves)
 {
     KZemTakeNode& take = *actor->GetDefaultTakeNode();
     // The translation has no curves yet.
@@ -630,7 +635,9 @@ TEST_F(Takes, AddRotationToTranslationRotatesValuesAndGivesAllCurvesSameKeyTimes
     Key(curves[1], 2, 8.0f);
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     // Each curve now has a key at each time at which one of the curves had a key: at 0, 1 and 2 seconds.
-    // These are the values of X, Y and Z.
+    //
+    // The rows contain the values of X, Y and Z. X hasn't changed, and is 5 between its keys. Z was always 2,
+    // so Y is now -2. Z has the old values of Y.
     const float expected[3][3] = {{0, 5, 10}, {-2, -2, -2}, {7, 7, 8}};
     for (int axis = 0; axis < 3; ++axis) {
         ASSERT_EQ(curves[axis]->KeyGetCount(), 3);

@@ -173,13 +173,13 @@ protected:
 
 TEST(AssetStrings, ConvertingToWideStringAndBackPreservesInvalidUTF8)
 {
+    // In the wide string, each invalid byte is stored as 0xDC00 plus its value.
     const struct {
         const char* bytes;
         std::wstring wide;
     } cases[] = {
         {"", L""},
         {"w\xC3\xB6\xE2\x82\xAC\xF0\x9F\x8C\xB2", L"w\u00F6\u20AC\U0001F332"},
-        // In the wide string, each invalid byte is stored as 0xDC00 plus its value.
         // A character in another encoding than UTF-8.
         {"w\xF6x", {L'w', 0xDCF6, L'x'}},
         // An encoding that is longer than necessary.
@@ -208,8 +208,10 @@ TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
     char text[8] = {};
     // The stream isn't open yet.
     EXPECT_EQ(stream.write("x", 1), 0u);
+    // The second call of `open` does nothing, because the stream is already open.
     ASSERT_TRUE(stream.open() && stream.write("abcde", 5) == 5 && stream.open());
-    // Seek to "b", 4 bytes before the end. The argument 2 means that the offset is relative to the end.
+    // Seek to "b", 4 bytes before the end. The argument 2 means that the offset is relative to the end. The
+    // result is the new position.
     EXPECT_EQ(stream.rseek(-4, 2), 1);
     // Read "b", replace "c" by "C", and read "de". These are 4 bytes in total.
     EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
@@ -264,6 +266,7 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty
 
 TEST_F(AssetLibrary, AddInstanceReturnsOneIdPerInstanceAndRejectsDuplicateId)
 {
+    // Assets can have the same name, but not the same id. Adding an asset a second time returns its old id.
     const auto library = Own(assets.createLibrary({}));
     const auto first = Own(Make("Bitmap", "same"));
     UTF8String id, again, other;

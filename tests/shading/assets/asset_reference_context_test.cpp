@@ -297,7 +297,8 @@ TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
     EXPECT_THAT(ListMissing(before, after),
                 testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
                                      "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
-    // The flag `eDistance` of the asset platform, and the flag `eFlagP` of a property that has texts.
+    // Loading also sets flags: 1024 is `eDistance` of the asset platform, and "P" means `eFlagP`, which marks
+    // properties with texts.
     EXPECT_EQ(after.at("blue.Width flags"), "1024");
     EXPECT_EQ(after.count("blue.Text P"), 1u);
     // Saving and loading the scene a second time changes nothing.
@@ -333,6 +334,7 @@ TEST_F(AssetReferences, WriteAssetReferencesLeavesSceneUnchangedIfPlatformThrows
         ASSERT_THAT(DumpConnections(*scene), testing::ContainerEq(before)) << call;
         ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
     }
+    // Make sure that the loop hasn't ended too early.
     EXPECT_GT(call, 100);
     // The exporter reports the failure too.
     failing.FailAt(20);
@@ -412,6 +414,7 @@ TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrow
         ASSERT_THAT(DumpConnections(*poor), testing::ContainerEq(before)) << call;
         ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
     }
+    // Make sure that the loop hasn't ended too early.
     EXPECT_GT(call, 100);
 }
 
@@ -429,6 +432,7 @@ TEST_F(AssetReferences, ImporterReportsDamagedAssetLibraryAndKeepsProxies)
     KZemScene* loaded = Load();
     EXPECT_NE(error, KZemIO::eNoError);
     EXPECT_NE(Find(loaded, "ProxyObject_red"), nullptr);
+    // The damaged library is kept too.
     EXPECT_EQ(
         KZemGet<zemBlob>(
             Find(loaded, "QMARAssetReferencesVersion3.0")->FindProperty("QMARAssetReferencesBlobVersion3.0")),
@@ -498,7 +502,7 @@ TEST_F(AssetReferences, EmbeddedFileOfSeveralAssetsIsExtractedOnceToMediaFolder)
     EXPECT_EQ(folder.Read("scene.zmf/wood.png"), "wood");
 }
 
-TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAssetsUse)
+TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsFromScene)
 {
     // The asset "paint" uses two textures. "alone" is used only by "paint", and "shared" is also used by
     // "plain", which isn't an asset. Each of these textures uses another one: "behind" and "below".
@@ -512,6 +516,7 @@ TEST_F(AssetReferences, WriteAssetReferencesRemovesAssetsAndTexturesThatOnlyAsse
     builder.Material("plain")->GetDiffuseColor().ConnectSrcObject(shared);
     const auto before = DumpConnections(*scene);
 
+    // Textures that are used only by assets are removed too.
     KZemAssetReferenceContext context(*manager);
     ASSERT_TRUE(context.WriteAssetReferences(scene));
     for (const auto& [object, stays] : std::map<KZemObject*, bool>{
@@ -543,7 +548,7 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
             // This is a new object. Its property contains the library, but the old object had no properties.
             EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
         }
-        // The scene contains the new libraries only while it is written.
+        // The scene contains the new libraries only while it is written. The old ones were destroyed.
         context.RestoreAfterWrite(scene);
         for (const char* name : {kCurrent, kLegacy}) EXPECT_EQ(Find(scene, name), nullptr);
     }

@@ -106,7 +106,7 @@ TEST_F(Library, NestedLibraryIsRecognizedIfFileContainsNoSubType)
     }
 }
 
-TEST_F(Library, AssetCriteriaExcludeCollectionsAndDependentsCriteriaExcludeWidgets)
+TEST_F(Library, CriteriaSelectAssetsAndTheirDependencies)
 {
     KZemCollection::Create(library, "collection");
     KZemScene::Create(library, "scene");
@@ -117,15 +117,16 @@ TEST_F(Library, AssetCriteriaExcludeCollectionsAndDependentsCriteriaExcludeWidge
     KZemSwatchScene::Create(library, "swatch");
     library->ConnectSrcObject(RegisteredObject::Create(*manager, "KZemUIWidgetColor", "widget"));
 
-    // These criteria select the assets among the members of a library.
+    // These criteria select the assets among the members of a library: all except plain collections.
     EXPECT_EQ(Select(KZemLibrary::GetAssetCriteriaFilter()),
               Names({"scene", "inner", "material", "implementation", "table", "swatch", "widget"}));
-    // These criteria select the objects that are cloned or moved together with an asset.
+    // These criteria select the objects that are cloned or moved together with an asset: all except objects
+    // of the user interface, such as widgets.
     EXPECT_EQ(Select(KZemLibrary::GetAssetDependentsFilter()),
               Names({"collection", "scene", "inner", "material", "implementation", "table", "swatch"}));
 }
 
-TEST_F(Library, GetShadingObjectWithFilterReturnsObjectsWithMatchingImplementation)
+TEST_F(Library, ShadingObjectsAreFilteredByImplementation)
 {
     // Only lights, materials and textures are shading objects.
     EXPECT_FALSE(library->AddShadingObject(nullptr));

@@ -105,7 +105,7 @@ TEST_F(LastingMedia, TextureAndCameraUseSavedCopyIfTemporaryFileIsDeleted)
     EXPECT_EQ(folder.Read("a.zem").find(own), std::string::npos);
 }
 
-TEST_F(LastingMedia, SavedCopyOfDeletedTemporaryFileIsFoundAfterTextureMovesToAnotherScene)
+TEST_F(LastingMedia, SavedCopyIsFoundAfterTextureMovesToAnotherScene)
 {
     KZemTexture* texture = AddTexture("picture");
     // Saving a scene copies its temporary media, including those of nested documents.

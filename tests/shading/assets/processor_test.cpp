@@ -122,7 +122,7 @@ TEST_F(Processor, CloneHasClassAndNameOfOriginal)
     EXPECT_EQ(recorder->Clone(nullptr, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Processor, EmbeddedFilesAccumulatorListsExistingFilesAndPropertiesThatReferToThem)
+TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesOfURLProperties)
 {
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
     ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);

@@ -91,7 +91,7 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 {
     for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
         folder.Write(std::string("in/") + name, name);
-    // Replace the content of "in/../textures/ash.png", which is the same file.
+    // This is the same file as "in/../textures/ash.png", so its content is replaced.
     folder.Write("textures/ash.png", "not this one");
     // `files` contains the paths in a property before the files are copied, and `expected` the paths
     // afterwards. Relative paths are relative to the folder "in". The copies have the same relative paths,
@@ -236,7 +236,7 @@ TEST_F(XRefCopy, FilesWithSameNameInFoldersWithHigherNumbersAreCopiedToo)
     // The copy of a file with an absolute path isn't in a numbered folder, so "5/flat.png" isn't copied.
     Add(folder / "in/4/flat.png");
     EXPECT_TRUE(processor->ProcessCollection(library));
-    // "11/wood.png" isn't copied.
+    // "11/wood.png" isn't copied, because only the folders up to 10 are searched.
     EXPECT_EQ(ListCopies(),
               (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
                        "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
@@ -266,8 +266,10 @@ TEST_F(XRefCopy, CopiesKeepModificationTimeUnlessCopyFileTimesIsOff)
     EXPECT_GT(GetFileLastDate((folder / "out/b.png").c_str()), kTime);
 }
 
-TEST_F(XRefCopy, UserLibraryProcessorSkipsFilesOfSystemLibraryAndAbsolutePathsByDefault)
+TEST_F(XRefCopy, UserLibraryProcessorSelectsFilesToCopy)
 {
+    // By default, this processor copies neither the files of system libraries nor files with absolute paths.
+    //
     // "user" and "system" are the folders of two libraries. "in" is the folder of a project, which belongs to
     // neither of them.
     folder.Write("system/wood.png", "system");

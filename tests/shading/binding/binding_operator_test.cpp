@@ -138,6 +138,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
         {"AddOp", {{"X", "7"}, {"Y", zemDistance(1, KZemSystemUnit::Foot)}}, 12.0f},
         {"SubstractOp", {{"X", 2.5}, {"Y", true}}, 1.5f},
         {"MultiplyOp", {{"X", 2.5}, {"Y", 4}}, 10.0f},
+        // Distances are converted to meters: 2.5 * 2 = 5, and 2.5 + 2 = 4.5.
         {"MultiplyDistOp", {{"X", length}, {"Y", 2}}, 5.0f},
         {"AddDistOp", {{"X", length}, {"Y", 2}}, 4.5f},
         // 0 + 2: "X" isn't a distance.
@@ -148,6 +149,7 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
         {"PowerOp", {{"X", 0.25}, {"Y", 1.5}}, 0.125f},
         {"DegreeToRadian", {{"X", 90}}, quarter},
         {"VectorDegreeToVectorRadian", {{"X", Quadruple(90, 180, 0, 1)}}, Triple(M_PI / 2, M_PI, 0)},
+        // "theta" is the angle around the up axis, and "phi" the angle between this axis and the vector.
         {"SphericalToCartesian",
          {{"rho", 2}, {"theta", M_PI / 3}, {"phi", M_PI / 6}, {"YUp", true}},
          Triple(0.5, std::sqrt(3), -std::sqrt(0.75))},
@@ -155,11 +157,14 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
          {{"rho", 2}, {"theta", M_PI / 3}, {"phi", M_PI / 6}, {"YUp", false}},
          Triple(0.5, std::sqrt(0.75), std::sqrt(3))},
         {"SymbolIDOp", {{"StringEntry", "map"}}, UVMapId("map")},
+        // Unsigned numbers are converted to `int` first.
         {"SymbolIDOp", {{"StringEntry", 0xFFFFFFFFu}}, UVMapId("-1")},
+        // 1 becomes 4. Other numbers are only truncated.
         {"SpotDistributionChooser", {{"X", 1}}, 4},
         {"SpotDistributionChooser", {{"X", 2.9}}, 2},
         {"RoundCornerRadiusSpiderBOF", {{"round_corners_on", true}, {"round_corners_radius", 3}}, 3.0f},
         {"RoundCornerRadiusSpiderBOF", {{"round_corners_on", false}, {"round_corners_radius", 3}}, 0.0f},
+        // 5 is the type of linear lights.
         {"LinearLightBOF", {{"type", 5}, {"force", false}}, true},
         {"LinearLightBOF", {{"type", 4}, {"force", true}}, true},
         {"LinearLightBOF", {{"type", 4}, {"force", false}}, false},
@@ -195,7 +200,7 @@ TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
     EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Show(), "failed");
 }
 
-TEST_F(BindingOperator, IsSceneYUpIsFalseForUpAxisZAndNodePositionIsGlobal)
+TEST_F(BindingOperator, FunctionsReadUpAxisOfSceneAndPositionOfNode)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
     // The object isn't in a scene yet.
@@ -227,7 +232,7 @@ TEST_F(BindingOperator, IsSceneYUpIsFalseForUpAxisZAndNodePositionIsGlobal)
     }
 }
 
-TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObjectIsTrue)
+TEST_F(BindingOperator, ReverseEvaluateCalculatesInputFromResult)
 {
     const zemDistance feet(2, KZemSystemUnit::Foot);
     const zemDistance cm(1, KZemSystemUnit::cm);
@@ -249,6 +254,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
         Value output;
         std::vector<Input> after;
     } cases[] = {
+        // The input is a Boolean property, which stores 2 as true.
         {"ConditionalOperator", {{"predicate", false}}, 2, 0, 2, {{"predicate", true}}},
         // There is no input in which the value could be stored.
         {"ConditionalOperator", {}, 2, 0, 2, {}},
@@ -284,6 +290,7 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputAndStoresItOnlyIfSetObject
          {{"X", zemDistance(200, KZemSystemUnit::cm)}, {"Y", 0}}},
         // There is no reverse calculation with the index 2.
         {"AddDistOp", {{"X", cm}, {"Y", 5}}, 2.0f, 2, {}, {{"X", cm}}},
+        // "case_2" is the first input with this value.
         {"SwitchOperator", floats, 3.0f, 0, 2, {{"switch", 2}}},
         // No input has this value, so the result is 0.
         {"SwitchOperator", floats, 7.0f, 0, 0, {{"switch", 0}}},
@@ -318,9 +325,9 @@ TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
     KZemTypedProperty<int>(KZemProperty::Create(implementation->GetConstants(), "n", DTInteger)).Set(7);
     KZemProperty::Create(object, "link", DTReference);
     KZemProperty::Create(object, "group", DTCompound);
-    // The input "float" is the constant "n", and "computed" is the result of another operator. The other
-    // inputs are invalid: a binding table, a reference, a compound property, and a property that doesn't
-    // exist.
+    // `EvaluateEntry` returns the value of an input. Here, "float" is the constant "n", and "computed" is the
+    // result of another operator. The other inputs are invalid: a binding table, a reference, a compound
+    // property, and a property that doesn't exist.
     KZemBindingOperator* op = Make("ExplicitFloatAccessorOperator");
     Bind(op, "float", KZemConstantEntryView::sEntryType, "n");
     Bind(op, "table", KZemBindingsEntryView::sEntryType, "n");
@@ -382,7 +389,7 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
     KZemBindingOperator* circle = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
     Feed(circle, "case_1", circle);
     EXPECT_EQ(Result(circle).Show(), "failed");
-    // The input "case_2" isn't used, so there is no longer a cycle.
+    // Rename the input to "case_2", which the operator doesn't use. So there is no longer a cycle.
     circle->GetEntryForDestination("case_1")->SetDestination("case_2");
     EXPECT_EQ(Result(circle).Show(), Value(2).Show());
 

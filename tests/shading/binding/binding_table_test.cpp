@@ -81,7 +81,7 @@ TEST_F(EntryView, ViewCanReadAndWriteEntryOnlyIfEntryTypeMatches)
     KZemBindingTableEntry entry;
     // An entry has a source and a destination, each with its own type. A view accesses the source if the
     // second argument is true, and otherwise the destination. If the third argument is true, the view also
-    // sets the type. So the source is now an operator, and the type of the destination is still unknown.
+    // sets the type. Here, only the source gets a type.
     KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
     EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
     EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");

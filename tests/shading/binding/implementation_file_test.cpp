@@ -59,8 +59,11 @@ protected:
     KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "");
 };
 
-TEST_F(ImplementationFile, DescriptionFileIsSearchedInFolderOfDocumentAndNotInCurrentFolder)
+TEST_F(ImplementationFile, DescriptionFileIsSearchedInFolderOfDocument)
 {
+    // A material can refer to an XML file that describes its implementation. Relative paths are relative to
+    // the folder of the document, not to the current folder.
+    //
     // The document is in the folder "there", and "here" becomes the current folder. Both folders contain an
     // "own.xml", but "lost.xml" exists only in the current folder. The attribute "render" becomes the name of
     // the implementation.
@@ -146,7 +149,7 @@ TEST_F(ImplementationFile, GetImplementationReadsAllElementsAndCachesResult)
     EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
 }
 
-TEST_F(ImplementationFile, GetImplementationReturnsNullIfFileIsInvalidOrDescribesAnotherKind)
+TEST_F(ImplementationFile, GetImplementationReturnsNullForUnsuitableFile)
 {
     // No path, a path that libxml2 would read as the standard input, a missing file, a folder, an empty file
     // and an incomplete file.
@@ -193,7 +196,7 @@ TEST_F(ImplementationFile, GetImplementationReturnsLastImplementationOfKind)
     EXPECT_EQ(GetImplementation(nullptr, kHLSL), nullptr);
 }
 
-TEST_F(ImplementationFile, GetImplementationOfReferenceCloneReturnsImplementationOfOriginal)
+TEST_F(ImplementationFile, ReferenceCloneUsesImplementationOfOriginal)
 {
     // `reference` is a clone of the material and has no implementation of its own.
     KZemObject* reference = material->Clone(nullptr, KZemObject::eReferenceClone);

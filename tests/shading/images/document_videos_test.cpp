@@ -32,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotForTheirReferenceClones)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTextures)
 {
     // The file name, the relative file name and the media name of the texture. `video` contains the name, the
     // file name and the relative file name of the expected video, or is empty if no video is expected.
@@ -40,6 +40,7 @@ TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotForTheirRefere
         const char *file, *relative, *media, *video;
     } cases[] = {
         {"", "", "", ""},
+        // Without a media name, the video gets the name of the texture, without its namespace.
         {"/maps/a.png", "a.png", "", "brick,/maps/a.png,a.png"},
         {"", "a.png", "", "brick,,a.png"},
         {"", "", "clip", "clip,,"},
@@ -55,11 +56,12 @@ TEST_F(DocumentVideos, ConnectVideosCreatesVideosForTexturesButNotForTheirRefere
         // The second call doesn't create another video.
         document->ConnectVideos();
         EXPECT_EQ(VideosOf(texture), c.video);
+        // Reference clones don't get a video.
         EXPECT_EQ(VideosOf(reference), "");
     }
 }
 
-TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotForTheirReferenceClones)
+TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLights)
 {
     document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     KZemTypedProperty<zemURI> url = document->GetDocumentInfo()->mDocumentUrl;
@@ -88,6 +90,7 @@ TEST_F(DocumentVideos, ConnectVideosCreatesVideosForLightsButNotForTheirReferenc
         document->ConnectVideos();
         // The video of a light is connected to the node.
         EXPECT_EQ(VideosOf(node), c.video);
+        // Reference clones don't get a video.
         EXPECT_EQ(VideosOf(withReference), "");
     }
 }
