@@ -94,7 +94,7 @@ TEST_F(ImageConverter, ConvertCallsFirstFunctionRegisteredForExtension)
         EXPECT_FALSE(Converts(converter, other)) << other;
 }
 
-TEST_F(ImageConverter, UnregisterConverterFunctionAffectsOnlyFirstExtensionAndNoClones)
+TEST_F(ImageConverter, UnregisterAffectsOnlyOneExtensionAndNoClones)
 {
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
     converter->RegisterConverterFunction("tga", Rename);

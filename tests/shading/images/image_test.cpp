@@ -101,7 +101,7 @@ TEST_F(Image, InitCanReplaceImageWithPartOfItsOwnPixels)
         ASSERT_TRUE(image->Init(KZemImageData{Bytes(noise).data(), kRGBA, 0, 4, 3}));
         // A row has 4 RGBA pixels, which are 16 bytes.
         uint8_t* const secondRow = static_cast<uint8_t*>(image->LockWrite()) + 16;
-        // 3 x 3 pixels from the second row extend beyond the end of the image.
+        // Fails: 3 x 3 = 9 pixels are requested, but the last two rows have only 8.
         EXPECT_FALSE(image->Init(KZemImageData{secondRow, kRGBA, 0, 3, 3}));
         EXPECT_EQ(ChannelsOf(image), noise);
         // Keeps only the second and the third row.
@@ -191,12 +191,14 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
     } cases[] = {
         {{77}, eBoxFilter, 0, {77, 77, 77}},
         {{0, 100}, eTriangleFilter, 0, {0, 50, 100, 100}},
+        // (10 + 20) / 2 = 15, and (20 + 60 + 100) / 3 = 60.
         {{10, 20, 60, 100}, eBoxFilter, 0, {15, 60}},
+        // (2 * 0 + 90) / 3 = 30, and (90 + 2 * 180 + 30) / 4 = 120.
         {{0, 90, 180, 30}, eTriangleFilter, 0, {30, 120}},
         // The expected values are 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5) and 200 / (1 + e^-1),
         // rounded.
         {{0, 200}, eGaussianFilter, 0, {76, 100, 124, 146}},
-        // An infinitely wide filter averages all pixels.
+        // An infinitely wide filter averages all pixels: (10 + 20 + 60 + 100) / 4 = 47.5, rounded to 48.
         {{10, 20, 60, 100}, eBoxFilter, INFINITY, {48, 48}},
         // Invalid filters copy the nearest pixel.
         {{10, 20, 60, 100}, eTriangleFilter, -1, {10, 60}},

@@ -94,7 +94,7 @@ TEST(PreviewDescriptor, IsEqualOnlyIfBothStringsExistAndMatch)
         EXPECT_FALSE(half == half);
 }
 
-TEST_F(Preview, RegisterInsertsFactoryAtPositionAndUnregisterRemovesOnlyFirstEntry)
+TEST_F(Preview, FactoriesAreInsertedAtPositionAndRemovedOneByOne)
 {
     const kZemClassId& phong = KZemSurfacePhong::ClassId;
     // These positions are invalid for an empty list.
@@ -172,6 +172,7 @@ TEST_F(Preview, GeneratorsShareBlankThumbnailUntilItsLastRelease)
     EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
     EXPECT_TRUE(second->ReleasePreview(image));
     EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+    // Only `second` is left, without the clone that stored the settings of `first`.
     EXPECT_EQ(CountLiving<KZemPreviewGenerator>(), 1);
     // The thumbnail no longer exists.
     EXPECT_FALSE(second->ReleasePreview(image));

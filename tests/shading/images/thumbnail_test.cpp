@@ -14,8 +14,8 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
 TEST_F(Thumbnail, SetSizeCreatesBlankImageUnlessSizeIsInvalid)
 {
     // Format 0 is RGB, and all others are RGBA. The sizes 64 and 128 mean square images, -1 means the custom
-    // width and height, and 0 means no image. Size 32 isn't supported. `bytes` is the expected size of the
-    // image in bytes, or 0 if there is no image.
+    // width and height, and 0 means no image. Size 32 isn't supported, and the last two custom sizes are too
+    // large. `bytes` is the expected size of the image in bytes, or 0 if there is no image.
     const struct {
         int format, size, width, height;
         size_t bytes;

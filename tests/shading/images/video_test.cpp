@@ -94,7 +94,7 @@ TEST_F(Video, ConnectingVideoToLightSetsFileNameOfLight)
     EXPECT_EQ(Text(fileName.Get()), "");
 }
 
-TEST_F(Video, SettingFileNamesOfTextureChangesItsVideoAndOtherTexturesOfVideo)
+TEST_F(Video, TexturePassesNewFileNamesToVideoAndItsOtherTextures)
 {
     KZemVideo* other = KZemVideo::Create(manager, "other");
     KZemTexture* first = TextureOf(video);
@@ -111,9 +111,9 @@ TEST_F(Video, SettingFileNamesOfTextureChangesItsVideoAndOtherTexturesOfVideo)
     // `other` still has neither a file name nor a relative file name.
     EXPECT_EQ(Names(other), " ");
 
-    // `shared` now has a different name than its second video. Setting the name that `video` already has
-    // doesn't change the textures.
+    // This changes `other`, but not `video`.
     shared->SetFileName("/b.png");
+    // `video` already has this name, so it doesn't pass the name to its textures again.
     EXPECT_TRUE(video->SetFileName("/a.png"));
     EXPECT_EQ(Names(shared), "/b.png a.png");
     EXPECT_EQ(Names(other), "/b.png ");

@@ -38,7 +38,7 @@ TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
         {"Material", "Brick:Stone", "Material", "Brick", 1},
         {"Material", "Brick:Stone", "Material", "Sto", 2},
         {"Material", "Brick:Stone", "Material", "Brick:Stone", 2},
-        {"Material", "Brick::", "Material", "", 2},
+        {"Material", "Brick::", "Material", "", 2},  // Empty names are ignored.
     };
     for (const auto& c : cases) {
         scene->asset_type.Set(c.sceneType);

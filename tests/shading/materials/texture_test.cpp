@@ -62,7 +62,8 @@ TEST_F(Texture, NewTextureHasDefaultProperties)
     T::Create(manager, "first");
     const T* texture = T::Create(manager, "second");
     const std::string e = std::string(":") + DTEnum.GetName() + "=";
-    // For an enumeration: the label, and the number of labels.
+    // Each string is "name:data type=value". The value of an enumeration is its label and the number of
+    // labels. UV mapping is stored as 0 in "CurrentMappingType", although the label of this value is "None".
     EXPECT_THAT(Describe(*texture),
                 testing::ElementsAre("TextureTypeUse" + e + "Color/6", "Texture alpha:Number=1 animatable",
                                      "CurrentMappingType" + e + "None/11", "WrapModeU" + e + "Repeat/2",

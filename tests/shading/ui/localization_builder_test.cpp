@@ -122,8 +122,8 @@ TEST_F(LocalizationBuilder, CollectsTextsOfConnectedObjectsAndOriginalOfClone)
     // "id=source>target" for each text.
     EXPECT_EQ(List(), Lines({"clone=clone>clone", "document=document>document", "member=member>member",
                              "original=original>original"}));
-    // The builder skipped "shared", because another object uses it too. Such objects are collected only if
-    // `buildLocalization` is called for their document itself.
+    // The builder skipped "shared", because another object uses it too. Calling `buildLocalization` for the
+    // document itself collects "shared" too.
     builder.buildLocalization(*inner);
     EXPECT_EQ(texts->GetLocalizedCount(), 5);
 }

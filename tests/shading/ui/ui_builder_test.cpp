@@ -54,7 +54,7 @@ TEST_F(UIBuilder, BuildCreatesNodeForEachWidgetAndDestroyDestroysNodes)
     EXPECT_EQ(Node("Gloss").GetParentNode(), coat.GetChildren()[1]);
     EXPECT_EQ(&coat.GetUIDefinition(), panel);
     EXPECT_EQ(coat.GetZemObject(), object);
-    // `FindNode` ignores the panel, which has the same name.
+    // The panel and the checkbox have the same name. `FindNode` ignores panels.
     EXPECT_EQ(&Node("Coat"), coat.GetChildren()[1]);
     EXPECT_FALSE(ui->FindNode("Nothing"));
 
@@ -156,7 +156,7 @@ TEST_F(UIBuilder, InstanceForwardsEventsOfItsNodes)
     // Records the events that the instance `ui` sends.
     Host host(*ui);
     go.OnPaint(nullptr);
-    // "Stay" has no script for `OnPaint`, so it sends only the second event.
+    // "Stay" has no script for `OnPaint`, so this call sends no event.
     Node("Stay").OnPaint(nullptr);
     Node("Stay").EmitEvent(KZemUIUpdateEvent());
     EXPECT_EQ(host.events, (std::vector<std::string>{"Go draw()", "update"}));
@@ -180,7 +180,7 @@ TEST_F(UIBuilder, BuilderInstanceAndNodesMayBeDestroyedInAnyOrder)
     };
     for (const auto& order : orders) {
         for (const EPlace place : {eOutside, eInScript, eInRule}) {
-            // An object can't be destroyed while it notifies listeners of a change.
+            // Skip the case that a rule destroys the object whose change has triggered the rule.
             if (place == eInRule && order[0] == eObject) continue;
             object = KZemObject::Create(manager, "Object");
             page = KZemUIDefinition::Create(manager, "Page");

@@ -92,7 +92,7 @@ TEST_F(UIDependency, RuleDisablesWidgetIfWatchedPropertyIsDestroyed)
     Build();
     EXPECT_TRUE(Node("Size").View().IsEnabled());
     object->FindProperty("On").Destroy();
-    // The new property can get the address of the destroyed one, but the rule mustn't watch it.
+    // The rule must not watch this new property instead of the destroyed one.
     Set("Other", false);
     Node("On").UpdateDependencies();
     EXPECT_FALSE(Node("Size").View().IsEnabled());
