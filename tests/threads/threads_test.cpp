@@ -101,7 +101,7 @@ TEST_F(Threads, HandlerCanBeUnboundWhileAnotherThreadEmitsAnEvent)
     EXPECT_EQ(second.mCount, 1);
 }
 
-TEST_F(Threads, NoHandlerIsLostIfTwoThreadsBindHandlersToNewEmitterSimultaneously)
+TEST_F(Threads, TwoThreadsCanBindHandlersSimultaneously)
 {
     // An emitter creates its list of handlers when the first handler is bound. If two threads each created a
     // list, one of the handlers would be lost. Whether this happens depends on the timing, so try it many

@@ -96,8 +96,8 @@ double GetNumber(KZemObject* object, const char* property)
 
 TEST_F(ClassDefaults, ImportedObjectsKeepTheirValuesIfClassDefaultsHaveChanged)
 {
-    // In these native formats, a file contains the defaults of each class. For an object, it contains only
-    // the values that differ from these defaults. So if a host changes the defaults after the export, the
+    // Files of some native formats contain the defaults of each class. For each object, they contain only the
+    // values that differ from these defaults. So if a host changes the defaults after the export, the
     // importer must still use those from the file.
     //
     // `usual` is the library's default of `property`. All these classes have the type "NodeAttribute" in

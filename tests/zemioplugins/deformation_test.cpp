@@ -97,7 +97,7 @@ TEST_F(DeformedDirections, NormalsOfMeshAndShapeAreBlendedByWeightOfShape)
     }
 }
 
-TEST_F(DeformedDirections, ColladaExportKeepsShapeNormalsIfMeshNormalsHaveOtherMappingMode)
+TEST_F(DeformedDirections, ColladaExportKeepsShapeNormalsWithOtherMappingMode)
 {
     // The mesh has a normal for each polygon, but the shape has one for each control point.
     SetNormals(*mesh, Element::eByPolygon, {kUp, kUp});

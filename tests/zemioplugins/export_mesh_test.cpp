@@ -282,7 +282,7 @@ TEST_F(ExportMesh, ExportReportsUnsupportedVertexColorsOnce)
         for (int i = 0; i < count; ++i) colors->GetDirectArray().Add(KZemColor(1, i * 0.25, 0, 1));
         for (const char* file : {"a.obj", "a.wxs", "a.hrl", "a.dae"}) {
             ASSERT_TRUE(Export(file));
-            // Only Collada files can contain vertex colors.
+            // Of these four formats, only Collada supports vertex colors.
             EXPECT_EQ(message, count > 0 && file != std::string("a.dae") ? told : "")
                 << file << " with " << count << " colors";
         }

@@ -54,14 +54,15 @@ protected:
 
 }  // namespace
 
-TEST_F(Zooms, AnimatedAngleOfViewIsKeptByExportAndImportInEveryApertureMode)
+TEST_F(Zooms, AnimatedAngleOfViewIsKeptInEveryApertureMode)
 {
     // Files contain the animated angle of view. The importer converts it to an animated focal length, with
     // which the camera must show the same part of the scene as before.
     const std::vector<double> angles = {60, 20, 40};
     const struct {
         const char* file;
-        /// The WXS reader removes unnecessary keys, which can change the angle of view by up to a degree.
+        /// The allowed relative error. It is larger for WXS files, because their reader removes
+        /// unnecessary keys. This can change the angle of view by up to a degree.
         double precision;
     } cases[] = {{"a.dae", 2e-3}, {"a.wxs", 0.06}};
     for (const auto& c : cases) {

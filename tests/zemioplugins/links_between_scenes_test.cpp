@@ -94,7 +94,7 @@ TEST_F(LinksBetweenScenes, ExportReportsTargetNodesThatBelongToNoScene)
     // The node "table" has the target "lamp", which belongs to no scene. The file can't contain this target,
     // so the export reports it.
     //
-    // The texture "grain" belongs to no scene either, but it is written with its material.
+    // The texture "grain" was never in a scene either, but it is written with its material.
     KZemSurfacePhong* wood = builder.Material("wood");
     KZemTexture* grain = KZemTexture::Create(manager, "grain");
     wood->GetDiffuseColor().ConnectSrcObject(grain);

@@ -113,8 +113,8 @@ TEST_F(MirroredMeshes, PolygonsOfMirroredMeshStillFaceTheirNormalsAfterExport)
         c.place(*node);
         for (const char* file : {"a.dae", "a.obj", "a.wxs", "a.hrl", "a.zem"}) {
             ASSERT_TRUE(Export(file)) << file;
-            // `CountWrongFaces` returns the number of polygons that don't face the direction of their
-            // normals.
+            // The polygons and their normals face along the z axis. `CountWrongFaces` imports the file, and
+            // returns the number of polygons for which this is no longer true.
             EXPECT_EQ(CountWrongFaces(file), 0) << c.name << ", " << file;
         }
         // Version 5, for programs that support pivots, and for those that don't.

@@ -398,7 +398,7 @@ TEST_P(MovedMedia, SceneOfEarlierVersionFindsSubstituteThatWasMissingDuringSave)
     EXPECT_EQ(Show(Load("cell/a.zem")), "drive/wood.png");
 }
 
-TEST_P(MovedMedia, OriginalImageIsUsedAgainAlthoughSubstituteWasMissingDuringSave)
+TEST_P(MovedMedia, OriginalImageIsUsedAgainAfterSavesWithoutSubstitute)
 {
     // The original image "drive/wood.png" is missing. The scene uses "cell/wood.png" as a substitute.
     folder.Write("drive/wood.png", "wood");
@@ -789,7 +789,7 @@ TEST_P(MovedMedia, CopyOfProjectIsNotMistakenForRenamedFolderOfOpenScene)
     EXPECT_EQ(Show(Load("bath/shots/b.zem")), "wood");
 }
 
-TEST_P(MovedMedia, SceneCopiedIntoOtherProjectUsesSubstituteUntilOriginalReturns)
+TEST_P(MovedMedia, CopiedSceneUsesSubstituteUntilOriginalImageReturns)
 {
     // Copy only the scene from the project "cell" to the project "bath". An image in "bath" has the same name
     // by chance. The content of each image is its path.
@@ -974,8 +974,8 @@ TEST_P(MovedMedia, ImportIntoSceneKeepsPathsOfObjectsThatOtherScenesUse)
     // The import removes the previous objects from the scene. The light moves to `room`, which still uses it.
     ASSERT_TRUE(ImportFile(scene, folder / "next/lamps.zem", manager));
     EXPECT_EQ(lamp->GetDocument(), room);
-    // The light still refers to the image of the first scene. The clone has lost its original, but still
-    // refers to the file that contains this original.
+    // The light still refers to the image in "former". The import has destroyed the original of the clone,
+    // but the clone still refers to the previous file of the scene.
     EXPECT_EQ(lamp->FileName.Get(), (folder / "former/pattern.png").c_str());
     ASSERT_TRUE(KZemFindMissingOriginal(*clone));
     EXPECT_EQ(KZemFindMissingOriginal(*clone)->mFileNames, (folder / "former/lamps.zem").c_str());

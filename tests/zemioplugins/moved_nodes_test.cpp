@@ -141,9 +141,11 @@ TEST_F(MovedNodes, VideoCreatedBySaveIsInTheDocumentOfItsTexture)
 
 TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfAddedNode)
 {
-    // If a scene has lost all its nodes, and gets a node from another scene, the current take of that scene
-    // becomes current here too. But if the scene was saved without nodes, its own take stays current: a host
-    // has probably created this take for the nodes that it will add.
+    // Move a node with the current take "Idle" to a scene without nodes, whose current take is "Shot". If the
+    // scene had a node before, its current take becomes "Idle" too.
+    //
+    // `isEmpty` is true if the scene was already saved without nodes. Its current take is then still "Shot",
+    // because a host has probably created this take for the nodes that it will add.
     for (const bool isEmpty : {false, true}) {
         KZemScene* shot = KZemScene::Create(manager, "shot");
         KZemNode* cart = isEmpty ? nullptr : KZemNode::Create(shot->GetRootNode(), "cart");
@@ -158,7 +160,6 @@ TEST_F(MovedNodes, SceneWhoseNodesWereDestroyedAdoptsCurrentTakeOfAddedNode)
             KZemNode* hero = KZemNode::Create(model->GetRootNode(), "hero");
             model->CreateTake("Idle");
             model->SetCurrentTake("Idle");
-            // Move a node to the loaded scene. The current take of its previous scene is "Idle".
             read->GetRootNode()->AddChild(hero);
             EXPECT_STREQ(read->GetCurrentTakeName(), isEmpty ? "Shot" : "Idle") << format;
         }
@@ -190,7 +191,7 @@ TEST_F(MovedNodes, SaveAndLoadKeepMeshesInNestedDocument)
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
     for (const char* name : {"chair", "stool"})
         KZemNode::Create(inner, name)->SetNodeAttribute(KZemMesh::Create(inner, name));
-    // The reader adds a shared mesh to the document before the nodes that use the mesh.
+    // Two more nodes share a third mesh.
     KZemMesh* shared = KZemMesh::Create(inner, "shared");
     for (const char* name : {"left", "right"}) KZemNode::Create(inner, name)->SetNodeAttribute(shared);
     for (const int format : kFormats) {

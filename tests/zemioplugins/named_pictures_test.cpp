@@ -55,7 +55,7 @@ protected:
     KZemSdkManager* manager = KZemSdkManager::Create();
 };
 
-TEST_P(NamedPictures, RelativeImageNamesStillLeadToSameFilesAfterCurrentFolderChanges)
+TEST_P(NamedPictures, RelativeImageNamesIgnoreLaterChangesOfCurrentFolder)
 {
     // The host sets two image names while "named" is the current folder. The second image doesn't exist yet
     // at this time. Later, the current folder is "elsewhere", which contains other images with the same
@@ -115,7 +115,8 @@ TEST_P(PicturesInMemory, SceneReadFromMemoryIgnoresImagesInCurrentFolder)
     Save(scene, folder / "s.zem");
     folder.Write("elsewhere/p.png", "a wrong one");
     std::string bytes = folder.Read("s.zem");
-    // The file contains its own path. Rename these records, so that the reader doesn't know the path.
+    // Records such as "DocumentUrl" contain the path of the file. Rename them, so that the reader doesn't
+    // know this path.
     for (size_t at = 0; (at = bytes.find("DocumentUrl", at)) != bytes.npos; ++at) bytes[at] = 'd';
 
     auto stream = std::make_unique<KMemoryFile>();

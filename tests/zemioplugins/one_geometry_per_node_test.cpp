@@ -96,13 +96,13 @@ TEST_F(PartNodes, AllPartsOfSplitMeshAreExportedAtTheirPositions)
     ASSERT_TRUE(KZemGeometryConverter(manager).SplitMeshPerMaterial(whole));
     ASSERT_EQ(node->GetNodeAttributeCount(), 3);
     // First export the parts together with the original mesh, then without it. The result must be the same,
-    // because the original mesh only repeats its parts.
+    // because the polygons that the parts share with the original mesh are exported only once.
     for (const bool hasWhole : {true, false}) {
         if (!hasWhole) node->RemoveNodeAttribute(whole);
         for (const char* name : kFiles) {
             // `Measure` exports the scene, and returns the total area of the polygons in the file and their
             // largest x coordinate. The node scales the three unit quads by 2 along the y axis, and
-            // translates them by 100 along the x axis.
+            // translates them by 100 along the x axis: 3 * 2 = 6, and 3 + 100 = 103.
             const auto [area, end] = Measure(name);
             EXPECT_NEAR(area, 6, 1e-3) << name << ", hasWhole " << hasWhole;
             EXPECT_NEAR(end, 103, 1e-3) << name << ", hasWhole " << hasWhole;
@@ -112,7 +112,7 @@ TEST_F(PartNodes, AllPartsOfSplitMeshAreExportedAtTheirPositions)
 
 TEST_F(PartNodes, GeometriesThatOnlyRepeatOthersAreNotExported)
 {
-    // A mesh isn't exported if other meshes of its node contain all its polygons.
+    // A mesh isn't exported if other exported meshes of its node already contain all its polygons.
     //
     // Here, the first mesh contains only the first quad. The mesh `twice` contains the second quad two times.
     // Both meshes are exported, because neither repeats the other.
@@ -123,7 +123,8 @@ TEST_F(PartNodes, GeometriesThatOnlyRepeatOthersAreNotExported)
     twice->EndPolygon();
     KZemNode* node = AddNode("crate", MakeQuads(1));
     node->AddNodeAttribute(twice);
-    // `Measure` returns the total area of the exported polygons. Each quad has the area 1.
+    // `Measure` returns the total area of the exported polygons. Each quad has the area 1, so the
+    // total is 1 + 2 = 3.
     for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 3, 1e-3) << name;
     node->RemoveNodeAttribute(twice);
     // Now the first mesh and `last` together contain all three quads. So the two meshes with three quads
@@ -319,6 +320,7 @@ TEST_F(PartNodes, MeshSharedByNodesUsesTheMaterialsOfEachNode)
     for (KZemNodeWalk walk(scene->GetRootNode()); KZemNode* node = walk.Next();) {
         // `parts` has created a node for each use of `part`. Skip all other nodes.
         if (!parts.Has(*node)) continue;
+        // To save memory, the created node gets only a few of the 70 materials.
         EXPECT_LE(node->GetMaterialCount(), 4);
         assigned.push_back(node->GetMaterial(element->GetIndexArray().GetAt(0))->GetName());
     }

@@ -28,8 +28,8 @@ TEST_F(OtherTakes, ExportReportsTakesWhoseAnimationDiffersFromCurrentTake)
     // The new takes start as copies of "Default".
     for (const char* take : {"Wave", "Idle"}) ASSERT_TRUE(scene->CreateTake(take));
     ASSERT_TRUE(scene->SetCurrentTake("Wave"));
-    // This changes the default values of the curves in the current take. It doesn't count as different
-    // animation, because curves with keys don't use their default values.
+    // This changes the default values of the curves in the current take, but not their keys. So it doesn't
+    // count as different animation.
     node->mLclTranslation.Set({7, 8, 9});
 
     const struct {

@@ -347,6 +347,7 @@ TEST_F(Pictures, WithRelativeNamesAreFoundAfterSaveInOtherFolder)
         Save(scene, "b/scene.zem", format, false);
         // The name of the texture, with the content of its image.
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+        // The save has made the file name of the light absolute.
         EXPECT_EQ(light->FileName.Get().Buffer(), folder / "a/maps/skin.png") << format;
     }
 }

@@ -49,7 +49,8 @@ TEST_F(SaveLeavesScene, ObjectNamesAreUnchangedAfterExportToAnyFormat)
             EXPECT_EQ(after, before) << formats.GetWriterFormatDescription(format);
         }
     }
-    // Exports temporarily add "_ncl" and a number to repeated names.
+    // Exports temporarily append a marker such as "_ncl1_1" to repeated names. The videos that were added
+    // during an export must not keep it.
     for (int i = 0; i < scene->GetVideoCount(); ++i)
         EXPECT_EQ(std::string(scene->GetVideo(i)->GetName()).find("_ncl"), std::string::npos);
 }

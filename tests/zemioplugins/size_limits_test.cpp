@@ -93,6 +93,7 @@ TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
         EXPECT_THAT(message,
                     testing::HasSubstr("/0.png\" wasn't embedded: the scene file would exceed 2 GB."))
             << format;
+        // Other images are still embedded, so the file has more than 1 MB.
         EXPECT_GT(std::filesystem::file_size(folder / "a.zem"), 1u << 20) << format;
         EXPECT_TRUE(std::filesystem::is_empty(folder / "temporary")) << format;
     }
