@@ -186,8 +186,9 @@ TEST_F(ColladaAnimations, ChannelTargetSelectsAnimatedProperty)
 
 TEST_F(ColladaAnimations, FocalLengthIsAnimatedIfLastFieldOfViewChannelChangesAngle)
 {
-    // Two channels animate the same angle, and the last one replaces the first. `zoom` changes the angle from
-    // 40 to 60 degrees, and `still` keeps it at 40.
+    // The import calculates the focal length from the field of view. If two channels animate the same angle,
+    // the last one replaces the first. `zoom` changes the angle from 40 to 60 degrees, and `still` keeps it
+    // at 40.
     const std::string zoom = Animate(Channel("lens/xfov", 2, 1, "40 60"));
     const std::string still = Animate(Channel("lens/xfov", 2, 1, "40 40"));
     for (const bool isStill : {false, true}) {
@@ -464,8 +465,8 @@ TEST_F(ColladaAnimations, ImportedCurvesReturnPropertyValueAfterKeyClear)
 {
     // If a host removes the keys of a curve, the node returns to the transform that it has without animation.
 
-    // The parent of the rudder has a non-uniform scaling. So the rotation and scaling of the rudder are
-    // calculated in a separate step, at the end of the import.
+    // The matrix of the rudder cancels out the non-uniform scaling of its parent. The import calculates the
+    // rotation and scaling of such nodes in a separate step at the end.
     const std::string turned =
         "6e-4 -8e-4 0 0 0.8 0.6 0 0 0 0 1 0 0 0 0 1 0 -1e-3 0 0 1 0 0 0 0 0 1 0 0 0 0 1";
     ASSERT_TRUE(Import(Animate(Channel("n/translate", 2, 3, "4 5 6 7 8 9")) +
@@ -501,8 +502,9 @@ TEST_F(ColladaAnimations, MatrixAnimationKeepsRotationAxisDespiteGimbalLock)
 
 TEST_F(ColladaAnimations, MatrixAnimationRotatesTheShortWayBetweenKeys)
 {
-    // Two full rotations about Y in steps of 40 degrees. Each matrix has several sets of Euler angles, and
-    // the wrong ones would rotate the node back between two keys.
+    // Two full rotations about Y in steps of 40 degrees. Different Euler angles can describe the same matrix,
+    // and the wrong ones would rotate the node back between two keys. The node also moves by 1 along X
+    // between two keys.
     std::string values;
     for (int i = 0; i <= 18; ++i) {
         const double angle = i * 40 * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
@@ -564,7 +566,7 @@ TEST_F(ColladaAnimations, AnimatedMatrixIsMultipliedByTranslateElementOfNode)
     }
 }
 
-TEST_F(ColladaAnimations, TimelineStartsAtFirstKeyAndEndsAtLastKeyOfAllChannels)
+TEST_F(ColladaAnimations, TimelineIncludesKeysOfAllChannels)
 {
     // This channel has keys at 3 and 5 seconds. Its `animation` element is nested in another one.
     const std::string late = "<source id='in'><float_array>3 5</float_array><technique_common>"

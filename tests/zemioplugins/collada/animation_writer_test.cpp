@@ -137,14 +137,15 @@ TEST_F(ColladaAnimationWriter, WritesTangentsAsTimeAndValueAtEndOfHandle)
     SetOption("SingleMatrix", false);
     const ColladaDocument document = Write();
     ExpectValid();
-    // The handle after the first key has the slope 5, and covers 0.1 of the 2 seconds between the keys. So it
-    // ends 0.2 seconds after the key, and 1 above its value.
-    //
     // There is no handle before the first key or after the last one. The file contains the time and the value
     // of the key instead.
     const std::vector<double> in = Numbers(GetInput(document, "arm/translate.X", "IN_TANGENT"));
     const std::vector<double> out = Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT"));
+    // The handle before the second key has the slope -1, and covers half of the 2 seconds between the keys.
+    // So it ends at 3 - 1 = 2 seconds, with the value 20 + 1 = 21.
     EXPECT_THAT(in, testing::Pointwise(testing::DoubleNear(1e-3), {1.0, 10.0, 2.0, 21.0}));
+    // The handle after the first key has the slope 5, and covers a tenth of the 2 seconds. So it ends at
+    // 1 + 0.2 = 1.2 seconds, with the value 10 + 5 * 0.2 = 11.
     EXPECT_THAT(out, testing::Pointwise(testing::DoubleNear(1e-3), {1.2, 11.0, 3.0, 20.0}));
 }
 
@@ -257,7 +258,7 @@ TEST_F(ColladaAnimationWriter, MatrixIsSampledUntilAnimationOfDescendantsEnds)
     EXPECT_NEAR(times.back(), 1.99, 1e-5);
     const std::vector<double> matrices = Numbers(GetInput(document, "arm/matrix", "OUTPUT"));
     ASSERT_EQ(matrices.size(), 61U * 16);
-    // The X translation of the arm at 0.8 seconds.
+    // Sample 24 is at 0.8 seconds. The X translation of the arm is then 5 * (0.8 - 0.5) / (1 - 0.5) = 3.
     EXPECT_NEAR(matrices[24 * 16 + 3], 3, 1e-4);
     // A single key results in a single sample.
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
@@ -365,7 +366,7 @@ TEST_F(ColladaAnimationWriter, AnimationThatLeavesRootNodeAtOriginIsNotWritten)
     EXPECT_TRUE(Write().FindAll("//animation").empty());
 }
 
-TEST_F(ColladaAnimationWriter, AnimatedTransformOfSkinnedMeshIsWrittenToNodeWithItsChildren)
+TEST_F(ColladaAnimationWriter, AnimatedTransformOfSkinnedMeshMovesItsChildren)
 {
     // The node of a skinned mesh is written without a transform, because the bones move the mesh. But the
     // children of this node still need the transform.
@@ -399,7 +400,7 @@ TEST_F(ColladaAnimationWriter, ExportFailsIfMatrixAnimationIsTooLong)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
 }
 
-TEST_F(ColladaAnimationWriter, WritesAllSkinsOfMeshAsOneController)
+TEST_F(ColladaAnimationWriter, WritesAllSkinsOfMeshAsSingleSkin)
 {
     KZemNode *body = AddNode("body", MakeQuads(2)), *hip = AddNode("hip"), *knee = AddNode("knee");
     hip->SetDefaultT({0, 2, 0});
@@ -408,6 +409,7 @@ TEST_F(ColladaAnimationWriter, WritesAllSkinsOfMeshAsOneController)
     // A cluster without a link isn't written.
     AddLooseCluster(body);
     KZemCluster* cluster = Bind(body, knee, {0, 0, 0.5, 1}, KZemCluster::eAdditive);
+    // The cluster now contains control point 3 twice. The writer adds up the two weights.
     cluster->AddControlPointIndex(3, 0.25);
     // The mesh has no control point 99.
     cluster->AddControlPointIndex(99, 1);

@@ -208,13 +208,14 @@ TEST_F(ColladaGeometry, CornersWithoutColorUseColorOfControlPoint)
     EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
 }
 
-TEST_F(ColladaGeometry, MeshWithSingleTrianglesElementHasSameMaterialForAllPolygons)
+TEST_F(ColladaGeometry, MaterialOfSingleTrianglesElementAppliesToWholeMesh)
 {
     KZemMesh* mesh =
         ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
     ASSERT_TRUE(mesh);
     EXPECT_EQ(mesh->GetLayer(0)->GetMaterials()->GetMappingMode(), Element::eAllSame);
     EXPECT_THAT(Items(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()), ElementsAre(0));
+    // The file contains no normals, so the reader calculates one for each control point.
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
 
     // A mesh without polygons has no materials.

@@ -252,7 +252,8 @@ TEST_F(ColladaGeometryWriter, MorphTargetsHaveSamePolygonOrderAsMesh)
     for (const std::string& text : document.FindAll("//geometry[1]//p"))
         corners += (corners.empty() ? "" : " ") + text;
     EXPECT_EQ(document.Find("//geometry[2]//p"), corners);
-    // Each of the 18 corners of the 6 triangles has its own normal.
+    // The export splits the 3 quads into 6 triangles. Each of their 18 corners has its own normal, which
+    // consists of 3 numbers.
     EXPECT_EQ(document.Find("//geometry[1]//source[2]/float_array/@count"), "54");
 }
 

@@ -132,7 +132,7 @@ protected:
     TemporaryFolder folder;
 };
 
-TEST_F(HostileColladaDocuments, ImportOfDamagedDocumentNeverCreatesMeshWithInvalidIndices)
+TEST_F(HostileColladaDocuments, MeshesFromDamagedDocumentsHaveValidIndices)
 {
     const std::string whole = MakeDocument();
     // `Use` imports the document and checks the indices in all meshes.

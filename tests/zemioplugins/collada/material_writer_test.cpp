@@ -307,8 +307,9 @@ TEST_F(ColladaMaterialWriter, ScalingAndTranslationOfTexturesAreAppliedToWritten
     AddNode("strip", mesh, {wall, plain});
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-    // The first UV set contains the transformed UVs for `tiles`, and the original ones for the material
-    // "plain". The emissive texture has no transform, so a second UV set contains the original values.
+    // The original UV is (0.5, 0). The first UV set contains the transformed one for `tiles`, which is
+    // (0.5 * 4, 0 + 1), and the original one for the material "plain". The emissive texture has no transform,
+    // so a second UV set contains the original UV.
     EXPECT_THAT(document.FindAll("//source[contains(@id, '-UV')]/float_array"),
                 ElementsAre("\n2.000000 1.000000\n0.500000 0.000000\n", "\n0.500000 0.000000\n"));
     EXPECT_EQ(document.Find("//effect[@id='wall-fx']//diffuse/texture/@texcoord"), "CHANNEL0");

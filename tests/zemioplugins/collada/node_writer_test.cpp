@@ -91,7 +91,7 @@ TEST_F(ColladaNodes, WritesOnlyTransformsThatHaveAnEffect)
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
 }
 
-TEST_F(ColladaNodes, MatrixIsWrittenOnlyIfInheritedScalingRequiresIt)
+TEST_F(ColladaNodes, InheritedScalingCausesMatrixOnlyIfNecessary)
 {
     // Without the option "SingleMatrix", nodes have separate elements for translation, rotation and scaling.
     // These can't represent all kinds of inherited scaling, so some nodes still need a matrix.
@@ -343,7 +343,7 @@ TEST_F(ColladaNodes, WritesFieldOfViewForApertureModeOfCamera)
         camera->FieldOfView.Set(40);
         const ColladaDocument document = Take(steps.ExportCamera(node));
         EXPECT_EQ(document.FindAll("//technique_common/*/*/@sid"), c.sids);
-        // 0.945 inches in centimeters.
+        // 0.945 inches are 2.4003 centimeters. Rounding makes the number in the file slightly smaller.
         EXPECT_EQ(document.Find("//vertical_aperture"), "2.400290");
         for (const std::string& angle : document.FindAll("//yfov")) EXPECT_EQ(angle, "40.000000");
     }
