@@ -223,7 +223,7 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideInLeftHandedAndMirroredS
 TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOfNodes)
 {
     // Negative scaling mirrors a mesh, and thereby reverses its polygons. Here, the mesh "body" is bound to
-    // "bone". Its parent is the root node, "group", or the child "inner" of "group".
+    // "bone". The parent of "body" is the root node, "group", or "inner", which is a child of "group".
     scene->SetCurrentTake("take");
     KZemNode *root = scene->GetRootNode(), *group = AddNode("group"), *inner = AddNode("inner"),
              *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
@@ -266,7 +266,7 @@ TEST_F(ColladaRoundTrip, SkinnedMeshesKeepTheirFrontSideDespiteNegativeScalingOf
     }
 }
 
-TEST_F(ColladaRoundTrip, RotatedMeshesKeepTheirPointsIfTheirParentHasNonUniformScaling)
+TEST_F(ColladaRoundTrip, RotatedChildrenOfStretchedNodesKeepTheirPoints)
 {
     scene->SetCurrentTake("take");
     KZemNode *parent = AddNode("parent"), *previous = parent;
@@ -357,7 +357,7 @@ TEST_F(ColladaRoundTrip, RotatingNodeFarFromOriginKeepsItsPosition)
     EXPECT_NEAR(matrix.GetR().y, 20, 1e-3);
 }
 
-TEST_F(ColladaRoundTrip, KeysWithConstantInterpolationStayOnTheirFramesAtDifferentFrameRates)
+TEST_F(ColladaRoundTrip, SteppedAnimationKeepsItsFramesAtDifferentFrameRates)
 {
     scene->SetCurrentTake("take");
     for (const KTime::ETimeMode mode :
@@ -462,11 +462,11 @@ TEST_F(ColladaRoundTrip, RepeatingAnimationIsExportedUntilTheEndOfTheTakeOrTimel
     // If the take has a time span, the repeated animation ends with the take. Otherwise it ends with the
     // timeline, but not before its last key, which is at 0.8 seconds. Timelines of 1 second (the default) or
     // more than 3 hours are ignored.
-    //
-    // The table contains the duration of the take in seconds (0 if it has no time span), the duration of the
-    // timeline, and the end of the exported animation.
     const struct {
+        /// The duration of the take in seconds (0 if it has no time span), the duration of the timeline, and
+        /// the end of the exported animation.
         double described, timeline, end;
+        /// If this is false, the animation isn't repeated, and ends with its last key.
         bool repeats = true;
     } cases[] = {{0, 4, 4},     {0, 4, 0.8, false}, {0, 1, 0.8},       {2, 4, 2},
                  {0.8, 4, 0.8}, {0, 0.5, 0.8},      {0, 4 * 3600, 0.8}};

@@ -471,7 +471,7 @@ TEST_F(ColladaScenes, GeometryInstancesUseTheMaterialsBoundToThem)
     EXPECT_STREQ(entry->GetDetail(0)->Buffer(), "Material named none not found for node b");
 }
 
-TEST_F(ColladaScenes, NodesKeepBoundMaterialsAndTheirTexturesEvenIfNoPolygonUsesThem)
+TEST_F(ColladaScenes, NodesKeepBoundMaterialsThatNoPolygonUses)
 {
     // Each pair consists of a symbol and the id of the material that is bound to it. A material without
     // polygons is added to the node only if its symbol is equal to its id.
@@ -891,6 +891,7 @@ TEST_F(ColladaScenes, SkeletonElementsChooseBetweenJointsWithTheSameSid)
         {"skin", {"#empty"}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
         {"skin", {}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
         {"skin", {"#s"}, {"a1", "a2", "a3"}, {}},  // "s" is the visual scene, which contains both rigs.
+        // Only "foot" has the sid "toe". The node with the id "toe" is used only if a skeleton contains it.
         {"shoe", {}, {"foot", "foot", "foot"}, {}},
         {"shoe", {"#toe"}, {"toe", "toe", "toe"}, {}},
         {"byId", {"#a1"}, {"hips", "a2", "a3"}, {}},
@@ -942,6 +943,7 @@ TEST_F(ColladaScenes, MeshGetsSkinAndShapeIfSkinControllerDeformsAMorph)
     KZemMesh* mesh = Find("body")->GetMesh();
     ASSERT_EQ(mesh->GetShapeCount(), 1);
     EXPECT_STREQ(mesh->GetShapeName(0), "target");
+    // The weight in the file is 0.25, which is 25 percent.
     EXPECT_EQ(mesh->GetDefaultShape(0), 25);
     KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
     ASSERT_TRUE(skin);
@@ -1131,7 +1133,7 @@ protected:
         Materials({"red"}) + "<library_geometries>" + Geometry("g", {"m"}) + "</library_geometries>";
 };
 
-TEST_F(ColladaInstances, CreateCopiesOfNodesUnlessTheseAreMissingCyclicOrTooMany)
+TEST_F(ColladaInstances, CopyNodesUnlessMissingCyclicOrTooMany)
 {
     // `Node` creates a node with an id, an X position and content. `Instance` adds a copy of the node with
     // this id.
@@ -1157,6 +1159,7 @@ TEST_F(ColladaInstances, CreateCopiesOfNodesUnlessTheseAreMissingCyclicOrTooMany
          Node("a", 0, Instance("egg") + mesh),
          {0, 1},
          "node contains itself: egg"},
+        // Node "0" would contain 2^40 copies of node "40". Node "39" contains only two.
         {doubling + Node("40", 0, mesh),
          Node("a", 7, mesh + Instance("0") + Instance("39")),
          {7, 7, 7},

@@ -78,7 +78,7 @@ inline std::string CheckCollada(const std::string& file)
                                 "schema-1.4.1.xml' '" + file + "' 2>&1";
     std::string output;
     FILE* pipe = popen(command.c_str(), "r");
-    if (!pipe) return "no xmllint";
+    if (!pipe) return "unable to start xmllint";
     char piece[4096];
     while (const size_t size = std::fread(piece, 1, sizeof piece, pipe)) output.append(piece, size);
     std::string errors = pclose(pipe) == 0 ? "" : output;
@@ -89,7 +89,7 @@ inline std::string CheckCollada(const std::string& file)
     for (const std::string& id : document.FindAll("//@id")) ids.insert("#" + id);
     for (const std::string& reference :
          document.FindAll("//@url | //@source | //instance_material/@target")) {
-        if (ids.count(reference) == 0) errors += "nothing has the id of " + reference + "\n";
+        if (ids.count(reference) == 0) errors += "reference to a missing id: " + reference + "\n";
     }
     return errors;
 }

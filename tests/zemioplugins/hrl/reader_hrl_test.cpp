@@ -80,7 +80,8 @@ TEST_F(HrlReader, ReadSucceedsDespiteUnusualOrInvalidEntities)
         // Negative indices mark invisible edges. The second face is skipped, because two indices are equal.
         // In the third face, 1 and -1 count as different.
         {Polyface("8|a|", {"71|-1|72|2|73|3|", "71|1|72|1|73|3|", "71|1|72|-1|73|3|"}), "a:4/2", ""},
-        // Faces with a missing corner or a wrong point index are reported.
+        // Faces with a missing corner or a wrong point index are reported. The second POLYLINE adds 4 points,
+        // but no faces.
         {Polyface("8|a|", {"71|1|72|2|73|5|", "71|1|72|2|", "71|1|72|2|73|-2147483648|"}) + Polyface("", {}),
          "a:8/0", "Unable to read a face of a POLYLINE\n"},
         // The face comes before its points.
@@ -178,9 +179,8 @@ TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
 
 TEST_F(HrlReader, WeldVerticesOptionMergesTheSamePointsAsALinearSearch)
 {
-    // The option merges points that are almost equal. To find them quickly, the reader assigns the points to
-    // the cells of a grid. The first corners of all squares are close to a border between cells, so some
-    // points have to be merged although they are in different cells.
+    // The option merges points that are almost equal. The reader finds them with a grid. Here, the first
+    // corners of the squares are close to a border between cells, so equal points can be in different cells.
     std::mt19937 random(1);
     std::string entities;
     std::vector<KZemVector4> points;
@@ -320,7 +320,7 @@ TEST(HrlColors, ConvertIndicesToColorsAndBack)
         for (int i = 0; i < 3; ++i) EXPECT_DOUBLE_EQ(translated[i], color[i]) << index;
         EXPECT_EQ(GetACIFromColor(color), index);
     }
-    // These colors have no index of their own, so they get the index of a similar gray.
+    // Black and this light gray have no index of their own, so they get the index of the closest gray.
     EXPECT_EQ(GetACIFromColor({0, 0, 0}), 250);
     EXPECT_EQ(GetACIFromColor({0.95, 0.95, 0.95}), 255);
 }

@@ -122,7 +122,7 @@ TEST_F(HrlWriter, PolygonsKeepWorldPositionsAndFrontSideInEveryImportMode)
     // no scaling. Instead, the winding order of this polygon is reversed.
     std::reverse(faces[1].begin() + 1, faces[1].end());
     const std::string text = Export();
-    // The import creates a node for each layer, for each entity or for each block.
+    // The import creates a node for each layer, a node for each entity, or a single node.
     for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
         ASSERT_TRUE(Read(text, mode));
         EXPECT_EQ(WorldFaces(), faces) << mode;
@@ -224,7 +224,7 @@ TEST_F(HrlWriter, ConcavePolygonsKeepTheirAreaWhenTriangulated)
     }
 }
 
-TEST_F(HrlWriter, MaterialColorsAreWrittenForTheMeshItsPolygonsOrItsControlPoints)
+TEST_F(HrlWriter, MaterialColorsAreWrittenAccordingToMappingMode)
 {
     // Each row assigns the material `index`, and expects `text` in the file. There, the color follows "62|".
     // Material 0 is red, which is color 1, and material 1 is green, which is color 3. A VERTEX with "10|0.0|"

@@ -78,7 +78,7 @@ TEST_F(Definitions, IsGenericReturnsTrueForCustomClassWithTheTypeNameOfSkins)
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 
-TEST_F(Definitions, FirstTemplateOfAClassSetsPropertiesThatTheObjectDoesNotOverride)
+TEST_F(Definitions, TemplateSetsPropertiesThatTheObjectDoesNotOverride)
 {
     // Templates contain the default values of a class, here of animation layers. The letter "L" sets a flag
     // of the property.

@@ -113,7 +113,7 @@ TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToTheBone)
         const double* values = file.FieldReadArrayD(count);
         ASSERT_EQ(count, 16);
         // The cluster is 4 units above the link, along the global Y axis. This is the X axis of the link,
-        // which is scaled by 2, so the relative distance is 2.
+        // which is scaled by 2, so the relative distance is 4 / 2 = 2.
         EXPECT_NEAR(values[12], 2, 1e-12);
         EXPECT_NEAR(values[13], 0, 1e-12);
         EXPECT_EQ(values[15], 1);
