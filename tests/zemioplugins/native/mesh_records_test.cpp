@@ -173,8 +173,8 @@ TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
 TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
 {
     // Returns whether files contain the values of an element. For materials, textures and polygon groups,
-    // they contain only indices. Smoothing is only written by polygon or edge, and visibility only without
-    // indices.
+    // they contain only indices. Smoothing is written only by polygon or by edge. The indices of visibility
+    // aren't written.
     const auto travels = [](int type, bool isUV, const Element& element) {
         if (type == Element::eSmoothing) return element.GetMappingMode() >= Element::eByPolygon;
         if (type == Element::eVisibility) return element.GetReferenceMode() == Element::eDirect;
@@ -433,8 +433,8 @@ LayerElementColor: 0
     // Smoothing never has indices, even if the file says "IndexToDirect".
     EXPECT_EQ(ItemsOf(layer.GetSmoothing()->GetDirectArray()), (Ints{1, 0}));
     EXPECT_EQ(layer.GetSmoothing()->GetReferenceMode(), Element::eDirect);
-    // The words for the mapping mode and the blend mode are unknown, so both modes are read as 0. The element
-    // is direct, so it has no indices.
+    // Three zeros: the words for the mapping mode and the blend mode are unknown, so both modes are read as
+    // 0. The element is direct, so it has 0 indices.
     const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
     EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
               Ints(3));
@@ -471,7 +471,7 @@ TEST_F(MeshRecords, ReadMeshSkipsUserDataWithStringsAndPadsShorterFields)
     for (const bool binary : {true, false}) {
         // `Travel` writes the mesh and reads it back.
         KZemMesh* read = Travel(*mesh, binary);
-        // Strings aren't supported in user data.
+        // Files can't store strings in user data, so readers skip the whole element.
         EXPECT_EQ(read->GetLayer(0)->GetUserData(), nullptr);
         ASSERT_TRUE(data = read->GetLayer(1)->GetUserData());
         // Only the third field had values. Now all fields have two, because they need the same length.

@@ -220,7 +220,7 @@ TEST_F(ObjectRecords, ObjectsOfUnknownClassesKeepClassAndPropertiesAfterTwoSaves
 TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
 {
     KZemNode* a = KZemNode::Create(manager, "a");
-    // "deep" is a clone of "clone", and "clone" is a clone of "a". The scene gets "a" last.
+    // "deep" is a clone of "clone", and "clone" is a clone of "a". The scene gets "a" after both clones.
     Clone(Clone(a, scene, "clone"), scene, "deep");
     scene->AddMember(a);
     KZemNode::Create(scene, "b");
@@ -262,7 +262,7 @@ TEST_F(ObjectRecords, ClonesKeepPropertiesAndReferToOriginalFromTheirOwnFile)
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 }
 
-TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepPropertiesAfterSave)
+TEST_F(ObjectRecords, ClonesMadeWithCreateClassFromKeepPropertiesAfterSave)
 {
     // Reading this object registers the class "Rock_Round".
     ASSERT_TRUE(ReadText(OneRecord("Rock", "Round"), *scene));
@@ -273,7 +273,7 @@ TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepPropertiesAfterSave
         const kZemClassId classId = manager->FindClass(name);
         auto* original = KZemCheckedCast<KZemObject>(manager->CreateClass(saved, classId, "original"));
         AddNumber(original, "Age", 3);
-        // These classes have no `Clone` function, so the clone is created with `CreateClassFrom`.
+        // For these classes, `Clone` returns null, so `CreateClassFrom` creates the clone.
         saved->AddMember(KZemCheckedCast<KZemObject>(manager->CreateClassFrom(classId, "clone", original)));
 
         const KZemScene* read = Read(Save(*saved));
@@ -285,7 +285,7 @@ TEST_F(ObjectRecords, ClonesOfClassesWithoutCloneFunctionKeepPropertiesAfterSave
     }
 }
 
-TEST_F(ObjectRecords, CreateOrCloneObjectReturnsCloneWithoutAnimationAndConnections)
+TEST_F(ObjectRecords, CreateOrCloneObjectCopiesNoAnimationOrConnections)
 {
     // Readers call this function for the record of a clone. The file contains the animation and connections
     // of the clone, so it must get only property values from its original.
@@ -322,7 +322,7 @@ TEST_F(ObjectRecords, CreateOrCloneObjectReturnsCloneWithoutAnimationAndConnecti
     }
 }
 
-TEST_F(ObjectRecords, ClonesKeepInheritedPropertiesIfOriginalIsNotWrittenOrNotRead)
+TEST_F(ObjectRecords, SavedClonesKeepInheritedPropertiesWithoutOriginal)
 {
     // Files don't contain the hidden object, nor a curve without keys. Readers skip the skin, because it
     // isn't in a scene.

@@ -159,7 +159,7 @@ TEST_F(PropertyRecords, NestedPropertyOfCloneIsComparedWithOriginalByFullName)
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
 
-TEST_F(PropertyRecords, CloneKeepsItsPropertyIfOriginalGetsOneWithSameNameAndOtherType)
+TEST_F(PropertyRecords, CloneKeepsOwnPropertyIfOriginalGetsOneOfSameName)
 {
     // Creates an original, its clone, and a clone of that clone. If `isFilled` is true, adds properties to
     // the first clone and then to the original.
@@ -172,7 +172,7 @@ TEST_F(PropertyRecords, CloneKeepsItsPropertyIfOriginalGetsOneWithSameNameAndOth
         Set(KZemProperty::Create(middle, "mass", DTDouble), eZemDouble, 2.5);
         Set(KZemProperty::Create(KZemProperty::Create(middle, "box", DTCompound), "size", DTDouble),
             eZemDouble, 0.5);
-        // The original gets properties with the same names later.
+        // Later, the original gets properties with the same names, but with other types.
         Set(KZemProperty::Create(chain[0], "note", DTInteger), eZemInteger, 7);
         Set(KZemProperty::Create(chain[0], "mass", DTInteger), eZemInteger, 3);
         Set(KZemProperty::Create(KZemProperty::Create(chain[0], "box", DTCompound), "size", DTInteger),

@@ -232,7 +232,7 @@ TEST_F(ShapeRecords, ReadShapesDuplicatesSharedNormalIfOffsetsOfItsPointsDiffer)
         {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,5,0,0,5,0,0\n", {5, 5, 5, 5, 5, 5}},
         // The offsets differ, so each point gets its own normal.
         {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,6,0,0,0,0,0\n", {0, 5, 6, 0, 6, 5}},
-        // The triangles have different normals, so the edge between them stays hard.
+        // Each triangle has its own normal, so the edge between them stays hard.
         {{0, 0, 0, 1, 1, 1}, "Indexes: 0,1,2,3\nNormals: 5,0,0,5,0,0,5,0,0,7,0,0\n", {5, 5, 5, 7, 7, 7}},
     };
     for (const auto& c : cases) {
@@ -336,7 +336,7 @@ Vertices: 1,1,1
     EXPECT_EQ(mesh->GetShape(1)->GetControlPoints()[0], mesh->GetControlPoints()[0]);
 }
 
-TEST_F(ShapeRecords, ReadShapesReplacesExistingShapesAndReadsNoneIfOptionShapeIsOff)
+TEST_F(ShapeRecords, ReadShapesReplacesExistingShapesUnlessOptionShapeIsOff)
 {
     // `Travel` writes the first mesh, and reads the file into a new mesh or into the last argument.
     //

@@ -78,9 +78,10 @@ TEST_F(SummaryRecords, SummaryListsSelectedTakesAndCurrentTake)
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
 }
 
-TEST_F(SummaryRecords, SummaryListsDefaultTakeLastAndOnlyIfItHasKeys)
+TEST_F(SummaryRecords, SummaryListsDefaultTakeLastIfItHasKeys)
 {
     AddTake("Walk", true);
+    // In the take "Default", the node has the same translation as in its properties, and no keys yet.
     node->mLclTranslation.GetKFCurveNode(true, "Default");
     // `Travel` writes the summary, reads it, and returns the names of the listed takes.
     EXPECT_EQ(Travel(), KNames{"Walk"});
@@ -125,8 +126,8 @@ TEST_F(SummaryRecords, ReadSummaryUsesOnlyRegularTakeFilesInFolderOfScene)
     folder.Write("scene/walk.tak", "Comments: \"beside\"\n");
     // Reading this pipe would block forever.
     ASSERT_EQ(mkfifo((folder / "scene/pipe.tak").c_str(), 0600), 0);
-    // The scene's own description of the take, "inline", is used only if the file is missing and the scene is
-    // `embedded`.
+    // The scene's own description of the take, "inline", is used only if the file can't be opened and the
+    // scene is `embedded`.
     const struct {
         std::string name;
         bool embedded;

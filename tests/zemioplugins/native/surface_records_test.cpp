@@ -121,7 +121,7 @@ TEST_F(SurfaceRecords, WriteNurbsSurfaceFlipsUVInFileButNotInScene)
     }
 }
 
-TEST_F(SurfaceRecords, FormClosedOfNurbMeansPeriodicBeforeNurbVersion101)
+TEST_F(SurfaceRecords, ClosedNurbIsReadAsPeriodicBeforeNurbVersion101)
 {
     // `u` and `v` are the expected forms in both directions.
     const struct {
@@ -198,8 +198,8 @@ TEST_F(SurfaceRecords, InvalidNurbDoesNotReplaceEarlierErrorOfFile)
 
 TEST_F(SurfaceRecords, ReadNurbsCurveStopsAtFirstError)
 {
-    // `id` is the expected error: 9 for a wrong count, 10 for invalid data, and -1 for none. The other values
-    // show how much of the curve was read before the error.
+    // `id` is the expected error: 9 for an incomplete point, 10 for any other error, and -1 for none. The
+    // other values show how much of the curve was read before the error.
     const struct {
         const char* records;
         int id, points;
@@ -247,7 +247,7 @@ TEST_F(SurfaceRecords, ReadPatchAcceptsMissingPointsUnlessPatchIsTooLarge)
     EXPECT_EQ(patch->GetControlPointsCount(), 9);
 }
 
-TEST_F(SurfaceRecords, SurfacesWithoutPointsOrBoundaryCurvesAreWrittenWithoutGeometry)
+TEST_F(SurfaceRecords, SurfacesWithoutPointsOrBoundaryHaveNoGeometryInFile)
 {
     KZemTrimNurbsSurface* trimmed = KZemTrimNurbsSurface::Create(manager, "");
     trimmed->SetNurbsSurface(MakeSurface<KZemNurbsSurface>());

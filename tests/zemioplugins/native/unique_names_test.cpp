@@ -35,7 +35,8 @@ TEST_F(UniqueNames, MembersHaveUniqueFullNamesWhileKUniqueNamesExists)
     // Some files refer to objects by their full names, which consist of a prefix and a name. While such a
     // file is written, a `KUniqueNames` adds markers to duplicate names.
     scene->GetRootNode()->SetName("World");
-    // "_ncl1_1" is the marker of a duplicate name. It can be left over from an earlier write.
+    // "_ncl1_1" is the marker of a duplicate name. It can be left over from an earlier write. "_ncl1_x" isn't
+    // a marker, because it has no number.
     for (const char* name : {"Scene", "T", "T_ncl1_1", "T", "T", "", "", "Leg_ncl1_x"})
         KZemNode::Create(scene, name);
     for (const char* name : {"T", "T"}) KZemTexture::Create(scene, name);
@@ -67,7 +68,7 @@ TEST_F(UniqueNames, MembersHaveUniqueFullNamesWhileKUniqueNamesExists)
     EXPECT_EQ(GetNames(), decoded);
 }
 
-TEST_F(UniqueNames, OptionEAreMarkedGivesTemporaryNamesToUnnamedNodes)
+TEST_F(UniqueNames, UnnamedNodesGetTemporaryNamesWithEAreMarked)
 {
     for (const char* name : {"", ""}) KZemNode::Create(scene, name);
     KZemTexture::Create(scene, "");

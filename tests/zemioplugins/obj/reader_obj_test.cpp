@@ -234,7 +234,7 @@ TEST_F(ObjReader, MeshOfGroupHasOnlyPointsAndUVsOfItsFaces)
     EXPECT_EQ(mesh.BBoxMin.Get()[0], 6);
     EXPECT_EQ(mesh.BBoxMax.Get()[0], 20);
 
-    // A single mesh keeps all points, so that they have the same indices as in the file.
+    // If the file has only one mesh, it keeps all points, even those that no face uses.
     ASSERT_TRUE(Read(kPoints + "f 2 3 4"));
     EXPECT_EQ(Node().GetMesh()->GetControlPointsCount(), 4);
 }
@@ -258,17 +258,18 @@ TEST_F(ObjReader, FacesAreGroupedIntoMeshesAndProblemsAreReported)
         // UVs and normals can be missing too.
         {"f 1/1 2/1 3/1\nvt 0 0\nf 1/1 2/1 3/1", "default: 012 012;", kMissing + "5)\n"},
         {"f 1//1 2//1 3//1", "default: 012;", kMissing + "5)\n"},
+        // Corners don't need a UV or a normal.
         {"vt 0 0\nvn 0 0 1\nf 1/1 2//1 3", "default: 012;"},
         // Faces with fewer than three corners or with the index 0 are left out.
         {"f 1 99\nf 1 2 3", "default: 012;", "Object not supported : f\n"},
         {"f 1 2 3 # 4\nf 1 2 # 3", "default: 012;", "Object not supported : f\n"},
         {"f 1 2\nf 1 2 0/1/1\nf 2 3 4", "default: 123;", "Object not supported : f\n"},
-        // A backslash continues the line.
+        // A backslash continues the line, even in a comment.
         {"f 1 \\\r\n 2\\\r\n3\r\n# a \\\nf 1 2 4\nf 2 3 4 \\", "default: 012 123;"},
         // Names of groups ignore case. The first space becomes "_".
         {"g Body\nf 1 2 3\ng no\ng a b c\nf 1 2 3\ng\nf 1 2 3\ng body\nf 2 3 4",
          "a_b c: 012;Body: 012 123;default: 012;"},
-        // Faces are sorted by smoothing group.
+        // Faces are sorted by smoothing group. "s on" doesn't change the group.
         {"s 2\nf 1 2 3 4\ns on\nf 2 3 4\ns 1\nf 3 2 1\ns off\nf 4 3 2", "default: 321 210 0123 123;"},
         // In files without groups, each object becomes a mesh.
         {"o a b\nf 1 2 3\no Table\nf 2 3 4\no A b\nf 1 2 3", "a_b: 012 012;Table: 012;"},
