@@ -50,7 +50,7 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravellingClones, SavingLoadedCloneAgainDoesNotApplyPivotAndSkinOfOriginalTwice)
+TEST_F(TravellingClones, SavingCloneTwiceAppliesPivotAndSkinOfOriginalOnce)
 {
     // The file contains the control points of the clone, already moved by the pivot of the original. When the
     // loaded clone is saved again, the pivot must not move them a second time.
@@ -100,7 +100,7 @@ TEST_F(TravellingClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName((folder / "oak.png").c_str());
-    // The clone uses another file than its original.
+    // The clone doesn't use the file of its original.
     KZemVideo* clone = AddClone(*original);
     clone->SetFileName((folder / "ash.png").c_str());
     KZemTexture::Create(testScene.mScene, "texture")->ConnectSrcObject(clone);
@@ -112,7 +112,7 @@ TEST_F(TravellingClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
     EXPECT_STREQ(Find<KZemTexture>("texture").GetRelativeFileName(), "ash.png");
 }
 
-TEST(NestedClusters, LoadedClustersInNestedDocumentHaveTheirBonesAndNoInvalidIndices)
+TEST(NestedClusters, ClustersInNestedDocumentLoadBonesAndSkipInvalidIndices)
 {
     const struct {
         const char* document;

@@ -88,7 +88,7 @@ TEST(TravelConversion, ConvertingAxesAndUnitPreservesAnimationOfNodes)
     ASSERT_EQ(maker.Save(file, eBinary), "");
     ASSERT_EQ(host.Load(file), "");
 
-    // Returns the global matrices of all nodes at several times of each take.
+    // Returns the global matrices of all nodes at several times of each take, and without animation.
     const auto play = [](KZemScene& scene) {
         return RandomScene::Sample(scene, RandomScene::FindNodes(scene));
     };

@@ -114,7 +114,7 @@ TEST_F(HostileScenes, WrongNumbersInFileCauseNoCrash)
 TEST_F(HostileScenes, WrongObjectIdsInFileCauseNoCrash)
 {
     // `Replace` damages copies of a file, and then imports, evaluates and saves them. In each copy, about 25
-    // ids are replaced with 0, -1 or the id of another object. Ids are the numbers with at least 13 digits.
+    // ids are replaced with 0, -1 or the id of another object. The pattern finds ids by their length.
     Replace(eText, R"(\b\d{13,}\b)", {"0", "-1"}, 25);
 }
 

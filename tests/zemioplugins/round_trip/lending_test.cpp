@@ -20,12 +20,12 @@ std::vector<KZemObject*> GetMembers(const KZemScene& scene)
     return members;
 }
 
-TEST(Lending, SavingSceneWithCloneOfObjectFromOtherSceneChangesNeitherScene)
+TEST(Lending, SavingCloneOfObjectFromOtherSceneChangesNeitherScene)
 {
     // The saved file also contains the original of the clone. So saving temporarily moves the original out of
     // its own scene. Afterwards, the original must be back.
     const TemporaryFolder folder;
-    // Each round clones another object of the scene `lender` into the scene `borrower`.
+    // Each round clones the next object of the scene `lender` into the scene `borrower`.
     for (int member = 0;; ++member) {
         TestScene testScene;
         testScene.AddTestContent();

@@ -246,7 +246,7 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
     AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName("maps/wood.png");
-    // The clone has another file name than its original.
+    // The clone has its own file name.
     KZemObject* clone = original->Clone(testScene.mScene, KZemObject::eReferenceClone);
     clone->SetName("clone");
     KZemCheckedCast<KZemVideo>(clone)->SetFileName("maps/ash.png");
@@ -389,7 +389,7 @@ TEST_F(Media, EmbeddedFilesWithSimilarOrUnusualNamesKeepTheirContent)
     }
 }
 
-TEST_F(Media, ClonedVideosKeepExtractedImagesIfSceneIsSavedWithoutEmbedding)
+TEST_F(Media, ClonedVideosKeepImagesIfSceneIsSavedWithoutEmbedding)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName(folder.Write("wood.png", "wood").c_str());
@@ -414,6 +414,8 @@ TEST_F(Media, CloneStillReadsFileNameFromItsOriginalAfterFileIsEmbedded)
 {
     // The original has a property with the name of a file. The clone has no value of its own for this
     // property. Embedding and extracting the file must not give it one.
+    //
+    // Save the scene first: the file name "notes" is then relative to the scene file.
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     folder.Write("home/notes", "notes");
     KZemObject* original = KZemTexture::Create(testScene.mScene, "original");
@@ -560,7 +562,7 @@ TEST_F(Media, ImageIsEmbeddedOnlyOnceIfTexturesUseDifferentPathsToIt)
     }
 }
 
-TEST_F(Media, TextFileOfVersion6RefersToExtractedImageInsteadOfEmbeddingIt)
+TEST_F(Media, TextFileOfVersion6RefersToExtractedImage)
 {
     // Save the scene with the image embedded.
     AddTexture("wood", folder.Write("home/wood.png", "as packed"));

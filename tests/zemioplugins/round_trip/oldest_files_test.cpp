@@ -199,7 +199,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     return facts;
 }
 
-TEST_F(OldestFiles, Version5ReaderFindsSameContentInVersion6FileAsVersion6Reader)
+TEST_F(OldestFiles, Version5ReaderReadsVersion6FileLikeVersion6Reader)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
@@ -252,7 +252,8 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
         KZemDumper((folder / "dump").c_str(), "w").Dump(testScene.mScene);
         return folder.Read("dump");
     };
-    // The names of the objects, which this test doesn't compare.
+    // This test doesn't compare the names of the objects. So it stores them here, and restores them
+    // before the comparison.
     std::vector<std::pair<KZemObject*, std::string>> names;
     for (int i = 0; KZemObject* member = testScene.mScene->GetSrcObject(i); ++i)
         names.emplace_back(member, member->GetName());
@@ -269,7 +270,6 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
     EXPECT_TRUE(writer.FileClose());
     exporter->Destroy();
 
-    // Restore the names of the objects, so that the comparison ignores them.
     for (const auto& [member, former] : names) member->SetName(former.c_str());
     EXPECT_EQ(dump(), dumpBefore);
     const Facts after = GatherFacts(*testScene.mScene);

@@ -41,7 +41,7 @@ TEST(QuietSaves, SavingAgainSendsNoPropertyChangedEvents)
     made.AddTestContent();
     ASSERT_EQ(made.Save(name, eBinary), "");
     ASSERT_EQ(opened.Load(name), "");
-    // Check the new scene, and its copy that was opened from the file. Their images don't exist.
+    // Check the new scene, and its copy that was opened from the file.
     for (TestScene* testScene : {&made, &opened}) {
         ASSERT_EQ(testScene->Save(name, eBinary), "");
         for (const EForm form : {eBinary6, eText6, eBinary, eText, eBinary5}) {
