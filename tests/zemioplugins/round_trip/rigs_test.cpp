@@ -192,7 +192,7 @@ TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
     ExpectToTravel(eBinary);
 }
 
-TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrHasPipeInName)
+TEST_F(Rigs, SaveAndLoadKeepConstraintValuesOfRenamedSource)
 {
     // A constraint stores the weight and the offsets of a source in properties such as "arm.Weight". They
     // must still belong to the source if it is renamed, or if its name contains "|", which separates the
@@ -244,7 +244,7 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintValuesIfSourceIsRenamedOrHasPipeInName)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepWeightsIfConstraintSourcesGetEqualOrSwappedNames)
+TEST_F(Rigs, SaveAndLoadKeepWeightsOfSourcesWithEqualOrSwappedNames)
 {
     // A constraint stores the weight of a source in a property such as "a.Weight". Each source must keep its
     // weight after the names of the sources have changed.
@@ -328,7 +328,7 @@ TEST_F(Rigs, SaveAndLoadKeepObjectsOfRarelyUsedClassesAndTheirProperties)
     ExpectToTravel(eText);
 }
 
-TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
+TEST_F(Rigs, CharactersAndConstraintsAreExcludedByDifferentOptions)
 {
     AddCharacter("hero");
     AddWeightedConstraint<KZemConstraintParent>();
@@ -354,7 +354,7 @@ TEST_F(Rigs, DisabledOptionsExcludeCharactersOrConstraintsFromExportAndImport)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepTableEntriesAndPropertyValuesThatClonesInherit)
+TEST_F(Rigs, SaveAndLoadKeepValuesThatClonesInherit)
 {
     // The reference clone "longer" inherits the entry of "table", and has another entry of its own.
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
@@ -402,7 +402,8 @@ TEST_F(Rigs, LoadFindsCacheFileByAbsolutePathOrElseByRelativePath)
         std::string mRelative, mAbsolute, mExpected, mExpectedRelative;
     } cases[] = {// Only the relative path leads to a file.
                  {"sub\\..\\cloth.tkc", "/gone/cloth.tkc", beside, "sub\\..\\cloth.tkc"},
-                 // The paths lead to different files. The absolute path has priority.
+                 // The paths lead to different files. The absolute path has priority, and the relative path
+                 // is corrected.
                  {"cloth.tkc", elsewhere, elsewhere, "other.tkc"},
                  // The file doesn't exist.
                  {"lost.tkc", "/gone/lost.tkc", "/gone/lost.tkc", "lost.tkc"},
@@ -485,7 +486,7 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
     }
 }
 
-TEST_F(WrittenRigs, LoadedParentConstraintUsesOffsetRecordOnlyIfConstraintHasVersion101)
+TEST_F(WrittenRigs, ParentConstraintReadsOffsetRecordOnlyInVersion101)
 {
     // The file contains the offsets of the sources "a" and "b" in properties, and those of "a" also in the
     // record "Offset". "Version" is the version of the constraint, not of the file.

@@ -111,7 +111,7 @@ TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurfac
     }
 }
 
-TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfSurfaceWithFlippedUVAndOfItsClones)
+TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
 {
     home.AddSurfaces();
     auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));

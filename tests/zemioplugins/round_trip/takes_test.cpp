@@ -92,11 +92,13 @@ void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
         curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
 }
 
-TEST_P(TravellingTakes, LoadedSceneHasCurrentTakeOfNodeIfSavedSceneHasNoValidCurrentTake)
+TEST_P(TravellingTakes, CurrentTakeOfNodeReplacesMissingCurrentTakeOfScene)
 {
-    // A scene has a current take, and so has each of its nodes. The columns contain the current take of the
-    // saved scene, that of its node, and the expected current take of the loaded scene. The take "gone"
-    // doesn't exist.
+    // A scene has a current take, and so has each of its nodes. If the current take of the scene doesn't
+    // exist, the file contains the one of the node instead.
+    //
+    // Each case contains the current take of the saved scene, that of its node, and the expected current take
+    // of the loaded scene.
     const struct {
         const char *scene, *node, *opened;
     } cases[] = {{"run", "run", "run"},
@@ -294,7 +296,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
     }
 }
 
-TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqualOrSwapped)
+TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfNamesAreEqualOrSwapped)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -345,7 +347,7 @@ TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfTheirNamesAreEqual
     }
 }
 
-TEST_P(TravellingTakes, LoadedCameraSwitcherShowsSameCamerasIfExportHasRenamedThem)
+TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -515,7 +517,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
     }
 }
 
-TEST_P(TravellingFilms, LoadedNodeWithoutRotationKeysInCurrentTakeIsRotatedBySetDefaultR)
+TEST_P(TravellingFilms, SetDefaultRRotatesLoadedNodeWithoutRotationKeys)
 {
     // `SetDefaultR` also rotates a node in the current take if its rotation has no keys there. This must also
     // be true for loaded nodes.

@@ -220,6 +220,7 @@ TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
         ASSERT_EQ(next.Save(name, form), "");
         const std::vector<std::string> second = RunOtherProgram("records");
 
+        // List the records that are only in the first file (-) or only in the second file (+).
         std::string lines;
         std::vector<std::string> different;
         std::set_symmetric_difference(first.begin(), first.end(), second.begin(), second.end(),

@@ -131,7 +131,7 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
             Facts read = GatherFacts(*next.mScene);
-            // The materials in the file still have their texture and their animation.
+            // The file still contains the texture of the material "wool" and the animation of "grey".
             for (const char* key : {"KZemSurfacePhong wool sources DiffuseColor",
                                     "KZemSurfaceLambert grey DiffuseColor in take walk"}) {
                 EXPECT_EQ(read[key], before.at(key)) << version << " " << form;

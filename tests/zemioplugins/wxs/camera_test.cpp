@@ -14,7 +14,8 @@ protected:
 
 TEST_F(WxsCamera, GetCameraAndPutCameraKeepAllFieldsOrReportLackOfMemory)
 {
-    // The camera has a position, a target, a roll angle and a focal length, and a near and a far range.
+    // The camera has a position, a target, a roll angle and a focal length. Its cone is visible, and it has a
+    // near and a far range.
     const std::string file =
         Scene(Object("eye", Chunk(N_CAMERA, Floats(1, 2, 3, 4, 5, 6, 7, 80) + Chunk(CAM_SEE_CONE) +
                                                 Chunk(CAM_RANGES, Floats(8, 9)))));

@@ -78,7 +78,7 @@ std::vector<std::pair<ulongwxs, std::string>> EveryKindOfRecord()
     };
 }
 
-TEST_F(WxsChunkData, CopyChunkDataMakesCopyThatDoesNotNeedSourceChunkOrItsFile)
+TEST_F(WxsChunkData, CopiedChunkDataDoesNotNeedSourceChunkOrItsFile)
 {
     // `EveryKindOfRecord` returns tags of chunks, each with an example of the content.
     for (const auto& [tag, content] : EveryKindOfRecord()) {
@@ -93,7 +93,8 @@ TEST_F(WxsChunkData, CopyChunkDataMakesCopyThatDoesNotNeedSourceChunkOrItsFile)
 
 TEST_F(WxsChunkData, ReadChunkDataReturnsRecordWithFieldsOfChunk)
 {
-    // `read` loads a chunk with the given tag and content, and returns its record.
+    // The data of a chunk is called its record. `read` loads a chunk with the given tag and content, and
+    // returns its record.
     Tree tree;
     const auto read = [&](ulongwxs tag, const std::string& content) {
         tree = Load(Chunk(tag, content));

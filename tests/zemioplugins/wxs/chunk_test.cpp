@@ -55,7 +55,7 @@ TEST_F(WxsChunk, LoadedTreeHasAllChunksAndIsSavedUnchanged)
               "M3DMAGIC(M3D_VERSION UNKNOWN_CHUNK MDATA(NAMED_OBJECT(N_TRI_OBJECT(POINT_ARRAY "
               "FACE_ARRAY(SMOOTH_GROUP) XDATA_SECTION(XDATA_ENTRY(XDATA_APPNAME XDATA_LONG))))) "
               "SMAGIC(POLY_2D) VPDATA(P_RANGES) KFDATA(KFHDR OBJECT_NODE_TAG(NODE_HDR ROLL_TRACK_TAG)))");
-    // The records of chunks are only in memory while they are needed.
+    // The data of a chunk is called its record. Neither loading nor saving keeps the records in memory.
     EXPECT_EQ(Find(tree, POINT_ARRAY)->data, nullptr);
     EXPECT_EQ(Save(tree), Scene());
     EXPECT_EQ(Find(tree, POINT_ARRAY)->data, nullptr);
@@ -107,8 +107,8 @@ TEST_F(WxsChunk, LoadOfDamagedFileReturnsReadableChunks)
         {Chunk(PARENT_NAME, "x\0"s) + Chunk(USE_FOG), "USE_FOG", {}},
         // A child that ends after its parent. The next chunk is still found.
         {Header(MDATA, 12) + Chunk(kStranger, "ab") + Chunk(USE_FOG), "MDATA(UNKNOWN_CHUNK) USE_FOG", {}},
-        // An XDATA_ENTRY can contain any data, so nothing in this chunk is an error. If the length in a
-        // header is too large, only the header is skipped.
+        // An XDATA_ENTRY can also contain data that doesn't consist of chunks, so the following cases aren't
+        // errors. If the length in a header is too large, only the header is skipped.
         {Chunk(XDATA_ENTRY, Header(XDATA_VOID, 99) + app), "XDATA_ENTRY(XDATA_APPNAME)", {}},
         // FOG isn't a tag of extended data, so the rest of the XDATA_ENTRY is ignored.
         {Chunk(XDATA_ENTRY, Header(FOG, 0) + app) + Chunk(USE_FOG), "XDATA_ENTRY USE_FOG", {}},
@@ -194,10 +194,10 @@ TEST_F(WxsChunk, CopyChunkMovesRecordToCopyIfSourceFileIsStillOpen)
     EXPECT_EQ(Save(Tree(copy)), Save(tree));
 }
 
-TEST_F(WxsChunk, ReadChunkDataFailsIfItsFileWasClosedAndAnotherFileHasSameIndex)
+TEST_F(WxsChunk, ReadChunkDataFailsIfNewFileHasIndexOfClosedFile)
 {
-    // A chunk refers to its file by an index. After this file is closed, the next file gets the same index,
-    // but doesn't contain the chunk.
+    // A chunk refers to its file by an index. After this file is closed, the next file gets the same index.
+    // The data of the chunk must not be read from the wrong file.
     const Tree tree = Load(Chunk(MASTER_SCALE, Bytes(2.f)));
     CloseFilewxs(GetCurrentFilewxs());
     ASSERT_EQ(Open(Chunk(MASTER_SCALE, Bytes(3.f)))->index, tree->readindex);

@@ -46,7 +46,7 @@ TEST_F(WxsDatabase, NewDatabaseHasRequestedTypeAndRelease2)
     EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
 }
 
-TEST_F(WxsDatabase, LoadedDatabaseHasReleaseOfItsVersionNumbersUntilSavedAsRelease2)
+TEST_F(WxsDatabase, VersionNumbersDetermineReleaseAndSavingSetsRelease2)
 {
     // The version of the scene and its meshes, the revision of the keyframer data, and the release that both
     // numbers belong to. Unknown numbers count as release 3.
@@ -113,14 +113,14 @@ TEST_F(WxsDatabase, FailedLoadRecordsCauseFirstAndThenMoreGeneralErrors)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_CHUNK, ERR_READING_DATABASE, ERR_CREATING_DATABASE}));
 }
 
-TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsThatContainChunkWithTag)
+TEST_F(WxsDatabase, FindNamedObjectByIndexCountsOnlyObjectsWithTag)
 {
     // The objects are the omnilight "a", the mesh "b", the spotlight "c" and the mesh "d".
     databasewxs* database = Load(Scene(Object("a", kOmni) + Object("b", kMesh + kSpotlight) +
                                            Object("c", kSpot) + Object("d", kOtherMesh),
                                        ""));
-    // For each tag, the names of the objects with the indices 0, 1 and 2. "none" means that there is no such
-    // object.
+    // For each tag, the names of the objects that contain a chunk with this tag, starting with the index 0.
+    // "none" means that there is no object with this index.
     //
     // Exception: DL_SPOTLIGHT chunks count only inside a light. The mesh "b" contains such a chunk, but isn't
     // a spotlight.
@@ -178,8 +178,10 @@ TEST_F(WxsDatabase, ObjectIsFoundByNewNameAfterObjectListIsMarkedAsStale)
     database->objectliststale = true;
     EXPECT_EQ(Find(database, "x"), object);
 
+    // Deleting another object marks the list as stale too. A name that is changed afterwards must still be
+    // found.
     DeleteObjectByNamewxs(database, "b");
-    // Rename it again, and set the flag with the function.
+    // Rename the object again, and set the flag with the function.
     name = 'y';
     MarkObjectListStalewxs(database);
     EXPECT_EQ(Find(database, "y"), object);
@@ -197,7 +199,8 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     CopyObjectByIndexwxs(target, first, N_DIRECT_LIGHT, 0);
     // The mesh "a" of the second database replaces the copied one.
     CopyObjectByNamewxs(target, second, "a");
-    // Missing objects, and copies to the same database, have no effect.
+    // Copying a missing object has no effect. An object can be copied to its own database: the copy then
+    // replaces the original.
     CopyObjectByNamewxs(target, second, "missing");
     CopyObjectByNamewxs(target, target, "a");
     EXPECT_EQ(Save(second), bytes);
