@@ -129,7 +129,7 @@ TEST_F(WxsDump, DumpChunkDataPrintsRecordsOfChunksAsText)
     }
 }
 
-TEST_F(WxsDump, DumpChunkDataPrintsChunksOfEveryTagWithMissingOrEmptyRecord)
+TEST_F(WxsDump, DumpChunkDataPrintsEveryTagEvenWithoutRecord)
 {
     for (ulongwxs tag = 0; tag <= 0xFFFF; ++tag) {
         chunkwxs* chunk = nullptr;
@@ -146,7 +146,7 @@ TEST_F(WxsDump, DumpChunkDataPrintsChunksOfEveryTagWithMissingOrEmptyRecord)
     }
 }
 
-TEST_F(WxsDump, PrintFunctionsReportDamagedChunksFailedWritesAndNullArguments)
+TEST_F(WxsDump, DumpAndPrintFunctionsReportErrors)
 {
     // The POINT_ARRAY claims 900 points, but contains none. Printing stops after its header, so the MDATA
     // chunk isn't printed.
@@ -216,11 +216,9 @@ TEST_F(WxsDump, PrintsMeshAsTextAndAsSourceCode)
     mesh.vertexarray = points;
     mesh.smootharray = smoothing;
     mesh.locmatrix[10] = 5;
+    // A smoothing group is listed only if it has a face that belongs to no other group. The groups of a face
+    // are bits: 3 means 0 and 1, 4 means 2, and 0x80000000 means 31. So 0 and 1 are missing.
     // `Short` removes the zeros after the decimal point.
-    //
-    // The smoothing groups of a face are bits: 3 means the groups 0 and 1, 4 the group 2, and 0x80000000 the
-    // group 31. A group is listed only if it has a face that belongs to no other group. So 0 and 1 are
-    // missing.
     EXPECT_EQ(
         Short(Printed(PrintMeshwxs, &mesh)),
         "Meshwxs structure contents:\n\nName: box\nObject Flags: vislofter isfrozen\nNumber of vertices: 3\n"

@@ -120,7 +120,7 @@ TEST_F(WxsExtendedData, PutXDataEntryReplacesEntryOfTheSameApplication)
     }
 }
 
-TEST_F(WxsExtendedData, CallerStillOwnsEntryAfterFailedPutAndGetsNullAfterFailedGet)
+TEST_F(WxsExtendedData, FailedPutLeavesEntryToCallerAndFailedGetReturnsNull)
 {
     // The object "box" has no mesh to which the entry could be added.
     chunkwxs* entry = EntryOfChunks("A", "one");

@@ -100,12 +100,12 @@ TEST_F(WxsFileTable, ReaderKeepsOldContentWhenItsFileIsOverwritten)
     EXPECT_EQ(mFolder.Read("kept"), "abc");
 }
 
-TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenThroughOtherPathOrLink)
+TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenUnderAnyName)
 {
     namespace fs = std::filesystem;
     // The file "a" also has the names "link", a symbolic link, and "hard", a hard link. Each case: the names
     // under which the file is open for reading, and the name to which "new" is written. Writing to "hard"
-    // replaces only this link by a new file, so "a" keeps its content.
+    // replaces only this link with a new file, so "a" keeps its content.
     const struct {
         std::vector<const char*> read;
         const char* written;

@@ -70,7 +70,7 @@ TEST_F(WxsLight, PutSpotlightReplacesLightWithSameNameAndKeepsExtendedData)
     EXPECT_EQ(Save(database), Scene(Light("a", defaults + ExtendedData()) + Light("b")));
 }
 
-TEST_F(WxsLight, PutLightRejectsTooLongNamesOfExcludedObjectsAndProjectorImages)
+TEST_F(WxsLight, PutLightRejectsTooLongNamesOfObjectsAndImages)
 {
     // A light can exclude objects and project an image. The name of an object can have 10 characters, and
     // that of an image 12.

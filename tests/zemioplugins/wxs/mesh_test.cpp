@@ -163,7 +163,7 @@ TEST_F(WxsMesh, SmoothingGroupsArePaddedOrTruncatedToFaceCount)
         {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},
         {Faces(3), {}},  // Without a SMOOTH_GROUP, the array is null.
-        // The second FACE_ARRAY replaces the first, with its smoothing groups.
+        // The second FACE_ARRAY replaces the first one and its smoothing groups.
         {Faces(1, Chunk(SMOOTH_GROUP, Bytes(9))) + Faces(30), {}},
     };
     for (const auto& [geometry, words] : cases) {
@@ -231,9 +231,9 @@ TEST_F(WxsMesh, ResizingKeepsOldMaterialGroupsAndAddsEmptyGroups)
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_INVALID_ARG}));
 }
 
-TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsSizeOfBlocksAsZero)
+TEST_F(WxsMesh, MaterialGroupsCanBeResizedIfHeapReportsNoBlockSizes)
 {
-    // The library calls this function to get the size of an allocated block.
+    // Simulates a heap that doesn't know the size of its blocks: the library gets this size from the handler.
     SetMsizeHandler([](void*) { return size_t{0}; });
     GetMeshByIndexwxs(Load(Scene(FullMesh())), 0, &mMesh);
     // The mesh has two material groups, and the second is called "unused". Adds 298 empty groups.
@@ -272,7 +272,7 @@ TEST_F(WxsMesh, InitMeshFieldsLimitsVertexFlagsToVertexCount)
     EXPECT_EQ(Save(target), Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(1, 7)) + Placement())));
 }
 
-TEST_F(WxsMesh, PutMeshAcceptsMaterialGroupWithoutFacesAndNameWithoutTerminator)
+TEST_F(WxsMesh, PutMeshAcceptsGroupWithoutFacesAndUnterminatedName)
 {
     InitMeshwxs(&mMesh, 0, 1, 0);
     mMesh->facearray[0] = {};

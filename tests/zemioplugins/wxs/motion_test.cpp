@@ -171,7 +171,7 @@ TEST_F(WxsMotion, GetAndPutMotionKeepTracksParentsAndFlagsOfNodes)
               (Codes{1, 1, 1}));
 }
 
-TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfItsInstanceAndKeepsExtendedData)
+TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfTheSameInstance)
 {
     // The scene contains two nodes of the mesh "box". The second one is its instance "b".
     const Bytes original = Node(OBJECT_NODE_TAG, 0, "box", -1, ExtendedData("one"));
@@ -181,16 +181,17 @@ TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfItsInstanceAndKeepsExtendedDa
     GetObjectMotionByIndexwxs(database, 2, &motion.record);  // There is no such node.
     EXPECT_EQ(motion.record, nullptr);
     GetObjectMotionByIndexwxs(database, 1, &motion.record);
-    EXPECT_EQ(motion->msangle, 0);
+    EXPECT_EQ(motion->msangle, 0);  // The file contains no MORPH_SMOOTH.
     // Make the first node the parent of the instance, and write the instance again.
     std::strcpy(motion->parent, "box");
     motion->bmax = {1, 1, 1};  // Only written for dummies.
     PutObjectMotionwxs(database, motion.record);
+    // The new node has the extended data of the old one.
     EXPECT_EQ(Save(database), Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", 0,
                                                         Instance("b") + kPivot + ExtendedData("two"))));
 }
 
-TEST_F(WxsMotion, PutCameraMotionKeepsExtendedDataOfTargetAndDeletesTargetWithoutKeys)
+TEST_F(WxsMotion, PutCameraMotionDeletesTargetWithoutKeys)
 {
     // The camera "cam" and its target are separate nodes with the same name.
     const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kAtRest + ExtendedData("one")) +
@@ -198,6 +199,7 @@ TEST_F(WxsMotion, PutCameraMotionKeepsExtendedDataOfTargetAndDeletesTargetWithou
     databasewxs* database = Load(bytes);
     CameraMotion motion;
     GetCameraMotionByNamewxs(database, "cam", &motion.record);
+    // The target has a key, so its node is kept. Both nodes keep their extended data.
     PutCameraMotionwxs(database, motion.record);
     EXPECT_EQ(Save(database), bytes);
     motion->ntkeys = 0;  // The number of keys of the target.

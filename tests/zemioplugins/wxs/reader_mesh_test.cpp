@@ -238,14 +238,14 @@ TEST_F(WxsMeshes, SecondTextureMapIsImportedAsTheLowerLayer)
     // The textures of the three faces. Layer 0 is the lower layer.
     EXPECT_THAT(TexturesOfLayer("Box", 0), ElementsAre("second.tif", "wood.tif", ""));
     EXPECT_THAT(TexturesOfLayer("Box", 1), ElementsAre("first.tif", "", ""));
-    // The first map is added to the second, with the same UVs.
+    // The colors of the first map are added to those of the second. Both maps use the same UVs.
     KZemMesh& mesh = *Node("Box").GetMesh();
     EXPECT_EQ(mesh.GetLayer(1)->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eAdd);
     EXPECT_TRUE(
         mesh.GetLayer(1)->GetUVs()->GetDirectArray().IsEqual(mesh.GetLayer(0)->GetUVs()->GetDirectArray()));
 }
 
-TEST_F(WxsMeshes, MeshEndsBeforeFaceWithMissingVertexWhileOtherMeshesStayComplete)
+TEST_F(WxsMeshes, MeshEndsBeforeFirstFaceWithMissingVertex)
 {
     const std::string good = "\n    FACE_ARRAY 1 0 1 2 7\n";
     for (const char* smoothing : {"", "      SMOOTH_GROUP 1 1 1\n"}) {
@@ -255,7 +255,8 @@ TEST_F(WxsMeshes, MeshEndsBeforeFaceWithMissingVertexWhileOtherMeshesStayComplet
         bad.replace(bad.find("Box"), 3, "Bad");
         std::string worse = bad;
         worse.replace(worse.find("Bad"), 3, "Worse");
-        // Two damaged meshes, "Bad" and "Worse", and the valid mesh "Box". The message appears only once.
+        // Two damaged meshes, "Bad" and "Worse", and the valid mesh "Box". The import succeeds, but reports
+        // the damage, with a single message for both meshes.
         EXPECT_TRUE(Read(bad + worse + kPoints + good));
         EXPECT_EQ(error, KZemIO::eUnidentifiedError);
         EXPECT_EQ(message,

@@ -181,8 +181,8 @@ OBJECT_NODE_TAG
         ASSERT_TRUE(Read(kObjects, nodes));
         // Centimeters per inch, and the MASTER_SCALE of the file.
         const double scale = 2.54 * 0.5;
-        // `X` returns the global x coordinate of a control point. In the file, that of the control point 1 is
-        // 4. The pivots of "Box" and "same" subtract 1, and the position of "same" adds 10.
+        // `X` returns the global x coordinate of a control point. In the file, control point 1 has the x
+        // coordinate 4. The pivots of "Box" and "same" subtract 1, and the position of "same" adds 10.
         EXPECT_NEAR(X(Node("Box"), 0), 0, 1e-6);
         EXPECT_NEAR(X(Node("Box"), 1), 3 * scale, 1e-6);
         EXPECT_NEAR(WorldPoint(Node("Box"), 2).z, -3 * scale, 1e-6);
@@ -572,7 +572,7 @@ TEST_F(WxsReader, ReaderKeepsOldContentWhenWriterOverwritesItsFile)
     const std::string path = WriteScene(kObjects, kNodes);
     KZemReaderWXS reader(*manager, 0);
     ASSERT_TRUE(reader.FileOpen(path.c_str()));
-    // `FileCreate` replaces the file by an empty one. The reader still reads the old file.
+    // `FileCreate` replaces the file with an empty one. The reader still reads the old file.
     KZemWriterWXS writer(*manager, 0);
     ASSERT_TRUE(writer.FileCreate(path.c_str()));
     EXPECT_TRUE(reader.Read(scene, nullptr));

@@ -61,7 +61,7 @@ TEST(RenamingStrategyWxs, ThousandsOfSimilarNamesStayShortAndUnique)
     for (const std::string& name : renamed) ASSERT_LE(name.size(), 10u) << name;
 }
 
-TEST(RenamingStrategyWxs, ClonesAndClearedStrategiesDontKnowUsedNames)
+TEST(RenamingStrategyWxs, ClonesAndClearedStrategiesStartWithoutUsedNames)
 {
     KRenamingStrategyWXS strategy;
     // Returns the new name, and appends "!" if the name got a number because it was already used.

@@ -130,7 +130,7 @@ TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
             EXPECT_NEAR(material->GetEmissiveFactor().Get(), 0.5, 0.01) << "round trip " << trip;
         }
     }
-    // The second trip doesn't add or remove nodes. Later trips don't change their names or order either.
+    // The second trip doesn't add or remove nodes. Later trips don't even change their names or order.
     EXPECT_EQ(nodes[1].size(), nodes[0].size());
     EXPECT_EQ(nodes[3], nodes[1]);
 }

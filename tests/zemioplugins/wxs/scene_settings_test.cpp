@@ -159,6 +159,7 @@ TEST_F(WxsSceneSettings, PutBackgroundRejectsBitmapNamesWithMoreThan12Characters
         PutBackgroundwxs(database, &background);
     }
     EXPECT_EQ(TakeErrors(), Codes{ERR_STRING_TOO_LONG});
+    // The rejected name hasn't replaced the first one.
     ReadBackground(Load(Save(database)));
     EXPECT_STREQ(mBackground->bitmap, twelve);
 }
