@@ -1,4 +1,4 @@
-// Tests with a scene that contains every kind of chunk. They compare its file with the results of
+// Tests with a scene that contains many kinds of chunks. They compare its file with the results of
 // walk_chunks.py, which doesn't use the library. They also load damaged files, and save to a full disk.
 
 #include <algorithm>

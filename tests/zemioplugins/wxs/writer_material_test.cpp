@@ -56,16 +56,17 @@ TEST_F(WxsMaterialWriter, ExportConvertsColorsFactorsAndShininess)
     EXPECT_NEAR(record->shininess, 0.25, 0.01);
     // The specular factor 0.8 is written as the strength of the highlight, multiplied by 0.75.
     EXPECT_NEAR(record->shinstrength, 0.6, 0.01);
-    // The strength of the emission is the mean of the emissive color, multiplied by its factor.
+    // The strength of the emission is the mean of the emissive color, multiplied by its factor:
+    // 0.6 / 3 * 0.5 = 0.1.
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
-    // The transparency is the mean of the transparent color, multiplied by its factor.
+    // The transparency is the mean of the transparent color, multiplied by its factor: 0.6 * 0.5 = 0.3.
     EXPECT_NEAR(record->transparency, 0.3, 0.01);
     // Lambert materials have no shininess.
     EXPECT_EQ(record->shininess, 0);
     // In files, materials can emit only their diffuse color. So the emissive color replaces the black
-    // diffuse color.
+    // diffuse color: 0.8 * 0.5 = 0.4.
     record = Material("sign");
     EXPECT_NEAR(record->diffuse.g, 0.4, 0.01);
     EXPECT_EQ(record->selfillumpct, 1);
@@ -114,7 +115,7 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
     EXPECT_THAT(message,
                 HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
                           "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
-    // The name "wood.jpg" is short enough, so the message doesn't mention it.
+    // The name "wood.jpg" is short enough, so it isn't reported as too long.
     EXPECT_THAT(message,
                 Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
 }
@@ -183,7 +184,7 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
     }
 }
 
-TEST_F(WxsMaterialWriter, TextureWithSphericalMappingIsReportedAndTextureWithZeroScalingIsExported)
+TEST_F(WxsMaterialWriter, SphericalMappingIsReportedAndZeroScalingIsExported)
 {
     KZemTexture *ball = MakeTexture("ball.png"), *flat = MakeTexture("flat.png");
     ball->SetMappingType(KZemTexture::eMappingSpherical);

@@ -289,7 +289,7 @@ TEST_F(WxsMeshWriter, CornersShareAPointOnlyIfTheirNormalsAndUVsAreEqual)
     EXPECT_EQ(countPoints(true, true, true), 8);
     // The quads have different normals.
     EXPECT_EQ(countPoints(false, false, true), 8);
-    // The mesh has no normals. The quads then count as flat, so they don't share points.
+    // The mesh has no normals. The quads must then look flat, so they don't share points.
     EXPECT_EQ(countPoints(true, false, false), 8);
     // The quads are the front and the back of a leaf. If they shared points, their normals would cancel each
     // other out.
@@ -431,7 +431,7 @@ TEST_F(WxsMeshWriter, BothTexturesOfLayeredTextureAreWritten)
     EXPECT_EQ(message, "");
 }
 
-TEST_F(WxsMeshWriter, TexturesWithDifferentUVSetsAreWrittenAndSpecularTexturesAreReported)
+TEST_F(WxsMeshWriter, TexturesWithDifferentUVSetsAreWritten)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
     TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "first", 0.25);
@@ -449,7 +449,8 @@ TEST_F(WxsMeshWriter, TexturesWithDifferentUVSetsAreWrittenAndSpecularTexturesAr
     EXPECT_THAT(Looks("quads"),
                 ElementsAre("1 dirt.png wood.png", "1 dirt.png wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_EQ(message, "");
-    // Specular textures are reported, because the file can't contain them.
+    // All textures have been written, so there is no message yet. But files can't contain specular textures,
+    // so these are reported.
     frozen->GetSpecularColor().ConnectSrcObject(dirt);
     Write();
     EXPECT_THAT(message, HasSubstr("texture other than the first two diffuse ones"));
@@ -489,7 +490,7 @@ TEST_F(WxsMeshWriter, MeshThatExceedsRecordSizeIsSplitIntoSeveralNodes)
             ++found[size_t(2 * quad + (std::lround(across) == 2))];
         }
     }
-    // The mesh has 140,000 triangles, and a record at most 65,535.
+    // The mesh has 140,000 triangles, and a record at most 65,535. So there are three parts.
     EXPECT_EQ(names.size(), 3u);
     // Each triangle exists exactly once.
     EXPECT_THAT(found, Each(1));

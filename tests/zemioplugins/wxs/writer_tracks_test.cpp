@@ -268,7 +268,8 @@ TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
         Write();
         const wxs::KCameraMotionRecord motion = ReadCameraMotion();
         ASSERT_TRUE(motion);
-        // The value is constant, so the file contains only the first and last key.
+        // The animated value is constant, so only its first and last key are written. Without animation,
+        // there is a single key.
         EXPECT_EQ(motion->nfkeys, isAnimated ? 2u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
         EXPECT_NEAR(motion->roll[0], 5, 1e-4);
@@ -312,7 +313,7 @@ TEST_F(WxsWriterTracks, AnimatedLightIntensityIsReportedAsUnsupported)
     EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
 }
 
-TEST_F(WxsWriterTracks, AnimatedVerticalFieldOfViewIsConvertedToHorizontalAtEachFrame)
+TEST_F(WxsWriterTracks, VerticalFieldOfViewIsConvertedToHorizontalAtEachFrame)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
     AddNode("eye")->SetNodeAttribute(camera);
@@ -377,12 +378,12 @@ TEST_F(WxsWriterTracks, PositionIsExportedFromCurvesWithOneKeyOrNone)
     EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
 }
 
-TEST_F(WxsWriterTracks, AnimationThatStartsBeforeFrameZeroOrAfterAnHourIsMovedToFrameZero)
+TEST_F(WxsWriterTracks, AnimationWithNegativeOrVeryLateStartIsMovedToFrameZero)
 {
     // The number of frames in an hour.
     constexpr int kHour = 60 * 60 * 30;
-    // `first` is the frame at which the animation starts. `shift` is the frame of the scene that becomes
-    // frame 0 of the file. An animation that starts at frame 0 or 45 isn't moved.
+    // An animation is moved if it starts before frame 0, or after an hour or more. `first` is the frame at
+    // which it starts. `shift` is the frame of the scene that becomes frame 0 of the file.
     const struct {
         int first, shift;
     } cases[] = {{0, 0}, {45, 0}, {-30, -30}, {10 * kHour, 10 * kHour}};

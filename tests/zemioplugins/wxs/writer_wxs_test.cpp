@@ -159,7 +159,7 @@ TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
     AddLight("spot", KZemLight::eSpotLight)->GetLight()->ConeAngle.Set(60);
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0.5, 0.75, 1));
     Write();
-    // The infinite light is left out.
+    // The light "sun" is directional. Files can't contain such lights.
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
     // The file contains the two other cameras and that of the node "helmet".
@@ -192,7 +192,7 @@ TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
     EXPECT_EQ(wxs::KMeshSettingsRecord(settings)->ambientlight.g, 0.5f);
 }
 
-TEST_F(WxsWriter, ExportWritesAnimationLengthInFramesAndFailsIfAnimationIsTooLong)
+TEST_F(WxsWriter, ExportWritesAnimationLengthAndRejectsTooLongAnimations)
 {
     // Files always have 30 frames per second. The global frame rate has no effect.
     const KTime::ETimeMode mode = KTime::GetGlobalTimeMode();
@@ -265,7 +265,7 @@ TEST_F(WxsWriter, FailedExportToFullDiskKeepsOldFileAndScene)
         EXPECT_EQ(folder.Read("out.wxs"), before);
         EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }
-    // An earlier error of the toolkit doesn't make the next export fail.
+    // An error that remains from an earlier file doesn't make the next export fail.
     PushErrListwxs(ERR_READING_FILE);
     EXPECT_TRUE(Export("out.wxs"));
 }

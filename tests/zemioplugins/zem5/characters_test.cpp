@@ -131,8 +131,8 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
 
 TEST_F(Zem5Characters, SavedCharactersKeepTheirInputsAndControlSets)
 {
-    // The input of a character is what controls it: another character or a control set. Here, "leader"
-    // controls "follower", and a control set controls "puppet".
+    // The input of a character is what controls it, such as another character or a control set. Here,
+    // "leader" controls "follower", and a control set controls "puppet".
     KZemCharacter* follower = AddCharacter("follower", KZemControlSet::eFkIk);
     KZemCharacter* puppet = AddCharacter("puppet", KZemControlSet::eFkIk);
     AddCharacter("free", KZemControlSet::eNode);

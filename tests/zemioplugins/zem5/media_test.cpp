@@ -116,6 +116,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     EXPECT_TRUE(read->GetTransparentColor().Get() == KTriple(1, 1, 1));
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0.25);
     EXPECT_EQ(read->GetShininess().Get(), 12.5);
+    // The mean of the reflection color is 0.5, and 0.5 * 0.125 = 0.0625.
     EXPECT_EQ(read->GetReflectionFactor().Get(), 0.0625);
     // By default, the reflection color is black.
     EXPECT_EQ(Travel(*KZemSurfacePhong::Create(manager, ""))->GetReflectionFactor().Get(), 0);
@@ -249,11 +250,11 @@ TEST_F(Zem5Media, SavedTextureKeepsSettingsAndListsAnimatedProperties)
 
 TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
 {
-    // The file of each texture or camera background, and the expected media name. For a texture, this is the
-    // file name without its extension, and for a camera background the complete file name. If another file
-    // already has this media name, a number is added. Names that differ only in case count as equal.
+    // In the saved scene, textures and camera backgrounds refer to their files by media names. For a texture,
+    // this is the file name without its extension, and for a background the complete file name.
     //
-    // Objects with the same file share a media name, such as "wood1" for "/b/wood.jpg".
+    // If another file already has this media name, a number is added. Names that differ only in case count as
+    // equal. Objects with the same file share a media name, such as "wood1" for "/b/wood.jpg".
     const struct {
         const char* file;
         const char* media;
@@ -301,7 +302,7 @@ TEST_F(Zem5Media, WriteMediaTemporarilyGivesEachFileAUniqueMediaName)
     EXPECT_FALSE(backgrounds[0]->GetBackgroundMediaName());
 }
 
-TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolderAndMissingImagesAreReported)
+TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolder)
 {
     // Register "raw", an image format of the host. Its images are embedded as TIFF images.
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
@@ -332,7 +333,7 @@ TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolderAndMissingImagesAreRepo
         EXPECT_EQ(folder.Read(name.substr(folder.Path().size() + 1)), content);
     }
 
-    // A missing image is reported as an error.
+    // An image that doesn't exist can't be embedded. This is reported as an error.
     AddTexture("/missing/wood.png");
     Save(true, true);
     EXPECT_EQ(writerError.GetLastErrorID(), KZemWriter::eEmbeddedOutOfSpace);
@@ -342,7 +343,8 @@ TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolderAndMissingImagesAreRepo
 TEST_F(Zem5Media, ClipIsFoundByAbsoluteOrRelativeFileName)
 {
     const std::string there = folder.Write("maps/there.png");
-    // The records of a clip, and the expected file of the texture that uses the clip.
+    // A clip is the entry for an image in a scene file. For each case: the records of the clip, and the
+    // expected file of the texture that uses it.
     const struct {
         std::string records;
         std::string file;

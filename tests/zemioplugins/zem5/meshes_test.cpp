@@ -316,7 +316,7 @@ TEST_F(Zem5Meshes, UVsAreReadFromMeshWithoutTextures)
     }
 }
 
-TEST_F(Zem5Meshes, LayerWithoutTexturesIsSavedWithTextureModeZeroOnlyIfMeshHasNoTextures)
+TEST_F(Zem5Meshes, SecondUVSetDoesNotDisableTexturesOfMesh)
 {
     KZemMesh* mesh = PutOnNode(KZemMesh::Create(manager, ""));
     mesh->InitControlPoints(3);
@@ -325,11 +325,11 @@ TEST_F(Zem5Meshes, LayerWithoutTexturesIsSavedWithTextureModeZeroOnlyIfMeshHasNo
         Fill(*uvs, Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, 0); });
         mesh->GetOrCreateLayer(layer)->SetUVs(uvs);
     }
-    // The second UV set is saved as a layer without textures. This layer has the texture mode 0, which means
-    // "no mapping".
+    // The second UV set is saved as a layer without textures. If the whole mesh has no textures, this layer
+    // has the texture mode 0, which means "no mapping".
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 0\n"));
     // Add a texture to the first layer. If the second layer still had the mode 0, readers would ignore all
-    // textures of the mesh. So it gets another mode.
+    // textures of the mesh. So the second layer gets another mode.
     AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
     EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
