@@ -749,7 +749,7 @@ TEST_F(Zem5Reader, CameraBackgroundTextureIsReadBack)
     EXPECT_FALSE(camera->GetBackgroundFileName());
 }
 
-TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfVersion5FilesCanBeSavedInNewerVersions)
+TEST_F(Zem5Reader, ControlSetsAndBackgroundsCanBeSavedInNewerVersions)
 {
     KZemNode* goal = KZemNode::Create(scene, "goal");
     scene->GetRootNode()->AddChild(goal);
@@ -790,7 +790,8 @@ TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfVersion5FilesCanBeSavedInNewerVers
 
 TEST_F(Zem5Reader, UpdateImportOptionsStoresTakeAndDocumentInfoInTheFile)
 {
-    // `UpdateImportOptions` changes the file, unless the disk is full. `Import` doesn't change it.
+    // The import options contain descriptions of the takes and information about the document. A host can
+    // change them and store them in the file.
     scene->CreateTake("run");
     scene->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
     const std::string path = folder / "old.zem";

@@ -59,7 +59,7 @@ TEST_F(Zem5Surfaces, OpenClosedAndPeriodicNurbsAreReadBack)
     }
 }
 
-TEST_F(Zem5Surfaces, ClustersKeepTheirControlPointsIfNurbIsSavedWithUAndVExchanged)
+TEST_F(Zem5Surfaces, ClustersKeepTheirControlPointsIfUAndVAreExchanged)
 {
     KZemNode* bone = AddNode("bone");
     KZemNurb* nurb = KZemNurb::Create(manager, "");

@@ -160,10 +160,11 @@ TEST_F(Zem5Takes, AnimatedShininessIsWrittenInPercent)
     EXPECT_EQ(curve->KeyGetValue(0), 0.5f);
 }
 
-TEST_F(Zem5Takes, LightAnimationIsSkippedAndReportedIfNodeHasPropertyWithSameName)
+TEST_F(Zem5Takes, LightAnimationIsNotSavedIfNodeHasPropertyWithSameName)
 {
-    // The file stores the animation of a node and its light together. The channel "Intensity" would animate
-    // the property of the node when the file is read.
+    // The file stores the animation of a node and its light together. When the file is read, the channel
+    // "Intensity" would animate the property of the node instead of the light. So the channel is left out,
+    // and a message reports this.
     const KStage made(manager);
     made.Move();  // Animates the intensity of the light, among others.
     KZemProperty::Create(made.mLight, "Intensity", DTDouble);

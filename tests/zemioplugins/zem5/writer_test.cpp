@@ -190,13 +190,14 @@ TEST_F(Zem5Writer, PreprocessSceneConvertsPivotsToAnimationInEveryTake)
     writer.RestoreScene();
 }
 
-TEST_F(Zem5Writer, RevertShapeNamesToV6FormatRestoresShapeNamesIfNodesShareSurface)
+TEST_F(Zem5Writer, ShapeNamesAreRestoredIfNodesShareTheSurface)
 {
     KZemNurb* nurb = MakeSurface();
     AddNode("first", nurb);
     AddNode("second", nurb);
     AddShape(nurb, "lifted", {0, 0, 1}, 50);
-    // Both functions visit the surface once for each of its nodes. Even so, the original name must be
+    // The shapes of surfaces have other names in version 5 files, so the writer renames them temporarily.
+    // Both functions below visit the surface once for each of its nodes. Even so, the original name must be
     // restored.
     KZemNode& root = *scene->GetRootNode();
     writer.ConvertShapeNamesToV5Format(root);
@@ -377,7 +378,7 @@ TEST_F(Zem5Writer, MaterialsAndTexturesOfNodesAreReadBack)
             KZemFindDiffuseTexture(*copy->FindNodeByName(node)->GetMaterial(material));
         return std::string(texture ? texture->GetName() : "");
     };
-    // "first" and "second" have the same materials. The first one has "texture0".
+    // "first" and "second" have the same materials. The first material has the texture "texture0".
     EXPECT_EQ(findTexture("first"), "texture0");
     EXPECT_EQ(findTexture("second"), "texture0");
     // Only the second material of "other" has a texture.

@@ -101,7 +101,8 @@ TEST_F(Zem6Objects, CollectObjectTypesCountsObjectsOfEachTypeInReadingOrder)
     // Each type with the number of its objects, in the order in which readers read the types.
     //
     // "carried" isn't counted, because the record of its node contains it. The type of the cluster is
-    // "SubDeformer", but its record is called "Deformer". So this type is listed too, without an object.
+    // "SubDeformer", but its record is called "Deformer". So the type "Deformer" is listed too, without an
+    // object.
     EXPECT_THAT(declared, ElementsAre("Model " + std::to_string(1 + cameraCount), "Material 1", "Video 1",
                                       "SceneInfo 1", "GlobalSettings 1", "SubDeformer 1", "NodeAttribute 1",
                                       "Document 1", "Deformer 0", "Constraint 1"));
@@ -261,8 +262,9 @@ TEST_F(Zem6Objects, DefaultAttributesAreWrittenInTheRecordOfTheirNode)
     KZemNode::Create(scene, "arc")->AddNodeAttribute(curve);
     scene->GetRootNode()->AddNodeAttribute(KZemNull::Create(scene, "of the root"));
 
-    // `Zem6GetWrittenObject` returns the object whose record contains the attribute. Other attributes, NURBS
-    // curves and attributes of the root node have their own records.
+    // `Zem6GetWrittenObject` returns the object whose record contains the attribute. "mesh" is the default
+    // attribute of "node". "null" isn't, so it has its own record. NURBS curves and attributes of the root
+    // node always have their own records.
     EXPECT_EQ(Zem6GetWrittenObject(*mesh), node);
     EXPECT_EQ(Zem6GetWrittenObject(*null), null);
     EXPECT_EQ(Zem6GetWrittenObject(*curve), curve);

@@ -185,7 +185,7 @@ TEST_F(Zem6Records, GlobalSettingsWrittenBySeparateFunctionsAreReadBack)
     EXPECT_EQ(read->GetGlobalTimeSettings().GetTimeMarkerCount(), 1);
 }
 
-TEST_F(Zem6Records, ResolveTextureFileNamesFindsFilesOfCamerasAndLightsByMediaName)
+TEST_F(Zem6Records, CamerasAndLightsFindTheirImageFilesByMediaName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     // Both textures have the media name "sky". The camera and the light refer to this name, and get the file

@@ -76,7 +76,7 @@ TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesAndRenamesObjectsTemporarily)
     EXPECT_EQ(Describe(*document), before);
 }
 
-TEST_F(Zem6Writer, FlattenDocumentHierarchyMovesObjectsOfDeeplyNestedAndCyclicDocuments)
+TEST_F(Zem6Writer, FlattenDocumentHierarchySupportsDeepAndCyclicNesting)
 {
     KZemDocument* document = KZemDocument::Create(manager, "top");
     KZemDocument* last = document;
@@ -120,7 +120,7 @@ TEST_F(Zem6Writer, PreprocessSceneNamesUnnamedObjectsAfterTheirNodes)
     EXPECT_EQ(loose->GetName(), "NodeAttribute " + std::to_string(number));
 }
 
-TEST_F(Zem6Writer, PreprocessSceneHidesPropertiesThatExportVersionDoesNotSupport)
+TEST_F(Zem6Writer, PreprocessSceneHidesPropertiesUnsupportedByExportVersion)
 {
     KZemNode* node = KZemNode::Create(scene, "n");
     const KZemProperty group = KZemProperty::Create(node, "Group", DTCompound);

@@ -304,7 +304,7 @@ TEST_F(Zem7File, GlobalSettingsAreReadBack)
         ASSERT_TRUE(Load());
         const KZemGlobalLightSettings& readLight = copy->GetGlobalLightSettings();
         EXPECT_EQ(readLight.GetAmbientColor(), light.GetAmbientColor());
-        // Files don't contain the alpha of the fog color.
+        // The alpha of the fog color isn't saved. After reading, it is always 1.
         EXPECT_EQ(readLight.GetFogColor(), KZemColor(0, 0.75, 0, 1));
         EXPECT_TRUE(readLight.GetFogEnable());
         EXPECT_EQ(readLight.GetFogStart(), 5000);
@@ -322,7 +322,7 @@ TEST_F(Zem7File, GlobalSettingsAreReadBack)
         EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "eye");
     }
 
-    // If the name of the default camera has a repeated prefix, the whole prefix is removed.
+    // In some files, the names of producer cameras have the prefix "Model::" twice. Both are removed.
     ASSERT_TRUE(
         LoadText("Version5: {\nRendererSetting: {\nDefaultCamera: \"Model::Model::Producer Top\"\n}\n}"));
     EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Top");
@@ -435,8 +435,8 @@ TEST_F(Zem7File, PluginsCanChangeOptionsWhenImportOrExportStarts)
 
 TEST_F(Zem7File, ReadAndWriteAcceptFileThatTheCallerHasOpened)
 {
-    // The caller opens "theirs.zem" and passes it to a single call. All other calls use the file that the
-    // writer or reader has opened.
+    // The caller opens "theirs.zem" and passes it to some calls of `Write` and `Read`. The other calls use
+    // the file that the writer or reader itself has opened.
     const std::string theirs = folder / "theirs.zem";
     for (const bool binary : {true, false}) {
         SCOPED_TRACE(binary ? "binary file" : "text file");
