@@ -41,7 +41,8 @@ TEST(CurveEditing, KeysStaySortedByTimeAfterRandomAdditionsAndRemovals)
     for (int i = 0; i < 3000; ++i) {
         const KTime time(int64_t(maker.Get(0, 5000)));
         const float value = float(i);
-        // 90% of the changes add a key, 8.5% remove a key, and the others remove all keys of a time span.
+        // 90% of the changes add or replace a key, 8.5% remove a key, and the others remove the keys between
+        // two times.
         const double choice = maker.Get(0, 100);
         if (choice < 90 || expected.empty()) {
             KFCurveKey key;

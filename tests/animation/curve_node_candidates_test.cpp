@@ -46,7 +46,6 @@ struct Kind {
     {
         ASSERT_EQ(a.size(), b.size());
         if (IsRotation()) {
-            // Near gimbal lock, the middle angle is rounded to 90 or -90 degrees.
             EXPECT_TRUE(ToRotation(a, order).isApprox(ToRotation(b, order), 3e-3)) << name << " " << where;
             return;
         }
@@ -86,7 +85,7 @@ TEST(CurveNodeCandidates, EvaluateReturnsCandidatesUntilNodeIsEvaluatedAtAnother
     }
 }
 
-TEST(CurveNodeCandidates, EvaluationWithCandidatesIncludesKeysAddedSinceLastEvaluation)
+TEST(CurveNodeCandidates, EvaluationWithCandidatesIncludesKeysChangedSinceLastEvaluation)
 {
     CurveMaker maker(2);
     for (const Kind& kind : GetKinds()) {

@@ -138,7 +138,7 @@ TEST(CurveNodeEvaluation, CubicRotationSegmentIgnoresTangentModeOfLinearKeyAfter
     EXPECT_EQ(evaluate(KFCURVE_TAN_AUTO), evaluate(0));
 }
 
-TEST(CurveNodeEvaluation, RotationWithAutoOrTcbTangentsIsSameInEveryRotationOrder)
+TEST(CurveNodeEvaluation, RotationWithAutoOrTcbTangentsIsSameInEveryEulerOrder)
 {
     // For the same seed, `MakeTurning` creates the same rotations in every rotation order, with different
     // angles.
@@ -211,8 +211,8 @@ TEST(CurveNodeEvaluation, InterpolatesAnglesSeparatelyUnlessQuaternionsAreUsed)
 
 static int gAllocations = 0;
 
-// Counts all allocations, including those of the library. If these functions were inlined, the compiler would
-// warn about mismatched allocation functions.
+// Counts the allocations with `new`, including those of the library. If these functions were inlined, the
+// compiler would warn about mismatched allocation functions.
 [[gnu::noinline]] void* operator new(size_t size)
 {
     ++gAllocations;

@@ -215,7 +215,7 @@ TEST(CurveNodeKeys, GetContinuousOffsetBringsAnglesNearReference)
     EXPECT_THAT(offset, testing::ElementsAre(720, -360, 360));
 }
 
-TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryRotationOrder)
+TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryEulerOrder)
 {
     CurveMaker maker(4);
     for (const int order : kEulerOrders) {

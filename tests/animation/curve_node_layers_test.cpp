@@ -165,7 +165,7 @@ TEST(CurveNodeLayers, TranslationLayersAreAddedAndScalingLayersAreMultiplied)
     EXPECT_THAT(Evaluate(*scaled, 0), ElementsAre(2, 6, 12));
 }
 
-TEST(CurveNodeLayers, RotationLayersAreMultipliedAsMatricesInEveryRotationOrder)
+TEST(CurveNodeLayers, RotationLayersAreMultipliedAsMatricesInEveryEulerOrder)
 {
     CurveMaker maker(1);
     for (const int order : kEulerOrders) {
@@ -198,7 +198,6 @@ TEST(CurveNodeLayers, QuaternionLayersAreMultipliedAndEvaluatedAsEulerAngles)
         }
         const std::vector<double> angles = Evaluate(*node, 0);
         ASSERT_EQ(angles.size(), 3u);
-        // Near gimbal lock, the Y angle is rounded to 90 or -90 degrees.
         EXPECT_TRUE(ToRotation(angles).isApprox(expected.toRotationMatrix(), 2e-3));
     }
 }

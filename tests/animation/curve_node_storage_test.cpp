@@ -338,7 +338,7 @@ TEST(CurveNodeRecords, DamagedRecordsAreReadWithoutCrashing)
     CurveMaker maker(7);
     const NodePtr object = MakeObject(maker);
     const std::string text = StoreRecords(false, [&](KZem& file) { object->ZemStore(&file); });
-    // Replace up to 30 random characters, but none before the first "Channel" record.
+    // Replace up to 29 random characters, but none before the first "Channel" record.
     const size_t start = text.find("Channel");
     const std::string pieces = "0123456789-:{}\"CXYZ\n";
     for (int i = 0; i < 500; ++i) {

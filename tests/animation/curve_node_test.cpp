@@ -279,7 +279,7 @@ TEST(CurveNode, AddAndSortedAddThrowIfMemoryRunsOut)
     const NodePtr node(NewNode("parent"));
     const NodePtr child(NewNode("child"));
     const KZemDefaultMemoryAllocator runtime;
-    // Let each attempt to allocate more memory fail.
+    // Let each call of `ZemSdkRealloc` fail.
     SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
     EXPECT_THROW(node->Add(child.get()), std::bad_alloc);
     EXPECT_THROW(node->SortedAdd(child.get()), std::bad_alloc);

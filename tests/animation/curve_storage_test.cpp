@@ -41,7 +41,7 @@ std::string ReadKeys(KFCurve& curve, bool binary, int version, int count, const 
                     }));
 }
 
-/// Returns the values in the "Key" record of an ASCII file.
+/// Returns the first line of values in the "Key" record of an ASCII file.
 std::string GetKeyValues(const std::string& ascii)
 {
     const size_t start = ascii.find("Key: ") + 5;

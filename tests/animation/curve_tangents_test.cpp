@@ -35,10 +35,10 @@ TEST(CurveTangents, SlopesDependOnInterpolationAndTangentMode)
     // `before` and `beforeMode` are the interpolation and the tangent mode of the first key, `key` and
     // `keyMode` those of the middle key. `left` and `right` are the resulting slopes of the middle key.
     //
-    // The straight lines to the adjacent keys have the slopes 10 and 30. Each key also stores 100 for its
-    // right tangent, and 50 for the left tangent of the next key. User tangents have these numbers as slopes.
-    // For automatic tangents, 100 means the slope of the line on the same side, and 50 means halfway between
-    // this slope and the mean slope, 20.
+    // The straight lines to the adjacent keys have the slopes 10 and 30. The first two keys also store 100
+    // for their right tangent, and 50 for the left tangent of the next key. User tangents have these numbers
+    // as slopes. For automatic tangents, 100 means the slope of the line on the same side, and 50 means
+    // halfway between this slope and the mean slope, 20.
     const struct {
         uint32_t before, beforeMode, key, keyMode;
         float left, right;

@@ -110,7 +110,7 @@ TEST(Curve, KeysAreKeptWhenSmallFirstBlockGrows)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), before);
 }
 
-TEST(Curve, KeysCanBeSetInAnyOrderWithoutResizeKeyBuffer)
+TEST(Curve, KeysCanBeSetFromFirstToLastOrLastToFirstWithoutResizeKeyBuffer)
 {
     const auto set = [](KFCurve& curve, int i) {
         curve.KeySet(i, KTime(i), float(i), KFCURVE_INTERP_LINEAR, 0);
@@ -337,7 +337,7 @@ TEST(Curve, GetUpdateIdCountsValueAndSelectionChangesSeparately)
     EXPECT_EQ(curve.GetValuesUpdateId(), (id + 1) & 0xFFFF);
 }
 
-TEST(Curve, ChangeCounterCountsOnlyChangesThatCanAffectCurveValues)
+TEST(Curve, ChangeCounterCountsChangesThatCanAffectValuesButNotSelection)
 {
     // Nodes cache their matrices until this counter increases. So it must count each change that can affect
     // the value of the curve. It should ignore other changes.

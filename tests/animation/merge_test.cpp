@@ -29,8 +29,8 @@ void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool sy
 TEST(ConstantCurveMerge, CreatesKeysAtKeyTimesOfAllLayers)
 {
     // Merges the layers `base` and `layer` from the time `start` to the time 200. All times are in steps of
-    // 1/120 second. A key with `kHold` keeps its value until the next key. A key with `kNext` already has the
-    // value of the next key.
+    // 1/120 second. The curve keeps the value of a key with `kHold` until the next key. Right after a key
+    // with `kNext`, it already has the value of the next key.
     const struct {
         const char* name;
         Steps base, layer;

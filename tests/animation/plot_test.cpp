@@ -23,8 +23,8 @@ void AddKeysToTree(KFCurveNode& node, CurveMaker& maker, float scale)
     for (int i = 0; i < node.GetCount(); ++i) AddKeysToTree(*node.Get(i), maker, scale);
 }
 
-/// Returns nodes of all layer types and rotation orders, and nodes with unusual channels. Their layers 0, 2
-/// and 5 have random keys.
+/// Returns nodes with various layer types and all Euler orders, and nodes with unusual channels. Their layers
+/// 0, 2 and 5 have random keys.
 std::vector<NodePtr> MakeLayeredNodes(unsigned seed)
 {
     std::vector<NodePtr> nodes;
@@ -37,7 +37,7 @@ std::vector<NodePtr> MakeLayeredNodes(unsigned seed)
     add(KDataTypeLclScaling::DataType);
     for (const int order : kEulerOrders) add(KDataTypeLclRotation::DataType).SetRotationOrder(order);
     nodes.push_back(MakeQuaternionNode());
-    // Only files can contain such nodes: a rotation that has a curve itself, a channel without a curve, a
+    // Damaged files can contain such nodes: a rotation that has a curve itself, a channel without a curve, a
     // channel with channels, and rotations that are a single number.
     add(KDataTypeLclRotation::DataType).FCurveSet(KFCurveCreate());
     add(KDataTypeLclRotation::DataType).Get(1)->FCurveSet(nullptr);
@@ -166,7 +166,7 @@ TEST(Plot, CombinedAnglesContinueBeyond360Degrees)
     EXPECT_THAT(EvaluateLayer(*node, 2, 0), Pointwise(DoubleNear(1e-3), Numbers{0, 700, 0}));
 }
 
-TEST(Plot, LastSampleIsAfterStop)
+TEST(Plot, LastSampleIsAfterStopUnlessStopIsInfinite)
 {
     const KTime end = KFCURVE_INFINITE_TIME;
     const struct {

@@ -218,7 +218,7 @@ TEST(GimbalKiller, AddsAutomaticKeysBetweenDistantAngles)
     for (int key = 1; key < 16; ++key) EXPECT_TRUE(z.IsKeyInterpolationPureCubicAuto(key)) << key;
 }
 
-TEST(GimbalKiller, AddedKeysFollowShortestRotationInAllOrders)
+TEST(GimbalKiller, AddedKeysFollowShortestRotationInAllEulerOrders)
 {
     for (const int order : kEulerOrders) {
         const NodePtr old = MakeRotation({{10, 70, -40}, {150, -20, 95}}, order), node(old->Clone());

@@ -163,7 +163,6 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
         KgeRMatrix lrmAgain;
         transform.LRM2DoF(anglesAgain, lrm);
         transform.DoF2LRM(lrmAgain, anglesAgain);
-        // Near gimbal lock, XYZ angles can be less exact.
         EXPECT_CLOSE(Block(lrmAgain), Block(lrm), order.GetOrder() == eKgeXYZ ? 2e-3 : 1e-7);
     }
 }
