@@ -247,7 +247,8 @@ TEST_F(CharacterTest, DeepCloneHasSameNodesInItsSlots)
 
 TEST_F(CharacterTest, ControlSetCanBeRestoredFromCloneOfItsPlug)
 {
-    // A control set isn't an object. `ToPlug` copies it to an object, the plug, and `FromPlug` restores it.
+    // A control set isn't an object. `ToPlug` copies its nodes, its type and `UseAxis` to an object, the
+    // plug, and `FromPlug` restores them. The other settings and the template names are lost.
     set.SetType(KZemControlSet::eIkOnly);
     set.SetUseAxis(false);
     set.SetLockTransform(true);

@@ -350,7 +350,7 @@ TEST_F(Constraint, SourcesWithSameNameGetFirstFreeNumber)
     for (const char* name : {"Hand", "Hand 2", "Hand 4", "Hand 6"}) EXPECT_EQ(getName(add("Hand")), name);
 }
 
-TEST_F(Constraint, SourcesWithSameNameShareTheWeightFromOldFiles)
+TEST_F(Constraint, SourcesWithSameNameAllGetTheWeightFromOldFiles)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     // Old files contain only one weight for all sources with the same name.

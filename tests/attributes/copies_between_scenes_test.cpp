@@ -257,7 +257,7 @@ TEST_F(CopiesBetweenScenes, ClonedAttributesKeepAnimationOfTheirProperties)
         const KFCurve* curve = property.GetKFCurve(nullptr, "cut");
         EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << property.GetName().Buffer();
     }
-    // The cloned switcher refers to the cloned camera.
+    // The cloned switcher finds the cloned camera.
     KZemNode* newEye = KZemCheckedCast<KZemNode>(group.Find(eye)->GetValue().mClone);
     other->GetRootNode()->AddChild(newEye);
     EXPECT_EQ(cuts->FindCameras(*other), std::vector<KZemNode*>{newEye});

@@ -1,4 +1,4 @@
-// Clones and destroys scenes in which many kinds of attributes refer to each other.
+// Clones and destroys parts of scenes in which many kinds of attributes refer to each other.
 
 #include <algorithm>
 #include <random>

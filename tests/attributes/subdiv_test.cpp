@@ -31,7 +31,7 @@ TEST_F(Subdiv, ChangingLevelCountKeepsMeshesOfRemainingLevels)
     subdiv->SetSubdivLevelMesh(1, middle);
     subdiv->SetSubdivLevelMesh(3, base);      // There is no such level.
     EXPECT_EQ(subdiv->GetCurrentLevel(), 1);  // The last level that was set.
-    EXPECT_EQ(subdiv->GetMesh(0), nullptr);   // Only `GetBaseMesh` returns the base mesh.
+    EXPECT_EQ(subdiv->GetMesh(0), nullptr);   // `GetMesh` doesn't return the base mesh.
     EXPECT_EQ(subdiv->GetFinestMesh(), finest);
     // `GetCurrentMesh` ignores the current level. It returns the base mesh, or the finest mesh after a call
     // of `SetFinestMesh`.

@@ -221,10 +221,10 @@ TEST_F(TrimNurbsSurface, AddBoundaryAddsToLastRegion)
     EXPECT_EQ(GetRegions(*trim), Counts({1}));
 }
 
-TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsOnlyWhenAdded)
+TEST_F(TrimNurbsSurface, BoundariesCreatedInSurfaceJoinRegionsWhenAdded)
 {
     // Boundaries that are created in the surface are connected to it, but don't belong to a region until
-    // `AddBoundary` is called.
+    // `AddBoundary` or `RebuildRegions` is called.
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(trim);
     KZemBoundary* boundaries[3];

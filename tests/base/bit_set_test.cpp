@@ -91,8 +91,8 @@ TEST(BitSet, SetBitAndApplyOpMatchStdSetForRandomBits)
 TEST(BitSet, NearbyBitsShareASegmentAndDistantBitsDoNot)
 {
     // A set stores its bits in segments. The gaps between the segments need no memory.
-    // `MemUsage` is 32 bytes, plus 20 for each segment and 4 for each group of 32 bits in it. In the second
-    // case, the segment has 10 groups: 32 + 20 + 10 * 4 = 92.
+    // `MemUsage` is 16 bytes for a new set. Otherwise, it is 32 bytes, plus 20 for each segment and 4 for
+    // each group of 32 bits in it. In the second case, the segment has 10 groups: 32 + 20 + 10 * 4 = 92.
     const struct {
         std::vector<int> bits;
         const char* statistics;

@@ -58,7 +58,7 @@ TEST(MemoryFile, WriteExtendsMemoryBlockOnlyIfFileIsGrowable)
     // Open the first four bytes of the same block as a file that can't grow.
     ASSERT_TRUE(file.Open(block, 4, false));
     file.SetPosition(2);
-    EXPECT_EQ(file.Write("abcde", 5), 2u);  // Only two bytes are left in the block.
+    EXPECT_EQ(file.Write("abcde", 5), 2u);  // Only two bytes are left in the file.
     EXPECT_EQ(std::string(static_cast<char*>(block), 6), "heabo0");
     ZemSdkFree(block);
 }
@@ -92,7 +92,7 @@ TEST(MemoryFile, ReadsLinesAndCompleteNumbers)
     EXPECT_EQ(value, 7);
     int16_t small = 0;
     // The second argument asks to swap the bytes. Memory files ignore it.
-    EXPECT_EQ(file.ReadInt16(&small, true), 0x0201) << "the bytes aren't swapped";
+    EXPECT_EQ(file.ReadInt16(&small, true), 0x0201) << "the bytes were swapped";
     char last = 0;
     EXPECT_EQ(file.ReadChar(&last), 3);
     EXPECT_EQ(file.ReadString(line, sizeof(line)), nullptr);

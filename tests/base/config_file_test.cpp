@@ -126,7 +126,7 @@ TEST_F(ConfigFile, GetAndSetPreferSectionWithExactName)
     EXPECT_EQ(Content(), "[FieldWide]\na = wide\nb = wide\n\n[Field]\na = exact\nb = exact\n");
 }
 
-TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherLines)
+TEST_F(ConfigFile, SetReplacesOrAddsKeyAndKeepsOtherText)
 {
     // Each case sets `key` in the section "A" to "new". `before` and `after` are the contents of the file.
     // `Set` also removes empty lines, and then adds one before each section, except at the start of the file.
@@ -276,7 +276,7 @@ TEST_F(ConfigFile, SetAndGetOrSetKeepFileThatCannotBeRead)
     SetContent("[A]\nPort = 7\n");
     gNextReadFails = true;  // `fread` fails once.
     EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
-    EXPECT_FALSE(gNextReadFails) << "the read was tried";
+    EXPECT_FALSE(gNextReadFails) << "the read wasn't tried";
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
     gTellsNoSize = true;  // `fstat` fails, so the file can't be read.
     EXPECT_FALSE(Open().Set("A", "Speed", "1"));

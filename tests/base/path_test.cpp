@@ -133,7 +133,7 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
         {"C:\\a\\f1", "D:\\a\\f2", "D:\\a\\f2", "D:\\a\\f2"},
         {"\\\\srv\\s\\a\\f1", "\\\\SRV\\s\\f2", "../f2", "..\\f2"},
         {"/a/b/f1", "/a/c/f2", "../c/f2", "..\\c\\f2"},
-        {"/a/B/f1", "/a/b/f2", "../b/f2", "..\\b\\f2"},  // Without a drive, case matters.
+        {"/a/B/f1", "/a/b/f2", "../b/f2", "..\\b\\f2"},  // Case matters if a path starts with one `/`.
         {"/a/b", "/a/f2", "f2", "f2"},
         {"/a/b/", "/a/f2", "../f2", "..\\f2"},  // `from` ends with a separator, so it is a folder.
         {"/f1", "/f2", "f2", "f2"},

@@ -91,7 +91,7 @@ TEST_F(TextFile, GetPairAndGetVectorReadAndScaleNumbers)
     mText.NextLine();
     // "x" isn't a number, so `GetVector` fails. The next call can read the line again.
     EXPECT_FALSE(mText.GetVector(values));
-    EXPECT_STREQ(mText, "1 2 x") << "the cursor hasn't moved";
+    EXPECT_STREQ(mText, "1 2 x") << "the cursor has moved";
 
     mText.NextLine();
     EXPECT_TRUE(mText.GetVector(values, 2));
