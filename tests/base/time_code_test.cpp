@@ -116,7 +116,8 @@ TEST(TimeCode, GetFramedTimeReturnsStartOfCurrentOrNearestFrame)
             EXPECT_EQ(time.GetFramedTime(true).Get(), (frames + rounded) * kFrame30);
         }
     }
-    // Rounding an infinite time up doesn't overflow.
+    // For an infinite time, the start of the next frame is out of range. The result must not wrap around to
+    // a negative time.
     EXPECT_GT(KTime(KTime::kInfiniteTicks).GetFramedTime(true), KTime(0));
 }
 

@@ -113,8 +113,8 @@ TEST_F(Time, CanBeMultipliedAndDividedByFloatingPointNumbers)
 TEST_F(Time, DividingByFrameLengthReturnsFrameIndex)
 {
     // `time / kLength` must return the index of the frame that contains the time. `start` and `step * frame`
-    // are the start of the frame, and `later` is 70% of a frame later. At this frame rate, the length of a
-    // frame isn't a whole number of ticks.
+    // are the start of the frame, except for rounding errors, and `later` is 70% of a frame later. At this
+    // frame rate, the length of a frame isn't a whole number of ticks.
     constexpr double kRate = 29.97, kLength = KTime::kSecondTicks / kRate;
     KTime step;
     step.SetSecondDouble(1 / kRate);
@@ -209,7 +209,7 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     // `KTime_GetNearestCustomFramerate` replaces an invalid rate by the next higher whole number that is
     // valid.
     const struct {
-        double rate, nearest;  // 0 if there is no valid rate below 6000.
+        double rate, nearest;  // 0 if there is no result: it must be below 6000.
     } cases[] = {{25.5, 30}, {24, 24}, {-1e300, 1}, {0.5, 1}, {6000, 0}, {5999.5, 0}, {NAN, 0}};
     for (const auto& c : cases) {
         double nearest = 0;

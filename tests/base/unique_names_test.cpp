@@ -100,7 +100,8 @@ TEST(UniqueNames, RemoveObjectFreesIndexAndName)
 TEST(UniqueNames, NamesStayUniqueAfterManyAdditionsAndRemovals)
 {
     // Add objects with random names from "node0" to "node511", so that there are many duplicates. After every
-    // third addition, remove a random object. The list has only 16 hash buckets, so many names share one.
+    // third addition, remove a random object if it is still in the list. The list has only 16 hash buckets,
+    // so many names share one.
     KUniqueNameObjectList list(4, 3);
     std::vector<int> objects(1000);
     std::vector<std::string> names(objects.size());

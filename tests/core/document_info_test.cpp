@@ -39,8 +39,6 @@ protected:
         info->mLastSavedDateTimeGmt.Set(&date, eZemDateTime);
     }
 
-    // The first object of its class. If its values became the defaults of the class by mistake, other objects
-    // would have them too.
     KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "info");
 };
 

@@ -251,7 +251,7 @@ TEST_F(ObjectContent, IsStoredInPrivateTemporaryFileWithoutName)
     }
     EXPECT_EQ(countFiles(), 0);
 
-    // The file of a stream is deleted when the stream is closed. The stream can then be opened again.
+    // A stream no longer has a file after it is closed. The stream can then be opened again.
     KZemTempFileStream stream;
     EXPECT_EQ(stream.GetState(), KZemStream::eClosed);
     for (int i = 0; i < 2; ++i) {

@@ -8,7 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns numbers that use all bytes of their type. The first one is negative if the type is signed.
+/// Returns multiples of 0.25 for floating-point types. For other types, most numbers use all bytes. The first
+/// number is negative if the type is signed.
 template <typename T>
 std::vector<T> MakeNumbers(size_t count)
 {
@@ -23,8 +24,8 @@ std::vector<T> MakeNumbers(size_t count)
     return numbers;
 }
 
-/// Writes values and records of every kind. A record with a single value or array is named after the function
-/// that writes the value. Arrays require version 7.
+/// Writes values and records of every kind. Most records are named after the function that writes their
+/// values. Arrays require version 7.
 inline void WriteEverything(KZem& file)
 {
     file.WriteComments(" Everything: {");

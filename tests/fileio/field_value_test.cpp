@@ -190,8 +190,8 @@ TEST(FieldValue, RawValueIsEmptyIfItsLengthExceedsTheRecord)
 
 TEST(FieldValue, StringsOfSeveralRecordsAreValidAtTheSameTime)
 {
-    // A string is valid until another value of the same record is read. Reading other records doesn't change
-    // it.
+    // A string is valid until another string, raw value or array of the same record is read. Reading other
+    // records doesn't change it.
     Records records;
     const std::string large(100'000, 'x');
     for (int i = 0; i < 3; ++i) {

@@ -82,8 +82,8 @@ std::string MakeScene(ESceneForm form, bool extension)
         form, &info);
 }
 
-/// The largest memory block that the library may request for a small file. Arrays are larger when they are
-/// decompressed.
+/// All memory blocks that the library requests for a small file must be smaller than this. Arrays are larger
+/// when they are decompressed.
 constexpr size_t kFewBytes = 4 * 1024 * 1024;
 
 }  // namespace

@@ -227,7 +227,7 @@ TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
 
 TEST(Project, ProjectOpenDirectReadsFilesWithoutHeader)
 {
-    // The oldest ASCII files, those of version 1, have no header. `ProjectOpen` rejects them.
+    // The oldest ASCII files have no header, and are read as version 1. `ProjectOpen` rejects them.
     const TemporaryFolder folder;
     const std::string path = folder.Write("old.zem", "Number: 5\n");
     KZem file;
@@ -657,7 +657,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
     folder.Write("other.zmd/notes");
     EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
-    EXPECT_TRUE(folder.Has("other.zmd/notes")) << "no old file was replaced, so the folder must be kept";
+    EXPECT_TRUE(folder.Has("other.zmd/notes")) << "the folder contains no scene, so it must be kept";
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }
 
