@@ -230,7 +230,8 @@ TEST(RecordReading, FieldReadArrayReturnsNoItemsIfTypeDiffersOrArrayIsDamaged)
         r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
         RecordSource file(r.Null().mBytes, true, swap);
         int count = -1;
-        // No record is open.
+        // Before `FieldReadBegin`, the values come from the first record in alphabetical order, "Damaged". It
+        // has no doubles.
         EXPECT_TRUE(file->FieldReadArrayD(count));
         EXPECT_EQ(count, 0);
 
@@ -256,7 +257,7 @@ TEST(RecordReading, FieldReadArrayReturnsNoItemsIfTypeDiffersOrArrayIsDamaged)
 
 TEST(RecordReading, DamagedBlockIsReportedAndOtherRecordsCanStillBeRead)
 {
-    // The block of the record "Bad" is damaged: the value of "Inner" has the unknown type code `?`.
+    // The block of the record "Bad" is damaged: the value of "Inner" has only one byte, which is too short.
     Records r;
     r.Record("Good", [&] { r.Value('I', 1); });
     r.Record(

@@ -5,8 +5,8 @@
 #include "zemfilesdk/fileio/field_list.h"
 
 /// Converts a list of parsed records and all nested records to a single line, such as `Model:x,5{Name:a}`.
-/// The records are sorted by name. Only strings and integers are shown with their value. Other values are
-/// shown as their type code.
+/// The records are sorted by name. In binary files, only strings and integers are shown with their value, and
+/// other values as their type code. The values of ASCII files are shown as strings.
 inline std::string ToText(zemsdk_vq_infra::KZemFieldList& list, bool swap = false)
 {
     std::string text;

@@ -29,8 +29,8 @@ void WriteTree(KZem& file)
     file.FieldWriteByte("Last", 2);
 }
 
-/// Writes nested blocks, with long records before and after each of them. All records together are larger
-/// than the buffer of the writer.
+/// Writes nested blocks, with a long record before each block and another one at its end. With many levels,
+/// all records together are larger than the buffer of the writer.
 void WriteDeepTree(KZem& file, int levels)
 {
     for (int i = 0; i < levels; ++i) {
@@ -121,7 +121,7 @@ TEST(RecordWriter, UpdatesRecordHeadersThatWereAlreadyWrittenToTheFile)
     // spaces.
     const std::string content = std::string(16, ' ') + sink.Finish();
     ASSERT_GT(content.size(), 1000000u);
-    // `Walk` checks all record headers, counts the records, and returns the position after the last one.
+    // `Walk` checks all record headers, counts the records, and returns the position after the list.
     int records = 0;
     EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
     EXPECT_EQ(records, 3 * kLevels);

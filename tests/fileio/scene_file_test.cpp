@@ -192,7 +192,7 @@ section 7000
     }
 }
 
-TEST(SceneFile, IndependentParserFindsAllRecordsInAsciiFiles)
+TEST(SceneFile, IndependentParserFindsRecordsInAsciiFiles)
 {
     // `WalkRecords` parses the file with a Python program that doesn't use the library. So this test also
     // finds faults that the library's reader wouldn't notice.

@@ -117,5 +117,5 @@ TEST(UnpackedFiles, PutRejectsMediaFolderThatIsLinkAndCopiesPermissionsOfScene)
     }
     // The link "scenes/chosen" is followed too. The media folder "a.zmf" inside it isn't a link.
     EXPECT_TRUE(put("scenes/chosen/1F/a.zmf", scene) && folder.Has("home/1F/a.zmf/wood.png"))
-        << "The parent folder can be a link.";
+        << "The folder \"scenes/chosen\" can be a link.";
 }

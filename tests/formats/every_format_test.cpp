@@ -64,7 +64,7 @@ protected:
     {
         const std::string name = "copy 50%d." + format.mExtension;
         exportTo(name);
-        // Ignore changed names: exports encode names that the format doesn't support.
+        // Restore the old names, so that the comparison ignores changed names.
         for (const auto& [object, former] : mNames) object->SetName(former.c_str());
         const Facts after = GatherFacts(*testScene.mScene);
         EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
@@ -120,7 +120,7 @@ private:
 TEST_F(EveryFormat, ExportedFileKeepsSupportedContentAndSceneIsUnchanged)
 {
     // `TryAll` exports the scene in each format, imports the file and compares the content that the format
-    // supports. It also checks that the export hasn't changed the scene.
+    // supports. It also checks that the export hasn't changed the scene, apart from names.
     TryAll([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 doesn't support surfaces of the class `KZemNurbsSurface`, so remove this surface from its
     // node.

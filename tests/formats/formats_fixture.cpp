@@ -17,7 +17,8 @@ FormatsFixture::FormatsFixture()
     AddKite();
     AddOthers();
     WritePictures();
-    // Set the options of clusters, scaling and camera targets to values that all formats support.
+    // Give all clusters the same link mode. Also replace the options of scaling, which version 5 doesn't
+    // support, and those of camera targets, which WXS files don't support.
     KZemScene* scene = testScene.mScene;
     for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
         auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
@@ -113,7 +114,8 @@ void FormatsFixture::AddKite()
     pilot->SetDefaultR({90, 0, 30});
 }
 
-/// Adds objects of the classes that the test scene doesn't contain.
+/// Adds constraints, lights, cameras and surfaces, and objects of classes that the test scene doesn't
+/// contain.
 void FormatsFixture::AddOthers()
 {
     KZemScene* scene = testScene.mScene;
@@ -176,8 +178,8 @@ void FormatsFixture::AddOthers()
     }
 }
 
-/// Creates an image file for each texture. The file contains only its own name, so that tests can tell the
-/// images apart.
+/// Creates an image file for each texture, except for layered textures. The file contains only its own name,
+/// so that tests can tell the images apart.
 void FormatsFixture::WritePictures()
 {
     std::filesystem::create_directory(folder + "my maps");

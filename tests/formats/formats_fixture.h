@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A scene with objects of all classes, and functions that export and import it in any format.
+/// A scene with objects of most classes, and functions that export and import it in any format.
 class FormatsFixture : public testing::Test {
 protected:
     FormatsFixture();

@@ -1,5 +1,5 @@
-// Runs all tests of this program twice: first with a different locale, user and current folder, and then with
-// those of the caller.
+// Runs all tests of this program with a different locale and current folder. If the caller is root, they also
+// run as another user. If they pass, runs them again with the locale, user and folder of the caller.
 
 #include <gtest/gtest.h>
 

@@ -20,7 +20,7 @@ TEST(StrangeFiles, ImportReportsUnreadableFilesAndStillReadsValidFilesAfterwards
     TestScene testScene;
     testScene.AddSurfaces();
     const KZemIOPluginRegistry& formats = *testScene.mManager->GetIOPluginRegistry();
-    // The extensions and contents of files. No format can read the first two.
+    // The extensions and contents of files. The first two belong to no format.
     std::vector<std::pair<std::string, std::string>> contents = {{"", ""}, {"txt", "Dear Ada,\n"}};
     // The extensions of all formats. `zem` belongs to several formats, but is listed only once.
     std::vector<std::string> extensions;

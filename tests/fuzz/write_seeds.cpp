@@ -1,5 +1,6 @@
 // Writes small scene files, from which the fuzzer starts. There is a folder for each extension. Each file
-// contains the objects of one class, and the objects that they need. Fails if a file can't be imported.
+// contains the objects of one class, and objects that they use. Only the encrypted files contain an empty
+// scene. Fails if a file can't be written or imported.
 
 #include <cstdio>
 #include <filesystem>
@@ -17,8 +18,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Destroys all objects that aren't needed for the objects of class `kind`. Keeps these objects, everything
-/// that they use, their nodes with all ancestors, and the animation stacks and layers.
+/// Keeps the objects of class `kind`, most objects that they use, their nodes with all ancestors, and the
+/// animation stacks and layers. Destroys all other objects.
 void KeepOnly(KZemScene& scene, const std::string& kind)
 {
     const auto isKind = [&](const KZemObject* object) {
@@ -28,7 +29,7 @@ void KeepOnly(KZemScene& scene, const std::string& kind)
     std::vector<KZemObject*> next;
     for (KZemObject* member : KZemListSources<KZemObject>(scene)) {
         KZemNode* node = KZemCheckedCast<KZemNode>(member);
-        // Without stacks and layers, animation curves have no effect.
+        // `KZemProperty::GetCurve` finds an animation curve only by its layer.
         const bool isTime = member->Is(KZemAnimStack::ClassId) || member->Is(KZemAnimLayer::ClassId);
         if (isTime) kept.insert(member);
         if (isKind(member) || (node && isKind(node->GetNodeAttribute()))) next.push_back(member);
@@ -111,7 +112,7 @@ int main(int count, char** arguments)
     whole.AddTestContent();
     for (const KZemObject* member : KZemListSources<KZemObject>(*whole.mScene))
         kinds.insert(member->GetRuntimeClassId().GetName());
-    // The nodes use all other objects, so these files would contain the whole scene.
+    // The files for node attributes, such as meshes, already contain nodes.
     kinds.erase("KZemNode");
     for (const std::string& kind : kinds) {
         TestScene testScene;

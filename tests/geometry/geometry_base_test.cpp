@@ -70,7 +70,7 @@ TEST_F(GeometryBase, SetsNormalsOfControlPointsWithAndWithoutIndexArray)
     EXPECT_EQ(normals->GetDirectArray().GetCount(), 4);
 }
 
-TEST_F(GeometryBase, InitTangentsMapsByCornerIfCountDiffersFromControlPointCount)
+TEST_F(GeometryBase, InitTangentsMapsByCornerIfPositiveCountDiffersFromControlPointCount)
 {
     geometry->InitControlPoints(8);
     geometry->InitTangents();

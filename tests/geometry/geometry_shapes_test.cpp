@@ -169,7 +169,8 @@ TEST_F(GeometryShapes, RevertShapeNamesToV6FormatRestoresOriginalNames)
     Add("Still");
     Attach();
     Add("Smile");
-    // In each take, add a channel "Smile" to the weight of the shape "Smile", with a key of the value 1 or 2.
+    // In the takes "Walk" and "Run", add a channel "Smile" to the weight of the shape "Smile". Its key has
+    // the value 1 or 2.
     AddChild("Smile", "Walk", "Smile", 1);
     AddChild("Smile", "Run", "Smile", 2);
 

@@ -322,7 +322,7 @@ TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
     array.SetCount(4);
     array.SetLast(KZemVector4(1, 2, 3, 4));
 
-    // Let all allocations fail, and store the size of the last one.
+    // Let all allocations of arrays fail, and store the size of the last one.
     SetReallocHandler([](void*, size_t size) -> void* { return asked = size, nullptr; });
     EXPECT_EQ(array.Add(KZemVector4()), -1);
     array.AddMultiple(INT_MAX);

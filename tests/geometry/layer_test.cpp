@@ -153,7 +153,7 @@ TEST_F(Layer, CloneThrowsAndChangesNothingIfMemoryRunsOut)
     KZemLayer* target = NewLayer();
     const Element* kept = target->CreateLayerElementOfType(Element::eUV);
 
-    // Let all allocations of more than 10,000 bytes fail.
+    // Arrays can't allocate more than 10,000 bytes now.
     SetReallocHandler(
         [](void* block, size_t size) { return size > 10'000 ? nullptr : std::realloc(block, size); });
     EXPECT_THROW(target->Clone(*withNormals), std::bad_alloc);

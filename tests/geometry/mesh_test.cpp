@@ -20,7 +20,7 @@ protected:
     KZemLayerElementArrayTemplate<int>* indices = nullptr;
 };
 
-TEST_F(Mesh, PolygonGettersReturnMinusOneForInvalidIndices)
+TEST_F(Mesh, MostPolygonGettersReturnMinusOneForInvalidIndices)
 {
     // The mesh has a triangle and a quad. Add an empty polygon with the polygon group 9.
     mesh->BeginPolygon(-1, -1, 9);
