@@ -1,5 +1,5 @@
-// Tests the conversion of patches and NURBS surfaces to each other, the swapping of U and V, and the
-// replacement of a node's geometry.
+// Tests the conversion of patches to NURBS surfaces and between the two classes of NURBS surfaces, the
+// swapping of U and V, and the replacement of a node's geometry.
 
 #include <functional>
 #include <vector>
@@ -219,8 +219,8 @@ TEST_F(SurfaceConversion, BezierBSplineAndLinearPatchesAreConvertedToNurbsWithMa
         EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
         EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
-    // Cardinal patches can't be converted. `ConvertNurbToNurbsSurfaceInPlace` accepts no patches at all, only
-    // a `KZemNurb`. So the node keeps its patch.
+    // Cardinal patches can't be converted to NURBS surfaces. `ConvertNurbToNurbsSurfaceInPlace` accepts no
+    // patches at all, only a `KZemNurb`. So the node keeps its patch.
     KZemNode* node = KZemNode::Create(manager, "");
     node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
     EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
@@ -236,7 +236,7 @@ TEST_F(SurfaceConversion, InPlaceConversionsKeepPropertiesAndAnimationOfGeometry
         KZemGeometry* geometry;
         bool (Converter::*convert)(KZemNode*);
         KZemNodeAttribute::EAttributeType result;
-        // Whether the weight of a shape gets a constant curve in takes where it isn't animated.
+        // Whether the weight of the shape gets a constant curve in the take "rest", where it isn't animated.
         bool fillsTakes;
     } cases[] = {
         {Make<KZemNurb>(), &Converter::ConvertNurbToNurbsSurfaceInPlace, KZemNurb::eNurbsSurface, true},

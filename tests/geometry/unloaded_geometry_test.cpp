@@ -225,7 +225,7 @@ TEST_F(UnloadedGeometry, InitControlPointsChangesNothingIfNurbsCannotBeLoaded)
     Unload(curve);
     drive.isBroken = true;
     curve->InitControlPoints(9, KZemNurbsCurve::ePeriodic);
-    // Without the knots, these functions return false.
+    // These functions need the knots, and must not crash without them.
     EXPECT_FALSE(curve->FullMultiplicity());
     EXPECT_FALSE(curve->IsBezier());
     drive.isBroken = false;

@@ -20,7 +20,7 @@ run(${CMAKE_COMMAND} -S ${SOURCE} -B ${WORK}/build -G Ninja -DCMAKE_PREFIX_PATH=
 run(${CMAKE_COMMAND} --build ${WORK}/build)
 run(${WORK}/build/host)
 
-# Copy the examples out of the source tree, and build them as a separate project.
+# Copy the examples out of the source tree, and build one of them as a separate project.
 file(COPY ${SOURCE}/../../examples DESTINATION ${WORK})
 run(${CMAKE_COMMAND} -S ${WORK}/examples -B ${WORK}/examples/build -G Ninja -DCMAKE_PREFIX_PATH=${WORK}/installed)
 run(${CMAKE_COMMAND} --build ${WORK}/examples/build --target robot_arm)

@@ -194,8 +194,8 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
 
 TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
 {
-    // `gZemSizeLimits` limits the packages that can be read. This package has three entries and more than
-    // 5000 bytes, so it is written only with the default limits.
+    // The writer rejects packages that exceed `gZemSizeLimits`, because they couldn't be read. This package
+    // has three entries and more than 5000 bytes, so it is written only with the default limits.
     const std::string library = folder.Write("wood.zem", std::string(5000, 'w'));
     folder.Write("wood.zmf/a.png", std::string(5000, 'a'));
     folder.Write("wood.zmf/b.png", "b");

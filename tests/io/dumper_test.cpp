@@ -71,7 +71,7 @@ TEST_F(Dumper, WritesEachConnectedObjectInDetailOnlyOnce)
     options.mIndentWidth = 1;
     options.mShowDocument = false;
     const std::string potId = std::to_string(pot->GetUniqueID());
-    // Each object's line starts with its id, in a column of eight characters.
+    // Lines with the name of an object start with its id, in a column of eight characters.
     const auto column = [](std::string id) { return "\n" + id.append(8 - id.size(), ' '); };
     EXPECT_EQ(Dump(pot), column(potId) + "pot [KZemObject]  {" + column(std::to_string(lid->GetUniqueID())) +
                              ".connect-to -> lid [KZemObject]  {\n        . connect-to -> " + potId +

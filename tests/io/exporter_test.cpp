@@ -511,7 +511,7 @@ TEST_F(Exporter, ListenersAreNotifiedImmediatelyOfChangesByHostWriter)
     EXPECT_TRUE(Export(eForeign));
 }
 
-TEST_F(Exporter, ExportFailsIfWriterWritesToAnotherFile)
+TEST_F(Exporter, ExportFailsIfBuiltInWriterWritesToAnotherFile)
 {
     folder.Write("a.zem", "old");
     // The writer creates the file "elsewhere" instead of the given one.

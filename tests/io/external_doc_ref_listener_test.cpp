@@ -130,8 +130,8 @@ TEST_F(ExternalDocuments, NestedDocumentsAreLoadedAfterTheirParents)
     EXPECT_EQ(Paths(), Texts({"store", "store::top", "store::top::box"}));
     EXPECT_TRUE(manager->GetXRefManager().HasXRefProject("box"));
 
-    // Unloading destroys only the documents that the listener has loaded, and removes their projects from the
-    // `KZemXRefManager`.
+    // Unloading destroys the documents that the listener has loaded, and removes their projects from the
+    // `KZemXRefManager`. It keeps the document "mine", which has no file.
     KZemDocument::Create(manager, "mine");
     listener.UnloadExternalDocuments();
     EXPECT_EQ(Paths(), Texts({"mine"}));
@@ -498,8 +498,8 @@ TEST_F(BorrowingFiles, OriginalsAreFoundEvenIfTheirNamesLookLikeRenamedDuplicate
     for (const int format : {kBinary6, kBinary7}) {
         KZemScene* library = KZemScene::Create(manager, "lib");
         KZemScene* room = KZemScene::Create(manager, "room");
-        // Native files add a suffix such as "_ncl1_1" to duplicate names, but these nodes really have such
-        // names. There is no "lamp_ncl1_1". The name of each clone is the position of its original.
+        // In files of version 6, duplicate names get a suffix such as "_ncl1_1", but these nodes really have
+        // such names. There is no "lamp_ncl1_1". The name of each clone is the position of its original.
         const std::pair<const char*, const char*> clones[] = {
             {"1", "chair"}, {"2", "chair_ncl1_1"}, {"3", "lamp"}, {"4", "lamp_ncl1_2"}, {"5", "lamp_ncl1_3"}};
         for (const auto& [name, original] : clones) {

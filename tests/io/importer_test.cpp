@@ -244,10 +244,11 @@ TEST_F(Importer, TakeNameChangedInImporterIsPassedToReader)
     EXPECT_EQ(importer->GetSceneInfo(), nullptr);
 }
 
-TEST_F(Importer, UsesLatestTakeSelectionFromImporterOrOptions)
+TEST_F(Importer, UsesTakeSelectionOfImporterUnlessChangedInOptions)
 {
-    // Hosts can select a take for the import in two places: in the importer and in the import options. The
-    // latest change counts. `changes` lists where the take is selected (true) or deselected (false).
+    // Hosts can select a take for the import in two places: in the importer and in the import options. If
+    // both are changed, the options count. `changes` lists where the take is selected (true) or deselected
+    // (false).
     enum ESide { eImporter, eOptions };
     const struct {
         std::vector<std::pair<ESide, bool>> changes;

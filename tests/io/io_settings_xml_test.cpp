@@ -115,7 +115,7 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresOptionsSavedByPreviousManager)
     // Only `GetLanguageLabel` returns the label from the file. `KZemProperty::GetLabel` still returns the
     // default.
     EXPECT_STRNE(after.GetProperty(animation).GetLabel(), "Motion");
-    // All options are the same as before, so saving them again creates the same file.
+    // All saved options are the same as before, so saving them again creates the same file.
     ASSERT_TRUE(after.WriteXMLFile((folder / "after.xml").c_str()));
     EXPECT_EQ(folder.Read("after.xml"), folder.Read("before.xml"));
 }
@@ -213,7 +213,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
     }
 }
 
-TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileOnFailure)
+TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileIfOptionCannotBeSaved)
 {
     // `file` is the path of this file.
     folder.Write("a%20b.xml", "old");

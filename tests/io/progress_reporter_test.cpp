@@ -28,7 +28,7 @@ TEST(ProgressReporter, ReportsProgressOnlyInMultiplesOfGranularity)
     {
         KZemProgressReporter reporter("export");
         reporter.SetProgressCallback(Record, &calls);
-        // No operation has been started yet.
+        // Only operation 0 exists, which never ends.
         EXPECT_FALSE(reporter.PopCurrentOperation());
         // Operation 1 has a granularity of 0.25, so it reports 0.3 as 0.25, and doesn't report 0.45.
         reporter.PushOperation(1, 0.25, 0);

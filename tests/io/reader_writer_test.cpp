@@ -172,7 +172,7 @@ TEST_F(ReaderAndWriter, FindRootNodeReturnsFirstSelectedNodeBeforeTreeBranches)
 
 TEST(IOEvents, EventTypesWithSameNameHaveSameId)
 {
-    // Store the ids of the library's own event types.
+    // Store the ids of nine event types of the library.
     std::map<std::string, int> ids;
     const auto add = [&](const kzemevents::KZemEventBase& event) {
         ids[event.GetEventName()] = event.GetTypeId();
@@ -189,7 +189,7 @@ TEST(IOEvents, EventTypesWithSameNameHaveSameId)
     EXPECT_EQ(ids.size(), 9u);
 
     // A plug-in can declare its own type for an event of the library. This type has the same id as the event
-    // "KZemEventPostExport", and as no other event.
+    // "KZemEventPostExport", and not as the other eight.
     struct Twin : kzemevents::KZemEvent<Twin> {
         static const char* ZemEventName() { return "KZemEventPostExport"; }
     };

@@ -349,7 +349,7 @@ TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
         for (size_t size = 0; size < end; size += format == kBinary7 || size + 200 > end ? 1 : 37) {
             const bool exports = (DiskLimit(size), Export(format));
             ASSERT_FALSE(exports) << format << ", " << size;
-            // The existing file is unchanged, and the temporary file is deleted.
+            // The existing file is unchanged, and there is no file "a.tmp".
             ASSERT_TRUE(folder.Read("a.zem") == old && !folder.Has("a.tmp")) << format << ", " << size;
         }
     }
@@ -473,7 +473,7 @@ TEST_F(RoundTrip, ExportWithMotionOptionsOmitsGeometry)
 {
     exporter->SetFileFormat(kBinary7);
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
-    // Native writers reject the options of other formats.
+    // Native writers reject the options of other formats, except those for writing motion files.
     EXPECT_FALSE(exporter->Export(scene, KZemStreamOptionswxsWriter::Create(manager, "")));
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();

@@ -13,7 +13,7 @@ static Eigen::Matrix3d Sequence(const double* angles, int order)
            Turn(angles[0], axis[0]);
 }
 
-TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryRotationOrder)
+TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryEulerOrder)
 {
     Values values;
     for (int round = 0; round < kRounds; ++round) {
@@ -132,7 +132,7 @@ TEST(Euler, SphericAnglesAreFiniteIfXAxisIsAlmostReversed)
     }
 }
 
-TEST(Euler, EachAngleRotatesAboutItsAxisInEveryOrder)
+TEST(Euler, EachAngleRotatesAboutItsAxisUnlessOrderRepeatsAxis)
 {
     // The first angle is always the one about X, even if the order starts with another axis.
     // Odd values are skipped: they are orders such as XYX, in which two angles share an axis.
