@@ -310,7 +310,7 @@ TEST(Geometry, KLookAtRoll2TransformationPointsXAxisOfCameraAtTarget)
             KTransformation2LookAtRoll(target, &back, position, m);
             EXPECT_EQ(position, c.position);
             EXPECT_CLOSE((Column(target) - Column(position)).eval(), Block(m).col(0), 1e-12);
-            // If the target is higher or lower than the camera, the returned roll can be different.
+            // For some directions of the camera, such as (-5, 5, -1), the returned roll is different.
             if (c.target.y == c.position.y) {
                 EXPECT_NEAR(back, roll, 1e-9);
             }
@@ -337,7 +337,7 @@ TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxDependingOnOptions)
         {200, 100, true, true, false, false, {0, 0, 100, 100}},
         {20, 10, true, false, true, true, {40, 45, 20, 10}},
         {20, 10, false, false, true, true, {0, 0, 20, 10}},
-        // Sides of length 0 aren't resized.
+        // If the aspect ratio is kept, sides of length 0 aren't resized.
         {0, 10, true, true, true, false, {50, 0, 0, 100}},
         {0, 10, true, true, true, true, {50, 0, 0, 100}},
         {10, 0, true, true, true, false, {0, 50, 100, 0}},

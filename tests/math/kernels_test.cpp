@@ -183,7 +183,7 @@ TEST(Kernels, RotationsBy180AndMinus180DegreesHaveSameQuaternion)
         {{0, -180, 0}, {0, 1, 0, 0}},
         {{0, 0, 180}, {0, 0, 1, 0}},
         {{0, 0, -180}, {0, 0, 1, 0}},
-        // For other angles, w is positive.
+        // For these angles, w is positive.
         {{0, 0, 179.99}, {0, 0, 1, 0.0000872665}},
         {{0, 0, 180.01}, {0, 0, -1, 0.0000872665}},
     };

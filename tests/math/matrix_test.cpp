@@ -17,7 +17,7 @@ TEST(Matrix, ProductsAndInversesMatchEigen)
     for (int round = 0; round < kRounds; ++round) {
         KZemMatrix a, b;
         for (int i = 0; i < 16; ++i) {
-            // Every other matrix contains small integers, so that pivots are often 0 or equal.
+            // Every other `a` contains small integers, so that pivots are often 0 or equal.
             a.Set(i / 4, i % 4, round % 2 ? values.Below(5) - 2 : values.Number(-9, 9));
             b.Set(i / 4, i % 4, values.Number(-9, 9));
         }
@@ -75,8 +75,8 @@ TEST(Matrix, SetTRSKeepsFirstThreeElementsOfLastColumn)
 
 TEST(Matrix, GetElementsMatchesQRDecomposition)
 {
-    // `GetElements` decomposes a matrix into translation, rotation, shear and scaling. A QR decomposition has
-    // the same parts: Q is the rotation, and R contains the scaling and the shear.
+    // `GetElements` decomposes a matrix into translation, rotation, shear and scaling. A QR decomposition of
+    // the block has the last three parts: Q is the rotation, and R contains the scaling and the shear.
     Values values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeAMatrix a = values.Transform();
@@ -117,8 +117,9 @@ TEST(Matrix, GetElementsMatchesQRDecomposition)
 
 TEST(Matrix, GetElementsSupportsFlatAndMirroredTransforms)
 {
-    // A flat transform scales at least one axis to 0. `GetElements` then leaves `sign` unchanged, here at 42.
-    // Otherwise, it sets `sign` to -1 if the transform mirrors objects, and to 1 if it doesn't.
+    // A flat transform scales objects to 0 along at least one direction. `GetElements` then leaves `sign`
+    // unchanged, here at 42. Otherwise, it sets `sign` to -1 if the transform mirrors objects, and to 1 if it
+    // doesn't.
 
     // `parent` is flat, and so are its products with `child`.
     const KZemXMatrix parent({1, 2, 3}, {40, 50, 60}, {1, 0, 1});

@@ -54,7 +54,8 @@ TEST(Vector, NormalizeKeepsWAndLeavesZeroVectorsUnchanged)
     }
 }
 
-// Getters return copies, so an assignment to their result would have no effect. It must not compile.
+// Getters return copies, so an assignment to their result would have no effect. If the assigned value is a
+// temporary object, this must not compile. Otherwise, the compiler only warns.
 template <typename T>
 constexpr bool kOnlyVariablesAreSet = std::is_assignable_v<T&, T> && !std::is_assignable_v<T, T>;
 static_assert(kOnlyVariablesAreSet<KZemVector2> && kOnlyVariablesAreSet<KZemVector4> &&

@@ -25,8 +25,8 @@ extern "C" __attribute__((visibility("default"))) int fsync(int file)
     return int(syscall(SYS_fsync, file));
 }
 
-/// If true, the functions below fail as on a file system without hard links and file owners, where renaming
-/// always replaces existing files.
+/// If true, `renameat2`, `linkat` and `fchown` fail as on a file system without hard links and file owners,
+/// where renaming always replaces existing files.
 static bool sHasSimpleFileSystem = false;
 
 static bool Refuse(int reason)
@@ -151,7 +151,7 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
     EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
     EXPECT_EQ(folder.Read("home/new/a"), "new");
 
-    // Without such a folder, a media file with an absolute path can be written anywhere.
+    // Without such a folder, a media file can be written to any absolute path that contains no links.
     const std::string whole = std::filesystem::canonical(folder.Path()) / "whole";
     FileReplacement fromRoot(whole, SceneOfMedium());
     EXPECT_TRUE(fromRoot.Begin() && fromRoot.Write("new") && fromRoot.Commit() && folder.Has("whole"));

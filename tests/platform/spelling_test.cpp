@@ -90,8 +90,8 @@ TEST(SpellingSearch, FollowsSymbolicLinksToFolders)
     const struct {
         std::string start, name;
     } cases[] = {
-        // "SAME" matches two links, but both lead to the project folder. If the search followed
-        // both links each time, it would never end.
+        // "SAME" matches two links, but both lead to the project folder. If the search followed both links
+        // each time, there would be far too many paths.
         {"project", way + "Wood.png"},
         // After a link, ".." is the parent of the folder to which the link leads.
         {"link", "../../Wood.png"},
@@ -108,7 +108,7 @@ TEST(SpellingSearch, FindsFileByLongPathThroughAmbiguousFolders)
     for (const char* file : {"tex/a.png", "Tex/b.png"}) folder.Write(file);
     std::string way;
     while (way.size() < 600) way += "TEX/../";  // Each "TEX" matches two folders.
-    // If the search tried each combination of folders, it would never end.
+    // If the search tried each combination of folders, there would be far too many.
     platform::SpellingSearch search;
     EXPECT_EQ(search.Find(folder.Path(), way + "TEX/A.png"), folder / "tex/a.png");
 }

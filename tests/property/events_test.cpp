@@ -104,8 +104,8 @@ TEST(Events, HandlersAreDeletedWithListenerOrEmitter)
 
 TEST(Events, HandlersCanBeBoundAndUnboundDuringEmitEvent)
 {
-    // The listeners `a`, `b` and `c` are bound in this order, and two events are sent. When `b` receives the
-    // first event, it calls `change`.
+    // The listeners `a`, `b` and `c` are bound in this order. Then two events are sent, or only one if the
+    // emitter is destroyed. When `b` receives the first event, it calls `change`.
     //
     // - `what`: what `change` does.
     // - `heard`: the listeners in the order in which they were called. "a0" is a call of `a` with an

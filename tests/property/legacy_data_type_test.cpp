@@ -142,9 +142,10 @@ TEST(LegacyDataTypeDeathTest, GetUsesNumberOfDecimalsFromUserSettings)
     KLib_SetConfigDirectory(nullptr);
 }
 
-TEST(LegacyDataType, TimesAreConvertedAndComparedExactly)
+TEST(LegacyDataType, WholeFramesAreConvertedExactlyAndTimesAreComparedExactly)
 {
-    // A tick is the smallest unit of time. Not even a single tick may be lost or ignored.
+    // A tick is the smallest unit of time. The string contains the frame instead of the ticks, so only times
+    // of whole frames are converted back exactly. But comparisons don't ignore a single tick.
     const KTime second(KTime::kSecondTicks);
     KTime read;
     char text[64];

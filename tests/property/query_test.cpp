@@ -11,8 +11,8 @@ kZemConnectionType Type(int type)
     return kZemConnectionType(type);
 }
 
-/// Selects properties whose name begins with a letter. Counts the calls of `IsValid` and the existing
-/// queries.
+/// Selects properties whose name begins with a given letter. Counts the calls of `IsValid` with a connection
+/// type, and the existing queries.
 class LetterQuery : public KZemQuery {
 public:
     explicit LetterQuery(char letter) : mLetter(letter) { ++living; }

@@ -734,7 +734,7 @@ TEST_F(DestroyingListener, MayDestroyTheSceneWhileWriterReplacesPivotsWithAnimat
 
 TEST_F(DestroyingListener, MayDestroyTheSceneDuringImport)
 {
-    // Writes a file in each format that has a writer, and imports the file into `scene`. A listener destroys
+    // For each reader, writes a file that it can read, and imports the file into `scene`. A listener destroys
     // `scene` at the first change, which must not crash the importer.
     const TemporaryFolder folder;
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();

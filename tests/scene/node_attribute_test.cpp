@@ -67,8 +67,8 @@ TEST_F(NodeAttributeTest, FirstAttributeOfNodeBecomesItsDefaultAttribute)
     KCloneZemObject(connected, third, 0, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
     EXPECT_TRUE(third->GetCamera());
 
-    // With the index -1, a node has no default attribute, even if another attribute is added. Copies keep
-    // this setting.
+    // With the index -1, a node has no default attribute, even if another attribute is created in the node.
+    // Copies keep this setting.
     other->mDefaultAttributeIndex.Set(-1);
     KZemObject* copy = KCloneZemObject(other, nullptr, KZemCloneManager::eConnectToClones, 0,
                                        KZemObject::eDeepClone, KZemCriteria(), 9);
