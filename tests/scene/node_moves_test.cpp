@@ -319,7 +319,7 @@ TEST_F(NodeMoves, TextureInMeshLayersMovesWithTheLastMeshThatUsesIt)
     const auto paint = [&](KZemMesh* mesh) { mesh->AT(texture, 0, KZemLayerElement::eDiffuseTextures); };
     paint(meshes[0]);
     paint(meshes[1]);
-    // meshes[1] stays in the old scene. It counts as a user of the texture even while it is unloaded.
+    // meshes[1] counts as a user of the texture even while it is unloaded.
     from->SetPeripheral(TMPFILE_PERIPHERAL);
     EXPECT_TRUE(meshes[1]->ContentUnload());
     target->AddChild(nodes[0]);

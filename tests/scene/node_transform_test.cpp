@@ -311,8 +311,8 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), false), KZemVector4(-5, 7, 9));
     EXPECT_EQ(node->GetLocalTFromCurrentTake(KTime(0), true), KZemVector4(0, 5, 9));
 
-    // The angle of 80 degrees exceeds its limit of 10. The pre-rotation adds 30 degrees to the global
-    // rotation.
+    // The angle of 80 degrees exceeds its limit of 10. By default, the pre-rotation adds 30 degrees to the
+    // global rotation.
     node->SetDefaultR({0, 0, 80});
     node->SetPreRotation(kSource, {0, 0, 30});
     node->SetRotationActive(true);
@@ -326,7 +326,7 @@ TEST_F(NodeTransformTest, LimitsClampLocalValuesAndGlobalMatrices)
     }
 }
 
-TEST_F(NodeTransformTest, RotationLimitsKeepAnglesAbove90DegreesThatAreWithinTheLimits)
+TEST_F(NodeTransformTest, RotationLimitsChangeAnglesAbove90DegreesOnlyIfTheyExceedTheLimits)
 {
     // The angles can be from 0 to `bound`, relative to the pre-rotation `space`. `limited` are the expected
     // angles.
@@ -429,7 +429,7 @@ TEST_F(NodeTransformTest, AimingWithoutUpNodeUsesTheUpAxisOfTheScene)
     }
 }
 
-TEST_F(NodeTransformTest, XAxisOfAnAimedNodePointsAtItsTarget)
+TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetWithoutMovingItsChildren)
 {
     KZemNode* target = KZemNode::Create(manager, "target");
     KZemNode* up = KZemNode::Create(manager, "up");

@@ -545,7 +545,7 @@ TEST_F(SceneMaterials, PolygonsKeepMaterialsAndTexturesWhenASceneIsSavedAndRead)
         // The expected materials of each node.
         std::vector<std::string> lists;
 
-        // Native writers call these functions before each save.
+        // The writers of the native versions 6 and 7 call these functions before each save.
         for (int save = 0; save < 3; ++save) {
             scene->ConnectMaterials();
             scene->ConnectTextures();

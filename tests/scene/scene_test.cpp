@@ -270,7 +270,7 @@ TEST_F(Scene, GetSrcObjectCountDecreasesWithEachDestroyedMember)
     }
 }
 
-TEST_F(Scene, ClearSelectsDefaultTakeAfterCurrentTakeWasRemoved)
+TEST_F(Scene, DefaultTakeIsCurrentAfterCurrentTakeIsRemovedAndSceneIsCleared)
 {
     scene->CreateTake("Walk");
     scene->SetCurrentTake("Walk");

@@ -169,7 +169,7 @@ TEST(GlobalTimeSettings, RateCustomMeansTheCurrentOrNextCustomRateOfTheProcess)
     const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate25);
     // `early` selects `eRateCustom` while the process uses 25 frames per second. It gets the next custom rate
-    // of the process, 12.5, and keeps it.
+    // that `KTime_SetGlobalTimeMode` sets, 12.5, and keeps it.
     // `late` selects `eRateCustom` while the process uses the custom rate 12.5.
     // `told` gets a rate of its own, 14, and keeps it.
     TimeSettings early, late, told;

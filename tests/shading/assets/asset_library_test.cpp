@@ -364,7 +364,7 @@ TEST_F(AssetLibrary, ExtractFileReplacesDifferentFileOnlyIfOverwriteIsTrue)
     // is called "wood_1.png" in the library. The missing file "lost.png" can't be embedded, so its path is
     // stored.
     const auto read = Own(Read(Save(*bitmap, true)));
-    // Both libraries store five paths.
+    // For each of the two libraries, the host has changed five paths, including those of the embedded files.
     EXPECT_EQ(paths.calls, 10);
     const auto& uris = ValueOf<P::IUriValue>(*read, 0);
     EXPECT_EQ(uris.get(0).find("qmp:?asset=/"), 0u);

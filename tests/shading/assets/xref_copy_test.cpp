@@ -396,7 +396,7 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     folder.Write("to/b.zmf/same.png", "same");
     const KZemProperty own = Name(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
     const KZemProperty wood = Add("wood.png"), same = Add("same.png");
-    // A texture that is connected to the asset "wood".
+    // This object is connected to the asset that refers to "wood.png".
     KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
     const KZemProperty oak = Name(texture->GetRootProperty(), "File", "maps/oak.png");
 

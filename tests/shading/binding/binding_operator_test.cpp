@@ -353,7 +353,7 @@ TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation
     // Names of functions are case-sensitive.
     KZemBindingOperator* op = Make("addop", {{"X", 2}, {"Y", 3}});
     EXPECT_EQ(Result(op).Show(), "failed");
-    // The first evaluation adds 2 and 3. The operator keeps this function when its name changes.
+    // The first successful evaluation adds 2 and 3. The operator keeps this function when its name changes.
     for (const char* function : {"AddOp", "MultiplyOp"}) {
         op->mFunctionName.Set(function);
         EXPECT_EQ(Result(op).Show(), Value(5.0f).Show());
