@@ -48,7 +48,8 @@ protected:
         EXPECT_TRUE(exporter->Initialize((folder / file).c_str()) && exporter->Export(document)) << file;
         exporter->Destroy();
     }
-    /// Saves a document in version 5. This is only possible in a file that the host has opened.
+    /// Saves a document in version 5. An exporter can write this version only to a file that the host has
+    /// created.
     void SaveAsVersion5(KZemDocument* document, const std::string& file)
     {
         KZem project;

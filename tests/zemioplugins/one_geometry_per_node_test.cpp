@@ -112,7 +112,8 @@ TEST_F(PartNodes, AllPartsOfSplitMeshAreExportedAtTheirPositions)
 
 TEST_F(PartNodes, GeometriesThatOnlyRepeatOthersAreNotExported)
 {
-    // A mesh isn't exported if other exported meshes of its node already contain all its polygons.
+    // An additional mesh of a node isn't exported if other exported meshes of the node already contain all
+    // its polygons.
     //
     // Here, the first mesh contains only the first quad. The mesh `twice` contains the second quad two times.
     // Both meshes are exported, because neither repeats the other.

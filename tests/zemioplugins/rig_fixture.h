@@ -14,8 +14,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Creates a skinned quad to test writers that bake skins. The bones have pre-rotations and a rotation pivot,
-/// and the node of the quad has a geometric transform.
+/// Creates a skinned quad to test writers that bake skins. Both bones have a pre-rotation, and one has a
+/// rotation pivot. The node of the quad has a geometric transform.
 class RigFixture : public ExportFixture {
 protected:
     using Affine3d = Eigen::Affine3d;

@@ -11,7 +11,7 @@ Bytes BytesOf(const KZemThumbnail* thumbnail)
     return {thumbnail->GetThumbnailImage(), thumbnail->GetThumbnailImage() + thumbnail->GetSizeInBytes()};
 }
 
-TEST_F(Thumbnail, SetSizeCreatesBlankImageUnlessSizeIsInvalid)
+TEST_F(Thumbnail, SetSizeCreatesBlankImageUnlessSizeIsNoneOrInvalid)
 {
     // Format 0 is RGB, and all others are RGBA. The sizes 64 and 128 mean square images, -1 means the custom
     // width and height, and 0 means no image. Size 32 isn't supported, and the last two custom sizes are too

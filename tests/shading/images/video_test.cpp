@@ -87,7 +87,7 @@ TEST_F(Video, ConnectingVideoToLightSetsFileNameOfLight)
         EXPECT_EQ(Text(light->FileName.Get()), text);
     }
 
-    // An object that isn't a light doesn't get the file name.
+    // An object that is neither a light nor a texture doesn't get the file name.
     KZemObject* other = KZemObject::Create(manager, "");
     const KZemTypedProperty<KString> fileName = KZemProperty::Create(other, KZemLight::sFileName, DTString);
     other->ConnectSrcObject(video);

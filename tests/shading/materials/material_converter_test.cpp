@@ -384,7 +384,7 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
 TEST_F(MaterialConverter, MaterialIsClonedOnlyIfUnconvertibleMeshNeedsOriginal)
 {
     // Moves the texture of `wall` from its layer to the material "wood". `plate` uses "wood" too, but can't
-    // be converted, because the host has locked an array. So if the scene contains `plate`, "wood" must not
+    // be converted, because the host has locked an array. So if a node has the mesh `plate`, "wood" must not
     // change, and `wall` gets a clone with the texture.
     for (const bool isConvertible : {true, false}) {
         SCOPED_TRACE(isConvertible);
@@ -858,7 +858,7 @@ struct RandomScene : TexturedScene {
                 for (const Kind kind : kinds) {
                     if (mesh->GetOrCreateLayer(layer)->GetTextures(kind) || Below(2)) continue;
                     // Use the layered texture in one layer only. If a polygon had it twice, the converter
-                    // would keep only the first.
+                    // could lose the second one.
                     const int choices = layer == i % 2 ? 5 : 4;
                     Paint(mesh, layer, kind, textures, Indices(Below(polygons + 1), choices), Below(4));
                     if (Below(2)) UVs(mesh, layer, kind, Texts{"", "x", "y"}[Below(3)], Below(2));

@@ -60,7 +60,8 @@ TEST_F(UIBuilder, BuildCreatesNodeForEachWidgetAndDestroyDestroysNodes)
 
     // `Build` fails, because the root already has an interface.
     EXPECT_FALSE(builder.Build(*page, *object, root));
-    // `Destroy` destroys all nodes and views, children first. Afterwards, the root can get a new interface.
+    // `Destroy` destroys all descendants of the root and their views, children first. Afterwards, the root
+    // can get a new interface.
     builder.Destroy(ui);
     EXPECT_EQ(RecordingNode::destroyed, (std::vector<std::string>{"Tint", "Gloss", "Coat", "Coat"}));
     EXPECT_EQ(RecordingView::deleted, 4);

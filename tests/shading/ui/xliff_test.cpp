@@ -87,7 +87,7 @@ TEST(Xliff, LoadReadsOnlyTextsOfRequestedLocale)
         {"<!DOCTYPE xliff><x:file xmlns:x='u' source-language='eng'><?target x?><x:trans-unit id='k'>"
          "<x:source>a &amp; b</x:source><x:target>c <![CDATA[& <d>]]></x:target></x:trans-unit></x:file>",
          {"k=a & b>c & <d>"}},
-        // Ignores empty targets, and targets with markup.
+        // Ignores empty targets, and targets that start with markup.
         {"<file source-language='eng'><trans-unit id='k'><source>a</source><target/></trans-unit>"
          "<trans-unit id='l'><source>a</source><target><g>b</g></target></trans-unit></file>",
          {}},
