@@ -446,9 +446,9 @@ TEST_F(ColladaAnimations, ChannelsThatOnlyRepeatPropertyValueCreateNoCurves)
 
 TEST_F(ColladaAnimations, ConstantMatrixReplacesAnimationOfEarlierImport)
 {
-    // A matrix that never changes normally creates no curves. But if the node is already animated, this
-    // animation has to be replaced. The file contains no node with the id "host", so both imports animate the
-    // existing node.
+    // A matrix that only repeats the transform of its node normally creates no curves. But if the node is
+    // already animated, this animation has to be replaced. The file contains no node with the id "host", so
+    // both imports animate the existing node.
     KZemNode* arm = KZemNode::Create(scene, "host");
     scene->GetRootNode()->AddChild(arm);
     const std::string rest = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ", turned = "0 -1 0 9 1 0 0 0 0 0 1 0 0 0 0 1 ";
@@ -529,7 +529,7 @@ TEST_F(ColladaAnimations, MatrixAnimationRotatesTheShortWayBetweenKeys)
 TEST_F(ColladaAnimations, AnimatesNodesWithSeveralRotateElements)
 {
     // In the file, the node "crane" has the rotation `turn`, the translation `arm` and another rotation of 90
-    // degrees. In a scene, a node has only one rotation, so the import converts the animation.
+    // degrees. The properties of a node can't represent this sequence, so the import converts the animation.
     ASSERT_TRUE(Import(Animate(Channel("crane/turn.ANGLE", 3, 1, "0 90 0")) +
                        Animate(Channel("crane/arm.X", 2, 1, "2 4"))));
     for (const double time : {0.0, 0.5, 1.0, 1.5}) {
@@ -582,8 +582,8 @@ TEST_F(ColladaAnimations, TimelineIncludesKeysOfAllChannels)
 
 TEST_F(ColladaAnimations, SecondImportAnimatesOnlyItsOwnNodes)
 {
-    // Both imports add nodes with the same names. The first import creates two keys for each property, and
-    // the second one creates three.
+    // Both imports read nodes with the same ids. The first import creates two keys for each animated
+    // property, and the second one creates three.
     ASSERT_TRUE(Import(Animate(Channel("n/translate.X", 2, 1, "1 2")) +
                        Animate(Channel("bulb/intensity", 2, 1, "0 1"))));
     KZemNode *node = Find("n"), *lamp = Find("lamp");
@@ -591,7 +591,7 @@ TEST_F(ColladaAnimations, SecondImportAnimatesOnlyItsOwnNodes)
                        Animate(Channel("bulb/intensity", 3, 1, "0 1 0"))));
     EXPECT_EQ(node->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 2);
     EXPECT_EQ(lamp->GetLight()->Intensity.GetKFCurve()->KeyGetCount(), 2);
-    // The second half of the nodes is from the second import. It starts with another node "n".
+    // The second half of the nodes is from the second import. It starts with the second node with the id "n".
     KZemNode* root = scene->GetRootNode();
     EXPECT_EQ(root->GetChild(root->GetChildCount() / 2)->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 3);
 }
@@ -603,7 +603,7 @@ TEST_F(ColladaAnimations, ChannelsAnimateExistingNodesWhoseNameMatchesTargetId)
     KZemNode *arm = KZemNode::Create(scene, "left.arm"), *other = KZemNode::Create(scene, "right_arm");
     for (KZemNode* node : {KZemNode::Create(scene, "right.arm"), arm, other})
         scene->GetRootNode()->AddChild(node);
-    // In files, ids contain "_" instead of ".", so "left_arm" means the node "left.arm". But "right_arm"
+    // The writer replaces "." with "_" in ids, so "left_arm" means the node "left.arm". But "right_arm"
     // means the node with exactly this name, not "right.arm".
     ASSERT_TRUE(Import(Animate(Channel("left_arm/visibility", 2, 1, "0 1")) +
                        Animate(Channel("right_arm/visibility", 2, 1, "0 1"))));

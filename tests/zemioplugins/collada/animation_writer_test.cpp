@@ -79,8 +79,8 @@ TEST_F(ColladaAnimationWriter, WritesChannelsForAnimatedProperties)
     AddShape(face->GetGeometry(), "smile", {0, 0, 1}, 25);
     AddShape(face->GetGeometry(), "frown", {0, 1, 0}, 0);
 
-    // Keys consist of a time and a value. The second argument of `SetKeys` is the index of the component,
-    // such as 1 for Y or green, or -1 for properties with a single value.
+    // Keys consist of a time and a value. For properties, the second argument of `SetKeys` is the index of
+    // the component, such as 1 for Y or green, or -1 if there is only a single value.
     const KKeys keys = {{0, 50}, {1, 100}};
     KFCurve* curve = SetKeys(arm->mLclTranslation, 0, {{0, 0}, {1, 3}, {2, 3}}, KFCURVE_INTERP_CUBIC);
     curve->KeySetRightDerivative(0, 3);
@@ -300,8 +300,9 @@ TEST_F(ColladaAnimationWriter, AnimationWithConstantValueIsWrittenWithOnlyTwoSam
 
 TEST_F(ColladaAnimationWriter, ChildKeepsItsTranslationIfParentScalingIsAlmostZero)
 {
-    // Matrices in the file are relative to the parent. With such a small scaling, the inverse matrix of the
-    // parent contains only rounding errors, so the writer must not use it.
+    // Matrices in the file are relative to the parent. With such a small scaling, rounding errors remove the
+    // child's translation from its global matrix, so the writer must not calculate the relative matrix from
+    // the global one.
     KZemNode *nest = AddNode("nest"), *egg = AddNode("egg");
     nest->AddChild(egg);
     scene->SetCurrentTake("take");
@@ -536,7 +537,7 @@ TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
 
 TEST_F(ColladaAnimationWriter, ExportLeavesAnimatedSceneUnchanged)
 {
-    // The scene contains meshes with skins, shapes and textures.
+    // The scene contains geometries with skins and shapes, and textures.
     BuildEverything();
     scene->SetCurrentTake("take");
     KZemNode* bone = scene->GetRootNode()->FindChild("bone");

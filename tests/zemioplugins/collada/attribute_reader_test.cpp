@@ -78,7 +78,7 @@ TEST_F(ColladaAttributes, ReadsCameraParametersAndWarnsAboutUnknownOnes)
     // 3.6 centimeters in inches.
     EXPECT_NEAR(camera->GetApertureWidth(), 1.41732, 1e-9);
     EXPECT_EQ(camera->GetSqueezeRatio(), 2);
-    // Not in the file: all cameras with a technique "TOVI" get this distance.
+    // Not in the file: the reader sets this distance if there is a technique "TOVI".
     EXPECT_EQ(camera->FocusDistance.Get(), 5);
     // Animation refers to the element by the id of the camera, "1", and the `sid` of the element.
     EXPECT_EQ(steps.mAnimationTargets.Find("1/zoom")->kind, "xmag");

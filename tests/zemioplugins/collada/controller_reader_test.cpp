@@ -178,10 +178,10 @@ TEST_F(ColladaControllers, DetectsWhetherMorphTargetsAreOffsetsOrPositions)
         {"c", "method='relative'", 1, 0, 50, 9, {warning}},
         // Some programs write positions although the method is relative.
         {"c", "method='RELATIVE'", 9, 8, 50, 9, {}},
-        // The offset equals the position in the mesh. Only the second target shows that these are offsets.
+        // The offset equals the position in the mesh. Only the other points show that these are offsets.
         {"c", "method='RELATIVE'", 8, 0, 50, 16, {}},
         // Earlier versions of the library wrote positions, and weights in percent. The reader recognizes
-        // their controllers by the end of the id, "-lib-morph".
+        // their controllers by the method and the end of the id, "-lib-morph".
         {"a-lib-morph", "method='RELATIVE'", 1, 8, 0.5, 1, {}},
     };
     for (const auto& c : cases) {
@@ -272,9 +272,9 @@ TEST_F(ColladaControllers, MorphTargetsBecomeShapesWithNormals)
 
 TEST_F(ColladaControllers, MorphSplitsControlPointsOnlyIfNormalsOfCornersDiffer)
 {
-    // The reader assigns the normals of a mesh with shapes to control points. If two corners at the same
-    // control point have different normals, each corner gets its own control point. Here, two triangles share
-    // two control points, and the first triangle always has the normal (0, 0, 1).
+    // If a mesh and its shapes have normals for corners, the reader assigns them to control points. If two
+    // corners at the same control point have different normals, each corner gets its own control point. Here,
+    // two triangles share two control points, and the first triangle always has the normal (0, 0, 1).
     const struct {
         /// The normal of the second triangle, in the mesh and in the morph target.
         const char* ofMesh;

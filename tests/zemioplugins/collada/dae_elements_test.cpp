@@ -271,7 +271,7 @@ TEST_F(DaeElements, WritesArraysWithLineBreaks)
 
 TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
 {
-    // Writes a source of each type with a `DaeAdd...Source` function, and reads it with the matching
+    // Writes sources of several types with `DaeAdd...Source` functions, and reads each with the matching
     // `DaeRead...Source` function.
     KZemXMatrix matrix;
     matrix.SetTRS(KZemVector4(1, 2, 3), KZemVector4(0, 0, 90), KZemVector4(1, 1, 1));
@@ -309,8 +309,8 @@ TEST_F(DaeElements, WrittenSourcesCanBeReadAgain)
 
 TEST_F(DaeElements, AddsElementsForSourcesInputsAndColors)
 {
-    // Each parameter of a source has its own accessor. Because the last argument is `false`, the accessors
-    // are in an element that only this library reads.
+    // `DaeAddFloatSource` adds an accessor for each parameter. Because the last argument is `false`, the
+    // accessors are in an element that only this library reads.
     KStringList names;
     names.Add("A");
     names.Add("B");

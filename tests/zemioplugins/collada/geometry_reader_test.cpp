@@ -218,7 +218,7 @@ TEST_F(ColladaGeometry, MaterialOfSingleTrianglesElementAppliesToWholeMesh)
     // The file contains no normals, so the reader calculates one for each control point.
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
 
-    // A mesh without polygons has no materials.
+    // Without any elements for polygons, the mesh has no materials.
     mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
                         "</vertices>",
                     "empty");

@@ -100,7 +100,7 @@ TEST_F(ColladaGeometryWriter, WritesUVIndexOfEachCornerInAllSupportedMappingMode
     }
 }
 
-TEST_F(ColladaGeometryWriter, CornersWithEqualUVsColorsOrNormalsShareThemInFile)
+TEST_F(ColladaGeometryWriter, CornersAtSameControlPointShareEqualValuesInFile)
 {
     // Corners at the same control point share equal values. Consecutive corners at different control points
     // can share a normal too, but no UVs or colors.

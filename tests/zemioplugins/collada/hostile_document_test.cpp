@@ -151,7 +151,7 @@ TEST_F(HostileColladaDocuments, MeshesFromDamagedDocumentsHaveValidIndices)
         Use(whole.substr(0, start) + values[number++ % std::size(values)] + whole.substr(end));
         if (isAttribute) start = end + 1;
     }
-    // Remove each element, one at a time.
+    // Remove each element except the root, one at a time.
     for (size_t start = 0; (start = whole.find('<', start + 1)) != std::string::npos;) {
         if (whole[start + 1] == '/') continue;
         const std::string name = whole.substr(start + 1, whole.find_first_of(" />", start) - start - 1);

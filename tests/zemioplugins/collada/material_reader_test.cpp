@@ -136,8 +136,8 @@ TEST_F(ColladaMaterials, MaterialClassAndPropertiesDependOnShadingModel)
     ASSERT_TRUE(lambert);
     EXPECT_EQ(lambert->GetDiffuseColor().Get(), Vector3(0.5, 0.25, 0));
 
-    // There is no class for this shading model, so the material has properties only for the parameters in the
-    // file.
+    // There is no class for this shading model. The file contains no ambient color, so the material has no
+    // property for it.
     KZemSurfaceMaterial* blinn = ReadMaterial("<blinn>" + parameters + "</blinn>");
     EXPECT_EQ(blinn->GetShadingModel().Get(), "blinn");
     EXPECT_EQ(Get<Vector3>(blinn, "DiffuseColor"), Vector3(0.5, 0.25, 0));

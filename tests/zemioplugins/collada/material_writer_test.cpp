@@ -156,7 +156,7 @@ TEST_F(ColladaMaterialWriter, TransparencyIsWrittenAsOpacityIfColorIsWhiteOrFact
 
 TEST_F(ColladaMaterialWriter, PathsOfImagesAreWrittenAsUrls)
 {
-    // Spaces and characters with a special meaning in URLs are encoded. Other characters, such as "&" and
+    // Spaces and the characters "%", "#", "?", "[" and "]" are encoded. Other characters, such as "&" and
     // "ä", stay unchanged.
     const std::pair<const char*, const char*> cases[] = {
         {"/maps/a b%20c#1?[x].png", "file:///maps/a%20b%2520c%231%3F%5Bx%5D.png"},

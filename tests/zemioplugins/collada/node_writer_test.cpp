@@ -74,7 +74,7 @@ TEST_F(ColladaNodes, WritesOnlyTransformsThatHaveAnEffect)
     node->SetPreRotation(kSet, {5, 0, 0});
     node->SetPostRotation(kSet, {0, 6, 0});
     node->SetRotationOrder(kSet, eEulerYZX);
-    // Returns the transform elements of the node in the exported file, each with its name and its numbers.
+    // Returns the transform elements of the node in the exported file, each with its `sid` and its numbers.
     const auto list = [&] { return ListSteps(Write(), "node"); };
     const std::string before = "rotatePivot 1.000000 2.000000 0.000000";
     const std::string after = "rotatePivotInverse -1.000000 -2.000000 0.000000";
@@ -161,7 +161,7 @@ TEST_F(ColladaNodes, MatrixIsRelativeToParentEvenIfParentScalingIsZero)
     }
 }
 
-TEST_F(ColladaNodes, RotatesCamerasAndLightsButNotTheirChildren)
+TEST_F(ColladaNodes, RotatesCamerasAndLightsButNotChildOfCamera)
 {
     const std::string unturned = "1.000000 0.000000 0.000000 0.000000 0.000000 1.000000 0.000000 0.000000 "
                                  "0.000000 0.000000 1.000000 0.000000 0.000000 0.000000 0.000000 1.000000";
@@ -282,8 +282,8 @@ TEST_F(ColladaNodes, NodesWithSameMeshAndMaterialsShareGeometry)
 
 TEST_F(ColladaNodes, NodeWithSurfaceAndTriangulatedMeshKeepsTexture)
 {
-    // Textures are written only for nodes with a mesh. Both nodes have a NURBS surface, but only the second
-    // one also gets a mesh.
+    // Textures of materials are written only for nodes with a mesh. Both nodes have a NURBS surface, but only
+    // the second one also gets a mesh.
     KZemSurfacePhong* wood = builder.Material("wood");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("wood.png"));
     KZemNurb* surface = MakeSurface();
@@ -328,7 +328,7 @@ TEST_F(ColladaNodes, WritesFieldOfViewForApertureModeOfCamera)
         /// 0 for perspective, 1 for orthographic.
         int projection;
         KZemCamera::ECameraApertureMode mode;
-        /// The names of the camera parameters in the file.
+        /// The `sid` attributes of the camera parameters in the file.
         std::vector<std::string> sids;
     } cases[] = {
         {0, KZemCamera::eHorizontalAndVertical, {"xfov", "yfov", "znear", "zfar"}},

@@ -614,7 +614,7 @@ TEST_F(ColladaRoundTrip, NodesThatSkinsUseAsBonesKeepTheirAttributeTypes)
     ASSERT_TRUE(Export("scene.dae")) << message;
     KZemScene* target = KZemScene::Create(manager, "");
     ASSERT_TRUE(Import(target, "scene.dae"));
-    // The `extra` elements with the attribute types cause no warning.
+    // The `extra` elements that the writer adds to these nodes cause no warning.
     EXPECT_THAT(ListMessages(), testing::Not(testing::Contains(testing::HasSubstr("Extra"))));
     const std::pair<const char*, KZemNodeAttribute::EAttributeType> wanted[] = {
         {"body", KZemNodeAttribute::eMesh},  {"body_Children", KZemNodeAttribute::eNull},

@@ -376,7 +376,8 @@ TEST_F(ColladaScenes, AdditionalInstancesInANodeBecomeChildNodes)
                    "</library_geometries><library_lights><light id='l'><technique_common><spot/>"
                    "</technique_common></light><light id='ambient'><technique_common><ambient>"
                    "<color>0.2 0.2 0.2</color></ambient></technique_common></light></library_lights>"));
-    // A node can have only one attribute. So "n" gets the geometry "b", and new child nodes get "a" and "l".
+    // The reader gives each node only one attribute. So "n" gets the geometry "b", and new child nodes get
+    // "a" and "l".
     EXPECT_TRUE(Find("n")->GetMesh());
     EXPECT_TRUE(Find("n_a")->GetMesh());
     EXPECT_TRUE(Find("n_l")->GetLight());

@@ -88,9 +88,10 @@ TEST_F(ColladaExport, GeometriesWithoutMaterialLayerElementUseMaterialOfTheirNod
     EXPECT_THAT(Write().FindAll("//triangles/@material"), ElementsAre("plain", "red"));
 }
 
-TEST_F(ColladaExport, ExportMessageNamesEachUnsupportedAttributeTypeOnce)
+TEST_F(ColladaExport, ExportMessageNamesEachLostAttributeTypeOnce)
 {
-    // Markers are unsupported. Nulls are supported, so the message doesn't mention them.
+    // Neither markers nor nulls are written. But the reader adds nulls again, so the message doesn't mention
+    // them.
     for (const char* name : {"a", "b"}) {
         AddNode(name)->SetNodeAttribute(KZemMarker::Create(scene, ""));
         AddNode((std::string(name) + "-null").c_str())->SetNodeAttribute(KZemNull::Create(scene, ""));

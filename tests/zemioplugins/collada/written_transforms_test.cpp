@@ -1,4 +1,5 @@
-// Evaluates the transforms in written Collada files without the library, as other programs do.
+// Compares the transforms in written Collada files with those in the scene, also without the library's
+// reader.
 
 #include <Eigen/Geometry>
 

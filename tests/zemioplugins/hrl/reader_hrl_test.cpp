@@ -232,7 +232,7 @@ TEST_F(HrlReader, CyclicTooDeeplyNestedAndTooManyBlocksAreReported)
     EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 100);
     EXPECT_EQ(message, "Unable to insert blocks more than 100 deep\n");
 
-    // This would create 2^30 nodes, so reading fails.
+    // This would create more than 2^30 nodes, so reading fails.
     EXPECT_FALSE(Read(chain(30, 2)));
     EXPECT_THAT(error, testing::StartsWith("Too many INSERT entities inside blocks at line "));
     EXPECT_EQ(Tree(), "");

@@ -112,7 +112,7 @@ TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToTheBone)
         int count = 0;
         const double* values = file.FieldReadArrayD(count);
         ASSERT_EQ(count, 16);
-        // The cluster is 4 units above the link, along the global Y axis. This is the X axis of the link,
+        // The mesh is 4 units above the link, along the global Y axis. This is the X axis of the link,
         // which is scaled by 2, so the relative distance is 4 / 2 = 2.
         EXPECT_NEAR(values[12], 2, 1e-12);
         EXPECT_NEAR(values[13], 0, 1e-12);
@@ -193,7 +193,7 @@ TEST_F(DeformerRecords, OnlyRestPosesStoreWhetherMatricesAreLocal)
             ASSERT_EQ(read->GetCount(), 1);
             EXPECT_EQ(read->GetNode(0), node);
             EXPECT_TRUE(read->GetMatrix(0) == matrix);
-            // The matrices of bind poses are always global.
+            // In files, the matrices of bind poses are always global.
             EXPECT_EQ(read->IsLocalMatrix(0), !isBindPose);
         }
     }
