@@ -256,7 +256,8 @@ TEST_F(MaterialRecords, TextureCloneIsWrittenWithoutValuesEqualToThoseOfOriginal
     // A value that differs from the original is written.
     clone->SetMappingType(KZemTexture::eMappingUV);
     EXPECT_TRUE(holds("Texture_Mapping_Type: \"UV\""));
-    // If the file doesn't contain the original, the clone is written with all values.
+    // If the file doesn't contain the original, values that are equal to those of the original are written
+    // too.
     writer.mReferences.clear();
     EXPECT_TRUE(holds("/maps/wood.png"));
 }

@@ -156,7 +156,7 @@ TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
         {"PolygonVertexIndex: 0,1,1", 2, {{0, 1, 1}}, {}},
         // Missing points are added. Invalid edges become 0.
         {"PolygonVertexIndex: 0,1,-3,3,4\nEdges: 4,5,-1,2", 5, {{0, 1, 2}, {3, 4}}, {4, 0, 0, 2}},
-        // Indices become 0 if the mesh would need more points than it has corners.
+        // Indices of missing points become 0 if the mesh would need more points than it has corners.
         {"PolygonVertexIndex: 2,4,2147483647,-2147483648", 3, {{2, 0, 0, 0}}, {}},
     };
     for (const auto& c : cases) {
@@ -165,7 +165,7 @@ TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
         EXPECT_EQ(read->GetControlPointsCount(), c.points) << c.records;
         EXPECT_EQ(PolygonsOf(*read), c.polygons);
         EXPECT_EQ(EdgesOf(*read), c.edges);
-        // Meshes with polygons always have a layer.
+        // Reading polygons also creates a layer.
         EXPECT_EQ(read->GetLayerCount(), c.polygons.empty() ? 0 : 1);
     }
 }
@@ -231,7 +231,8 @@ TEST_F(MeshRecords, ReorderedPolygonsAreWrittenWithTheirNormals)
 
 TEST_F(MeshRecords, WriteMeshDoesNotChangeMeshWithReorderedPolygons)
 {
-    // Files contain the corners in the order of the polygons. Writing must not sort them in the mesh itself.
+    // Files contain the corners in the order of the polygons. After writing, the mesh must still have its own
+    // order.
     KZemMesh* cube = MakeMesh(manager, 8, kCube);
     // `Tag` adds layer elements of all types.
     Tag(*cube);
@@ -293,7 +294,7 @@ TEST_F(MeshRecords, WriteMeshListsElementsOfEachLayerWithIndexOfTheirRecord)
               (Texts{"0 Material 0", "0 BumpTextures 0", "0 NormalMapTextures 0", "1 Tangent 0", "1 UV 0",
                      "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
 
-    // Readers create the listed materials and textures that have no record.
+    // Readers create the listed material and texture elements that have no record.
     KZemLayer& layer = *Travel(*mesh, false)->GetLayer(0);
     for (const Element* made : {layer.GetLayerElementOfType(Element::eMaterial),
                                 layer.GetLayerElementOfType(Element::eBumpTextures)}) {

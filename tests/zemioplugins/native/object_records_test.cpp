@@ -230,7 +230,7 @@ TEST_F(ObjectRecords, OriginalsAreWrittenBeforeTheirClones)
     KZemAnimCurveKFCurve::Create(scene, "without keys");
 
     const std::string bytes = Save(*scene);
-    // `Records` returns the name and sub-type of each object in the file. Clones come last.
+    // `Records` returns the name and sub-type of each object of a type. Clones come last.
     EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::a Null", "Model::b Null", "Model::c Null",
                                               "Model::clone Null", "Model::deep Null"}));
     EXPECT_EQ(Records(bytes, "Collection"), Texts({"Collection::one ", "Collection::two "}));

@@ -8,7 +8,7 @@ using namespace tagged_mesh;
 
 namespace {
 
-/// Writes smoothing as hard and soft edges, and everything else like the given form.
+/// Writes meshes like the given form, but smoothing as hard and soft edges.
 struct BoolForm : RecordWriteForm {
     explicit BoolForm(RecordWriteForm& form) : mForm(form) {}
 

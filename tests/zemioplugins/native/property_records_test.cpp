@@ -138,7 +138,7 @@ TEST_F(PropertyRecords, PropertyIsWrittenIfOnlyItsFlagsDifferFromClassOrOriginal
 
     KZemObject* clone = CloneOf(original);
     EXPECT_THAT(Records(clone), ElementsAre());
-    // Now the flags also differ from those of the original.
+    // Now the flags of the clone differ from those of the original.
     clone->FindProperty("Mute").ModifyFlag(Flags::eFlagL, false);
     EXPECT_THAT(Records(clone), ElementsAre(testing::StartsWith("Mute,")));
 }
@@ -481,7 +481,7 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
         KZemObject* readOriginal = Travel(original, New(), binary);
         ExpectSameProperties(original, readOriginal);
         ExpectSameProperties(clone, Travel(clone, CloneOf(readOriginal, false), binary));
-        // If the original isn't in the file, the clone is written with all properties.
+        // If the original isn't in the file, the properties that the clone inherits from it are written too.
         writer.mReferences.clear();
         ExpectSameProperties(clone, Travel(clone, New(), binary));
     }

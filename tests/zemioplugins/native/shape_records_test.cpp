@@ -58,7 +58,7 @@ protected:
 
 TEST_F(ShapeRecords, RandomShapesKeepPointsAndNormalsAfterThreeSaves)
 {
-    // Each round uses another mapping mode or reference mode for the normals. `Any(n)` returns a random
+    // The rounds use different mapping modes and reference modes for the normals. `Any(n)` returns a random
     // number below n.
     for (int round = 0; round < 90; ++round) {
         SCOPED_TRACE(round);
@@ -107,7 +107,7 @@ TEST_F(ShapeRecords, RandomShapesKeepPointsAndNormalsAfterThreeSaves)
             // In this mode, the indices themselves are the values, and the normals aren't used.
             if (reference == Element::eIndex) continue;
             for (int i = 0; i < places; ++i) ASSERT_EQ(NormalAt(found, i), NormalAt(*first, i));
-            // For each moved point, files contain the shape's normal at the point's first corner. If the mesh
+            // For each moved point, files contain the normal offset at the point's first corner. If the mesh
             // has normals by polygon, edge or for the whole mesh, the shape gets these.
             for (const int point : moved) {
                 const int place =
@@ -212,8 +212,8 @@ TEST_F(ShapeRecords, EdgeWithSlightlyDifferentNormalsIsNotReadAsHardEdge)
     shape->GetControlPoints()[0].z += 0.2;
     for (int i = 0; i < 6; ++i)
         shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
-    // If the edge counted as hard, the normals of the second triangle would stay the same, because its face
-    // doesn't move. `Travel` writes the mesh and reads it back.
+    // If the edge counted as hard, the normals of the second triangle would stay the same there, because its
+    // face doesn't move. `Travel` writes the mesh and reads it back.
     const KZemMesh* read = Travel(*mesh);
     for (int i = 0; i < 6; ++i)
         EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;

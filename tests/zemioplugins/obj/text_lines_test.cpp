@@ -64,7 +64,7 @@ TEST(TextLines, LineScannerReadsNumberUpToFirstInvalidCharacter)
         {"+2.5", 2.5, 2, ""},
         {"1,5", 1, 1, ",5"},
         {"0x10", 16, 0, ""},
-        // Too large for a `double` or an `int`.
+        // Out of range for a `double` or an `int`.
         {"1e999", HUGE_VAL, 1, ""},
         {"-99999999999", -99999999999.0, INT_MIN, ""},
         // No number, or none of the type `int`.

@@ -743,7 +743,7 @@ TEST_F(ObjWriter, BakesGeometricTransformPivotAndShapeWithoutChangingScene)
              AddShape(mesh, "up", {0, 2, 0}, 100);
          },
          "0.000000 2.000000 0.000000"},
-        // This change moves no points: it removes two of the three normals. The writer adds the missing
+        // This change moves no points: it removes all normals except the first. The writer adds the missing
         // normals in a copy of the mesh, not in the scene.
         {[](KZemMesh* mesh, KZemNode*) { mesh->GetLayer(0)->GetNormals()->GetDirectArray().Resize(1); },
          "0.000000 0.000000 0.000000"},
@@ -810,8 +810,8 @@ TEST_F(ObjWriter, WritesSkinnedPositionsAndNormals)
 TEST_F(ObjWriter, AppliesSkinAndShapeToNurbsSurfaces)
 {
     KZemNode *node = AddNode("surface", MakeSurface()), *bone = AddNode("bone");
-    // The writer temporarily replaces the space in this name with "_". It must still find the weight of the
-    // shape.
+    // The writer temporarily changes the name of the shape object to "big_smile". It must still find the
+    // weight of the shape.
     AddShape(node->GetGeometry(), "big smile", {2, 0, 0}, 50);
     // All four control points follow the bone.
     Bind(node, bone, {1, 1, 1, 1});

@@ -661,7 +661,7 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         // The user's files haven't changed.
         EXPECT_EQ(UsersFiles(), before) << fileName;
         // The video in the scene has two file names, separated by "|". The second one refers to the embedded
-        // file, and becomes the path in the media folder.
+        // file, and becomes the path in the media folder if the file is extracted.
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + (copy.empty() ? "gone.png" : copy));
         EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;

@@ -27,7 +27,7 @@ const Facts kTypedFacts = {
     {"KZemNode stage look", {"0", "0", "0"}},
     {"KZemNode face look", {"4", "1", "2"}},
     {"KZemNode face wears", {"KZemSurfacePhong red"}},
-    // In the file, the second material is "paint". It equals "red", so the reader uses "red" instead.
+    // In the file, the first polygon has the material "paint". It equals "red", so the reader uses "red".
     {"KZemNode flag wears", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
     {"KZemNode face property Mood (Number)", {"AU", "3", "0", "12"}},
     {"KZemNode eye sources LookAtProperty", {"KZemNode stage"}},

@@ -117,7 +117,8 @@ TEST_P(Poses, SavedPosesAreLoadedWithoutAffectingOptionsAndTakesOfScene)
         settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
     }
     EXPECT_EQ(next.Load(name), "");
-    // Loading sets these options to facts about the scene, and not about the scenes in the poses.
+    // Loading sets the first two options to facts about the scene, and not about the scenes in the poses. It
+    // doesn't change "Model".
     const auto importSettings = ListSettings(kImport);
     EXPECT_EQ(importSettings.at("Current_Take_Name"), "run");
     EXPECT_EQ(importSettings.at("Character_Count"), isGuarded ? "1" : "0");
