@@ -354,15 +354,15 @@ TEST_F(Rigs, CharactersAndConstraintsAreExcludedByDifferentOptions)
     }
 }
 
-TEST_F(Rigs, SaveAndLoadKeepValuesThatClonesInherit)
+TEST_F(Rigs, SaveAndLoadKeepValuesOfReferenceClones)
 {
-    // The reference clone "longer" inherits the entry of "table", and has another entry of its own.
+    // The reference clone "longer" has a copy of the entry of "table", and another entry of its own.
     KZemBindingTable* table = KZemBindingTable::Create(scene, "table");
     table->AddNewEntry().SetSource("inherited");
     KZemBindingTable* longer = table->TypedClone(scene, KZemObject::eReferenceClone);
     longer->SetName("longer");
     longer->AddNewEntry().SetSource("own");
-    // Saves and loads the scene twice, and expects that nothing changes. The inherited entry must not be
+    // Saves and loads the scene twice, and expects that nothing changes. The copied entry must not be
     // duplicated.
     ExpectToTravel(eText);
 

@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A description of a scene that can be compared with those of other scenes. The keys contain the class and
+/// A description of a scene that can be compared with those of other scenes. Most keys contain the class and
 /// the name of an object, such as "KZemNode hand property Lcl Scaling". So the facts don't depend on the
 /// order of the members of the scene, or on their addresses.
 using Facts = std::map<std::string, std::vector<std::string>>;

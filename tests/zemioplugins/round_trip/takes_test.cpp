@@ -161,8 +161,8 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
     scene->CreateTake("walk");
     add({20, 24});
     EXPECT_EQ(getSaved(), Span(20, 24));
-    // The host sets the time span to the value that it already has. After this, new keys no longer extend the
-    // time span, not even in a loaded scene.
+    // The host sets the time span to the one that is already in the file. After this, new keys no longer
+    // extend the time span, not even in a loaded scene.
     set(20, 24);
     add({30});
     EXPECT_EQ(getSaved(), Span(20, 24));
@@ -355,7 +355,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
     scene.CreateTake("cut");
     KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
     // In files of version 6, names must be unique, and must not end with a number in parentheses. So the
-    // writer of this version replaces these names in the file.
+    // writer of this version replaces all of these names except the first.
     const char* const names[] = {"x", "Cam(1)", "x", "Cam(2)"};
     // The switcher shows these cameras one after the other. They are at X = 1, 2, 3 and 4.
     for (int i = 0; i < 4; ++i) {

@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the text of a file with additional records, which only other or older programs write. Leaves out
-/// records whose section isn't in the file.
+/// Returns the text of a file with additional records, many of which only other or older programs write.
+/// Leaves out records whose section isn't in the file.
 std::string AddUnwrittenRecords(std::string file, EForm form);
 
 }  // namespace zemsdk_vq_infra

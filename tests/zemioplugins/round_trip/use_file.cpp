@@ -18,7 +18,7 @@ namespace {
 /// The start of the error message if a file refers to an original in a document that isn't open.
 constexpr const char* kMissingOriginal = "Some objects refer to originals that were not found";
 
-/// Writers of foreign formats write a sample for each frame. If a damaged file has a very late key, this
+/// Some writers of foreign formats write a sample for each frame. If a damaged file has a very late key, this
 /// could take hours.
 constexpr int64_t kMaxTakeDuration = 60 * KTime::kSecondTicks;
 

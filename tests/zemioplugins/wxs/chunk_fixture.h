@@ -60,7 +60,7 @@ inline chunkwxs* Make(ulongwxs tag)
 }
 
 /// Closes all files after each test. Also fails the test if there are still errors on the error stack. If a
-/// test expects errors, it has to remove them with `TakeErrors`.
+/// test expects errors, it has to remove them, for example with `TakeErrors`.
 class ChunkFixture : public testing::Test {
 protected:
     void SetUp() override { ClearErrListwxs(); }

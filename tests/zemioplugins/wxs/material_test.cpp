@@ -119,7 +119,8 @@ TEST_F(WxsMaterial, GetAndPutKeepFlagsExceptUsewire)
 
 TEST_F(WxsMaterial, GetAndPutKeepTextureMapsAndParametersOfProceduralTextures)
 {
-    // The tag of each texture map, and the tag of the parameters of its procedural texture.
+    // The tag of each texture map except MAT_REFLMAP, and the tag of the parameters of its procedural
+    // texture.
     const std::pair<ulongwxs, ulongwxs> slots[] = {
         {MAT_TEXMAP, MAT_SXP_TEXT_DATA},       {MAT_TEXMASK, MAT_SXP_TEXT_MASKDATA},
         {MAT_TEX2MAP, MAT_SXP_TEXT2_DATA},     {MAT_TEX2MASK, MAT_SXP_TEXT2_MASKDATA},
@@ -150,7 +151,7 @@ TEST_F(WxsMaterial, GetAndPutKeepTextureMapsAndParametersOfProceduralTextures)
           &m.specularmap, &m.specularmask, &m.shinmap, &m.shinmask, &m.selfimap, &m.selfimask, &m.reflmask}) {
         ++size;
         EXPECT_EQ(Floats(map->datasize, map->percent), Floats(size, size / 100.0));
-        // Maps without a file name aren't written.
+        // Without a file name, these maps aren't written.
         map->name[0] = '\0';
     }
     ExpectPutAs(Defaults());
