@@ -26,7 +26,8 @@
 namespace chunk_test {
 namespace {
 
-/// The lines of whole_scene.txt to use: only the chunks that the library's put functions write, or all.
+/// The lines of whole_scene.txt to use: only the chunks that the put functions write for this scene, or
+/// all.
 enum class Lines { kOfPuts, kAll };
 
 std::string Listing(Lines lines)
@@ -213,7 +214,8 @@ void PutMotions(databasewxs* database)
     kfrotkeywxs turn = {1.5f, 0, 1, 0};
     kfmorphkeywxs morphs[] = {"tenletters", " "};
 
-    // Each track has a line: the number of keys, the flags, the keys and their values.
+    // Each track has a line: the number of keys, the flags, the keys and their values. The track that hides
+    // the mesh has no values.
     // clang-format off
     const kfcamerawxs camera = {"eye", "", PRIMARY_NODE, 0,
         1, 0, keys, points,
@@ -263,8 +265,8 @@ void PutWholeScene(Database& database)
     for (const auto put : {PutMotions, PutMesh, PutCameraAndLights, PutSettings, PutMaterial}) put(database);
 }
 
-/// Copies the content of a database to another one with all get and put functions. Also calls the functions
-/// that print and dump structures. Continues after errors.
+/// Copies the content of a database to another one with get and put functions. Also calls functions that
+/// print and dump structures. Continues after errors.
 class Transfer {
 public:
     Transfer(databasewxs* from, databasewxs* to) : mFrom(from), mTo(to)
@@ -428,8 +430,8 @@ protected:
         return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
     }
 
-    /// Loads a file that can be damaged, calls all functions that read the database, and saves the result.
-    /// Returns whether loading and saving succeeded.
+    /// Loads a file that can be damaged, reads the database with `Transfer`, and saves it. Returns whether
+    /// loading and saving succeeded.
     bool Endure(const std::string& bytes)
     {
         const ShortHeap heap(SIZE_MAX);
@@ -476,7 +478,7 @@ TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
     // `Transfer` reads each object with its get function, and adds it to the new database with its put
     // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
-    // The new database contains all chunks of the file, except those that no put function writes.
+    // The new database contains only those chunks of the file that the put functions write.
     EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
     // Reading hasn't changed the original database.
     EXPECT_TRUE(Saved(database) == ForeignFile());

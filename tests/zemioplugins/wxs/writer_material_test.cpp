@@ -87,7 +87,7 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
         {"maps/brick_wall_c.png", "brick_w2.png"},
         {"photograph.jpeg", "photogr.jpeg"},
         {"a.long.chain.of.dots.tiff", "a.tiff"},
-        // Names without the extension of an image get the extension ".pic".
+        // Names without the extension of an image or video get the extension ".pic".
         {"withoutAnyExtension", "withoutA.pic"},
         {"maps/.login", "_.login.pic"},
         // UTF-8 characters aren't cut in the middle.
@@ -191,8 +191,8 @@ TEST_F(WxsMaterialWriter, SphericalMappingIsReportedAndZeroScalingIsExported)
     flat->SetScale(0, 0);
     AddTextured({ball, flat});
     Write();
-    // The file can't contain the texture with spherical mapping. `Looks` returns only the red of the
-    // material, which is 0, and no texture.
+    // The texture with spherical mapping isn't exported. `Looks` returns only the red of the material,
+    // which is 0, and no texture.
     EXPECT_EQ(Looks("node0")[0], "0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
     // The texture with a scaling of 0 is exported. Its offset must not become infinite.

@@ -217,7 +217,7 @@ TEST_F(WxsMeshWriter, TrianglesWithRoundedNormalsCountAsFlatOnlyNextToSharpEdge)
     EXPECT_THAT(listGroups(), ElementsAre(1, 1, 1, 1, 4, 16, 64, 256));
 }
 
-TEST_F(WxsMeshWriter, PointsAreSplitForDifferentUVsIfOptionTexuvbyPolyIsOn)
+TEST_F(WxsMeshWriter, EachCornerKeepsItsUVIfOptionTexuvbyPolyIsOn)
 {
     // The option is on by default.
     KZemMesh* mesh = MakeQuads(2, {0, 1});
@@ -366,7 +366,7 @@ TEST_F(WxsMeshWriter, TextureIsProjectedFromTheFrontIfMeshHasOnlyOneUV)
         EXPECT_EQ(record->textarray[i].v, 0);
     }
     // In the file, a texture needs a material. The node has none, so the writer adds a gray material, with a
-    // red of 0.6.
+    // red of about 0.6.
     EXPECT_THAT(Looks("line"), ElementsAre("6 a.png"));
 }
 
@@ -392,7 +392,7 @@ TEST_F(WxsMeshWriter, EachNodeIsExportedWithTheTexturesOfItsOwnMaterials)
     // The numbers are the red components of the materials, in tenths. `Looks` returns them below.
     KZemSurfacePhong* wood = MakeMaterial("wood", 1, MakeTexture("wood.png"));
     KZemSurfacePhong* ice = MakeMaterial("ice", 2, MakeTexture("ice.png"));
-    // The first three nodes share a mesh, but not their materials.
+    // The first three nodes share a mesh, but have different lists of materials.
     AddNode("first", mesh, {wood, ice});
     AddNode("second", mesh, {ice, MakeMaterial("plain", 3)});
     // The third node has no texture, although the other nodes with this mesh have some.
@@ -449,8 +449,8 @@ TEST_F(WxsMeshWriter, TexturesWithDifferentUVSetsAreWritten)
     EXPECT_THAT(Looks("quads"),
                 ElementsAre("1 dirt.png wood.png", "1 dirt.png wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_EQ(message, "");
-    // All textures have been written, so there is no message yet. But files can't contain specular textures,
-    // so these are reported.
+    // All textures have been written, so there is no message yet. But specular textures aren't exported, so
+    // these are reported.
     frozen->GetSpecularColor().ConnectSrcObject(dirt);
     Write();
     EXPECT_THAT(message, HasSubstr("texture other than the first two diffuse ones"));

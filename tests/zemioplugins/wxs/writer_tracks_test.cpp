@@ -268,7 +268,7 @@ TEST_F(WxsWriterTracks, CameraTracksContainHorizontalFieldOfViewRollAndTarget)
         Write();
         const wxs::KCameraMotionRecord motion = ReadCameraMotion();
         ASSERT_TRUE(motion);
-        // The animated value is constant, so only its first and last key are written. Without animation,
+        // The written value is constant, so only its first and last key are written. Without animation,
         // there is a single key.
         EXPECT_EQ(motion->nfkeys, isAnimated ? 2u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
@@ -404,7 +404,7 @@ TEST_F(WxsWriterTracks, AnimationWithNegativeOrVeryLateStartIsMovedToFrameZero)
         KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
         // There is a message only if the animation was moved.
         EXPECT_EQ(message.empty(), shift == 0) << message;
-        // Keys for the frames before the start would make the file much larger.
+        // A key for each frame before the start would make the file much larger.
         EXPECT_LT(folder.Read("scene.wxs").size(), 4000u);
         for (const int frame : {first - 20, first, first + 10, first + 20}) {
             EXPECT_NEAR(copy.GetGlobalFromCurrentTake(FrameToTime(frame - shift)).GetT().x,
@@ -680,7 +680,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
     }
 }
 
-TEST_F(WxsWriterTracks, MessageListsAnimationThatFileCannotContain)
+TEST_F(WxsWriterTracks, MessageListsAnimationThatIsNotExported)
 {
     // The scene has an animation stack, an animated color and animated visibility.
     KZemSurfacePhong* material = MakeMaterial("red", 9);
@@ -698,7 +698,7 @@ TEST_F(WxsWriterTracks, MessageListsAnimationThatFileCannotContain)
 
 TEST_F(WxsWriterTracks, NodeWithAnimatedVisibilityIsExportedAsVisible)
 {
-    // Files can't contain animated visibility. If this node were exported as hidden, it would never appear.
+    // Animated visibility isn't exported. If this node were exported as hidden, it would never appear.
     KZemNode* node = AddNode("late", MakeQuads(1));
     node->SetVisibility(false);
     KFCurve* visibility = node->mVisibility.GetKFCurveNode(true)->FCurveGet();
@@ -716,7 +716,8 @@ TEST_F(WxsWriterTracks, LightIntensityWithSingleKeyIsExported)
     EXPECT_NEAR(Travel()->GetRootNode()->FindChild("lamp", true)->GetLight()->Intensity.Get(), 30, 1e-4);
 }
 
-/// Exports and imports random scenes. Their nodes use all properties that affect the position of a node.
+/// Exports and imports random scenes. Their nodes have random transforms, pivots, offsets and rotation
+/// orders.
 class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
     void MoveAnywhere(KZemNode& node)

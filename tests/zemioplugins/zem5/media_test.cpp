@@ -111,8 +111,8 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     // The factors are part of the colors now.
     EXPECT_EQ(read->GetDiffuseFactor().Get(), 1);
     EXPECT_TRUE(read->GetSpecularColor().Get() == KTriple(0, 0, 0.25));
-    // For transparency and reflection, files contain only one number: the mean of the color, multiplied by
-    // the factor. It becomes the factor of a white color.
+    // For transparency and reflection, files contain no color. After loading, the color is white, and the
+    // factor is the mean of the original color, multiplied by the original factor.
     EXPECT_TRUE(read->GetTransparentColor().Get() == KTriple(1, 1, 1));
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0.25);
     EXPECT_EQ(read->GetShininess().Get(), 12.5);

@@ -357,7 +357,7 @@ TEST_F(Zem5Models, SavedNodeAttributesKeepTypeAndProperties)
         {joint(KZemSkeleton::eRoot), "Root", {"Size"}},
         {joint(KZemSkeleton::eLimb), "Limb", {"Size", "LimbLength", "Color"}},
         {joint(KZemSkeleton::eLimbNode), "LimbNode", {"Size", "Color"}},
-        // Effectors become roots, because files can't contain them.
+        // Effectors are saved as roots.
         {joint(KZemSkeleton::eEffector), "Root", {"Size"}},
         {light, "Light", {"LightType", "Color", "Cone angle", "CastLightOnObject"}},
         {KZemOpticalReference::Create(manager, ""), "Optical", {}},
@@ -467,7 +467,7 @@ TEST_F(Zem5Models, ReadCameraCalculatesMissingValuesOrKeepsDefaults)
         // An unknown aperture format becomes a custom one.
         {"Version: 220\nAperture: 30\nFocalLength: 50\nApertureFormat: \"other\"", 30, 50, 1, 320,
          KZemCamera::eCustomApertureFormat},
-        // In the record of a producer camera, the version is that of its node.
+        // The record of a producer camera starts with the version of its node, which is 194.
         {"Version: 194\nFocalLength: 50\nMedia: \"sky\"", 0, 50, 1, 320, KZemCamera::e35mmTVProjection},
     };
     for (const auto& c : cases) {

@@ -54,7 +54,7 @@ TEST_F(Zem5Objects, ObjectsAreReadOnlyIfTheirTypeIsInDefinitions)
                  EXPECT_FALSE(reader.FindObject("Texture::unnamed"));
                  reader.ReadConnections();
              });
-    // The other objects are read and connected.
+    // The nodes, the skin and the material are read and connected.
     ASSERT_EQ(root->GetChildCount(), 1);
     KZemNode* body = root->GetChild(0);
     EXPECT_STREQ(body->GetName(), "body");

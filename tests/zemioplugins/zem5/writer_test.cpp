@@ -197,7 +197,7 @@ TEST_F(Zem5Writer, ShapeNamesAreRestoredIfNodesShareTheSurface)
     AddNode("second", nurb);
     AddShape(nurb, "lifted", {0, 0, 1}, 50);
     // The shapes of surfaces have other names in version 5 files, so the writer renames them temporarily.
-    // Both functions below visit the surface once for each of its nodes. Even so, the original name must be
+    // Both functions below visit the surface for each of its nodes. Even so, the original name must be
     // restored.
     KZemNode& root = *scene->GetRootNode();
     writer.ConvertShapeNamesToV5Format(root);

@@ -116,7 +116,7 @@ TEST_F(Zem6Media, SummaryKeepsDocumentInfoAndNodeCountWhenRewritten)
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
     inside.mFile = &file;
     inside.mOptions = options;
-    // The import options are global, so they can contain the node count of another file.
+    // The import settings are global, so they can contain the node count of another file.
     const char* const nodeCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
     settings.SetIntProp(nodeCount, 77);
     const int sectionCount = file.ProjectGetExtensionSectionCount();

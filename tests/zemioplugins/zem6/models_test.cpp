@@ -259,8 +259,8 @@ TEST_F(Zem6Models, ConnectionsBetweenObjectsAndPropertiesAreReadBack)
 
 TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
 {
-    // The arguments are the types of the objects, their records and their connections. The comments below say
-    // what is unusual in each record.
+    // The arguments are the types of the objects, their records and their connections. The comments below
+    // explain the unusual values.
     KZemScene* loaded = LoadText("Model Deformer Texture", R"(
         Model: "Model::a", "Null" {
             Hidden: "true"

@@ -479,13 +479,12 @@ TEST_F(Zem7File, ReadAndWriteAcceptFileThatTheCallerHasOpened)
     }
 }
 
-TEST_F(Zem7File, ReadIgnoresDamagedGlobalSettingsButFailsIfOtherBlocksAreDamaged)
+TEST_F(Zem7File, ReadIgnoresDamagedFogOptionsButFailsIfOtherBlocksAreDamaged)
 {
     AddNode("body");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
     const std::string sound = folder.Read("scene.zem");
-    // The blocks to damage, and whether the file can still be read. Only "FogOptions" belongs to the global
-    // settings.
+    // The blocks to damage, and whether the file can still be read.
     const struct {
         std::vector<const char*> blocks;
         bool isRead;
