@@ -61,7 +61,7 @@ TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
     platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, "");
 }
 
-TEST(Application, GettersReturnPathsAndFlagsThatHostHasSetExceptLock)
+TEST(Application, GettersReturnWhatHostHasSetButLockStaysFalse)
 {
     EXPECT_STREQ(KLib_GetConfigDirectory(), "");
     KLib_SetHomeDirectory("/home");

@@ -209,7 +209,7 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     // `KTime_GetNearestCustomFramerate` replaces an invalid rate by the next higher whole number that is
     // valid.
     const struct {
-        double rate, nearest;  // 0 if there is no result: it must be below 6000.
+        double rate, nearest;  // 0 if the function fails: results must be below 6000.
     } cases[] = {{25.5, 30}, {24, 24}, {-1e300, 1}, {0.5, 1}, {6000, 0}, {5999.5, 0}, {NAN, 0}};
     for (const auto& c : cases) {
         double nearest = 0;

@@ -34,7 +34,7 @@ public:
 
     bool IsOpened() const { return mOpened; }
     KZem::EError GetError() const { return mError; }
-    /// Returns a hash of all names and values that were read. Files with the same records have the same hash.
+    /// Returns a hash of all names and values that were read.
     uint64_t GetDigest() const { return mDigest; }
 
 private:

@@ -82,8 +82,8 @@ std::string MakeScene(ESceneForm form, bool extension)
         form, &info);
 }
 
-/// All memory blocks that the library requests for a small file must be smaller than this. Arrays are larger
-/// when they are decompressed.
+/// All memory blocks that the library requests for a small file must be smaller than this. The limit is much
+/// larger than the file, because compressed arrays need more memory than space in the file.
 constexpr size_t kFewBytes = 4 * 1024 * 1024;
 
 }  // namespace

@@ -84,7 +84,7 @@ TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
         const std::string extension = name.substr(name.find('.') + 1);
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
-        // Compare only the corners of polygons.
+        // Compare the positions of all polygon corners.
         const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
         EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
                   "");

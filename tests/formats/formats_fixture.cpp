@@ -114,8 +114,7 @@ void FormatsFixture::AddKite()
     pilot->SetDefaultR({90, 0, 30});
 }
 
-/// Adds constraints, lights, cameras and surfaces, and objects of classes that the test scene doesn't
-/// contain.
+/// Adds constraints, lights, a camera, nodes with existing geometry, and objects of many other classes.
 void FormatsFixture::AddOthers()
 {
     KZemScene* scene = testScene.mScene;

@@ -1,6 +1,6 @@
-// Writes small scene files, from which the fuzzer starts. There is a folder for each extension. Each file
-// contains the objects of one class, and objects that they use. Only the encrypted files contain an empty
-// scene. Fails if a file can't be written or imported.
+// Writes small scene files, from which the fuzzer starts. There is a folder for each extension. Each file is
+// exported from a scene with the objects of one class, and objects that they use. For encrypted files, the
+// scene is empty. Fails if a file can't be written or imported.
 
 #include <cstdio>
 #include <filesystem>
