@@ -173,7 +173,7 @@ TEST_F(IOSettings, SetEnumPropSelectsItemByNameIgnoringCase)
     // There is no item "Red", so "Black" stays selected.
     settings->SetEnumProp("Tea|Sort", "Red");
     EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
-    // With these arguments, `GetEnumIndex` doesn't ignore case.
+    // This overload of `GetEnumIndex` doesn't ignore case.
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "black"), -1);
     EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "White"), 2);
     EXPECT_TRUE(settings->IsEnumExist(sort, "gREEN"));

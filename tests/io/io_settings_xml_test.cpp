@@ -213,7 +213,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
     }
 }
 
-TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileIfOptionCannotBeSaved)
+TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileIfNothingCanBeSaved)
 {
     // `file` is the path of this file.
     folder.Write("a%20b.xml", "old");

@@ -189,7 +189,7 @@ TEST(IOEvents, EventTypesWithSameNameHaveSameId)
     EXPECT_EQ(ids.size(), 9u);
 
     // A plug-in can declare its own type for an event of the library. This type has the same id as the event
-    // "KZemEventPostExport", and not as the other eight.
+    // "KZemEventPostExport". The ids of the other eight are different.
     struct Twin : kzemevents::KZemEvent<Twin> {
         static const char* ZemEventName() { return "KZemEventPostExport"; }
     };

@@ -349,7 +349,6 @@ TEST_F(RoundTrip, ExportToFullDiskKeepsExistingFile)
         for (size_t size = 0; size < end; size += format == kBinary7 || size + 200 > end ? 1 : 37) {
             const bool exports = (DiskLimit(size), Export(format));
             ASSERT_FALSE(exports) << format << ", " << size;
-            // The existing file is unchanged, and there is no file "a.tmp".
             ASSERT_TRUE(folder.Read("a.zem") == old && !folder.Has("a.tmp")) << format << ", " << size;
         }
     }

@@ -152,8 +152,8 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
         random.scene->GetGlobalSettings().SetSystemUnit(Unit::mm);
         const Unit& unit = seed % 2 ? Unit::Inch : Unit::Mile;
         // Children with the inherit type `eInheritRrs` ignore the scaling of "Zem_Root", so they are scaled
-        // only when this node is removed. In two of three scenes, replace this type. The nodes can
-        // then also be checked before the removal.
+        // only when this node is removed. In two of three scenes, replace this type. The nodes can then also
+        // be checked before the removal.
         for (int i = 0; seed % 3 && i < 10; ++i)
             random.nodes[size_t(i)]->SetTransformationInheritType(eInheritRSrs);
         // The global matrices of all nodes at several times of each take.

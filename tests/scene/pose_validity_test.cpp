@@ -81,7 +81,7 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 
     // `faults` has four lists, each followed by a semicolon: missing ancestors, missing bones, missing
     // ancestors of bones, and bones with wrong matrices. `a` and `c` are children of the root, so they can be
-    // missing. Only in the last case, `c` counts as missing, because its descendants `d` and `l` are missing
+    // missing. But in the last case, `c` counts as missing, because its descendants `d` and `l` are missing
     // too.
 
     // `IsValidBindPose` stops at the first error, `first`. `IsValidBindPoseVerbose` continues, so its last

@@ -591,7 +591,7 @@ TEST_F(ColladaAnimations, SecondImportAnimatesOnlyItsOwnNodes)
                        Animate(Channel("bulb/intensity", 3, 1, "0 1 0"))));
     EXPECT_EQ(node->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 2);
     EXPECT_EQ(lamp->GetLight()->Intensity.GetKFCurve()->KeyGetCount(), 2);
-    // The second half of the nodes is from the second import. It starts with the second node with the id "n".
+    // The second half of the nodes is from the second import. It starts with the node whose id is "n".
     KZemNode* root = scene->GetRootNode();
     EXPECT_EQ(root->GetChild(root->GetChildCount() / 2)->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 3);
 }

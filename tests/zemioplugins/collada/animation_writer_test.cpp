@@ -537,7 +537,7 @@ TEST_F(ColladaAnimationWriter, ShapesWithSameNameHaveSeparateMorphTargets)
 
 TEST_F(ColladaAnimationWriter, ExportLeavesAnimatedSceneUnchanged)
 {
-    // The scene contains geometries with skins and shapes, and textures.
+    // The scene contains textures, and geometries with skins and shapes.
     BuildEverything();
     scene->SetCurrentTake("take");
     KZemNode* bone = scene->GetRootNode()->FindChild("bone");
