@@ -1,4 +1,4 @@
-// Compares the transforms in written Collada files with those in the scene, also without the library's
+// Compares the transforms in written Collada files with those in the scene, with and without the library's
 // reader.
 
 #include <Eigen/Geometry>

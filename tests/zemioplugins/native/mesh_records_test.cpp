@@ -156,7 +156,7 @@ TEST_F(MeshRecords, ReadMeshCorrectsInvalidPointAndEdgeIndices)
         {"PolygonVertexIndex: 0,1,1", 2, {{0, 1, 1}}, {}},
         // Missing points are added. Invalid edges become 0.
         {"PolygonVertexIndex: 0,1,-3,3,4\nEdges: 4,5,-1,2", 5, {{0, 1, 2}, {3, 4}}, {4, 0, 0, 2}},
-        // Indices of missing points become 0 if the mesh would need more points than it has corners.
+        // The index of a missing point becomes 0 if the mesh would need more points than it has corners.
         {"PolygonVertexIndex: 2,4,2147483647,-2147483648", 3, {{2, 0, 0, 0}}, {}},
     };
     for (const auto& c : cases) {

@@ -212,8 +212,8 @@ TEST_F(ShapeRecords, EdgeWithSlightlyDifferentNormalsIsNotReadAsHardEdge)
     shape->GetControlPoints()[0].z += 0.2;
     for (int i = 0; i < 6; ++i)
         shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
-    // If the edge counted as hard, the normals of the second triangle would stay the same there, because its
-    // face doesn't move. `Travel` writes the mesh and reads it back.
+    // If the edge counted as hard, the second triangle would keep its normals at this edge, because its face
+    // doesn't move. `Travel` writes the mesh and reads it back.
     const KZemMesh* read = Travel(*mesh);
     for (int i = 0; i < 6; ++i)
         EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;

@@ -326,8 +326,8 @@ Eigen::Matrix4d ToEigen(const KZemXMatrix& matrix)
     return Eigen::Matrix4d::NullaryExpr([&](auto row, auto column) { return matrix[int(row)][int(column)]; });
 }
 
-/// Returns the weighted positions to which each bone moves its control points of the mesh of the node "body",
-/// in the current pose.
+/// Returns the weighted positions to which each bone of the node "body" moves its control points, in the
+/// current pose.
 Eigen::MatrixX4d SkinPoints(KZemScene& scene)
 {
     const KZemMesh& mesh = *scene.FindNodeByName("body")->GetMesh();

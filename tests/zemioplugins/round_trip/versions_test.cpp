@@ -192,8 +192,8 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
     testScene.MoveTexturesToMaterials();
     // Adds reference clones of objects in this scene, in a nested document and in another root document.
     testScene.AddBorrowedObjects();
-    // In files of version 6, unnamed node attributes get the names of their nodes. Set these names for the
-    // producer cameras and the camera switcher now, so that loading doesn't change the facts.
+    // In files of version 6, an unnamed camera switcher gets the name of its node. Set this name now, so that
+    // loading doesn't change the facts. Name the producer cameras in the same way.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
         camera->GetNodeAttribute()->SetName(camera->GetName());
     Facts built = GatherFacts(*testScene.mScene);

@@ -215,7 +215,7 @@ void PutMotions(databasewxs* database)
     kfmorphkeywxs morphs[] = {"tenletters", " "};
 
     // Each track has a line: the number of keys, the flags, the keys and their values. The track that hides
-    // the mesh has no values.
+    // the mesh has no values: 24 is the smoothing angle for morphing.
     // clang-format off
     const kfcamerawxs camera = {"eye", "", PRIMARY_NODE, 0,
         1, 0, keys, points,

@@ -220,8 +220,8 @@ TEST_F(WxsWriter, ExportWritesAnimationLengthAndRejectsTooLongAnimations)
     curve->KeySetTime(last, wxs::FrameToTime(10'000'000));
     EXPECT_FALSE(Export("out.wxs"));
     EXPECT_THAT(message, HasSubstr("The animation is too long"));
-    // Nine million frames are too many for a node with nine ancestors, since each ancestor needs as many. One
-    // of them is the root node.
+    // Nine million frames are too many for a node with nine ancestors, including the root node, since each
+    // ancestor needs as many.
     curve->KeySetTime(last, wxs::FrameToTime(9'000'000));
     for (int i = 0; i < 8; ++i) {
         KZemNode* parent = AddNode("parent");
