@@ -647,7 +647,7 @@ TEST_F(Zem5Reader, ScenesExportedToKZemCanBeImportedByPathOrStream)
 
             KZemImporter* importer = KZemImporter::Create(manager, "");
             for (const bool fromStream : {false, true}) {
-                // Importers can't read version 7 files from streams.
+                // Files of version 7 are only imported by path here.
                 if (fromStream && version == 7000) continue;
                 KFile* stream = fromStream ? new KFile : nullptr;
                 ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
