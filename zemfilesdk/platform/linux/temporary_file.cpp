@@ -8,8 +8,8 @@
 #include <sys/types.h>
 #include <unistd.h>
 
-#include "zemfilesdk/platform/anchored_path_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/linux/anchored_path_p.h"
 
 namespace zemsdk_vq_infra::platform {
 

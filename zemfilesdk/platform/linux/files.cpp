@@ -13,8 +13,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "zemfilesdk/platform/anchored_path_p.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/linux/anchored_path_p.h"
 
 namespace zemsdk_vq_infra::platform {
 

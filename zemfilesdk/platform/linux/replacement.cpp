@@ -16,10 +16,10 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
-#include "zemfilesdk/platform/access_p.h"
-#include "zemfilesdk/platform/anchored_path_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/linux/access_p.h"
+#include "zemfilesdk/platform/linux/anchored_path_p.h"
 #include "zemfilesdk/platform/machine.h"
 
 namespace zemsdk_vq_infra::platform {

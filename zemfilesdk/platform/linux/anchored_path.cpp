@@ -1,4 +1,4 @@
-#include "zemfilesdk/platform/anchored_path_p.h"
+#include "zemfilesdk/platform/linux/anchored_path_p.h"
 
 #include <cstdio>
 

@@ -1,4 +1,4 @@
-#include "zemfilesdk/platform/access_p.h"
+#include "zemfilesdk/platform/linux/access_p.h"
 
 #include <algorithm>
 #include <cstdint>

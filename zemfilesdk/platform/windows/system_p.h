@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zemsdk_vq_infra::platform {
+
+/// `ToWide` converts UTF-8 to UTF-16, and `ToUtf8` converts back. File names can contain unpaired
+/// surrogates, which aren't valid UTF-16. `ToUtf8` converts each to three bytes, and `ToWide` restores it.
+/// `ToWide` converts any other invalid byte to U+FFFD.
+std::wstring ToWide(std::string_view text);
+std::string ToUtf8(std::wstring_view text);
+
+/// Returns the name of a file or folder as Windows functions expect it. Both separators are allowed. A name
+/// whose absolute path is long gets the prefix `\\?\`, since Windows otherwise accepts only 260 characters.
+/// Returns an empty string for an empty name, or if the name contains a null character.
+std::wstring ToSystemPath(const std::string& name);
+
+/// Converts a path from Windows to the form in which the library uses it: in UTF-8, with `/` as the separator
+/// and without the prefix `\\?\`.
+std::string FromSystemPath(std::wstring_view path);
+
+/// Returns the value of `errno` for an error code of `GetLastError`.
+int ToErrno(unsigned long error);
+
+/// Sets `errno` according to `GetLastError`, and returns false.
+bool FailWithLastError();
+
+/// Owns a Windows handle, and closes it in the destructor.
+class Handle {
+public:
+    /// `value` is a `HANDLE`. Both null and `INVALID_HANDLE_VALUE` mean that nothing is open.
+    explicit Handle(void* value = nullptr) : mValue(value) {}
+    ~Handle() { Reset(nullptr); }
+    Handle(const Handle&) = delete;
+    Handle& operator=(const Handle&) = delete;
+    Handle(Handle&& other) noexcept : mValue(other.Release()) {}
+    Handle& operator=(Handle&& other) noexcept
+    {
+        Reset(other.Release());
+        return *this;
+    }
+
+    void* Get() const { return mValue; }
+    bool IsOpen() const;
+    /// Closes the handle, and takes `value` instead. Keeps the error of `GetLastError`.
+    void Reset(void* value);
+    void* Release();
+
+private:
+    void* mValue;
+};
+
+}  // namespace zemsdk_vq_infra::platform
