@@ -93,6 +93,8 @@ public:
     bool IsOpen() const { return mState != nullptr; }
     void Close() { mState.reset(); }
 
+    /// `Read` returns the bytes of a value, and `Write` stores them. The data of strings includes a
+    /// terminating zero. Windows adds it if it is missing.
     RegistryResult Read(const std::string& name, uint32_t& type, std::string& data) const;
     RegistryResult Write(const std::string& name, uint32_t type, const std::string& data);
 
