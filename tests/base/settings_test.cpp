@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "tests/temporary_folder.h"
+#include "tests/own_registry.h"
 #include "zemfilesdk/base/application.h"
 #include "zemfilesdk/base/computer.h"
 #include "zemfilesdk/base/registry.h"
@@ -42,8 +42,7 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
 TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
 {
     // `KLib_SetToolTipsEnabled` fails unless the last value from `KLib_GetToolTipsEnabled` was true.
-    const TemporaryFolder folder;
-    platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, folder / "registry");
+    const OwnRegistry ownRegistry;
     bool enabled = true;
     // The setting doesn't exist yet, so `enabled` stays unchanged.
     EXPECT_FALSE(KLib_GetToolTipsEnabled(enabled));
@@ -58,7 +57,6 @@ TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
     EXPECT_TRUE(KLib_GetToolTipsEnabled(enabled));
     EXPECT_FALSE(enabled);
     EXPECT_FALSE(KLib_SetToolTipsEnabled(true));  // The last call reported that they are disabled.
-    platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, "");
 }
 
 TEST(Application, GettersReturnWhatHostHasSetButLockStaysFalse)

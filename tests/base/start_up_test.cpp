@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "tests/temporary_folder.h"
+#include "tests/own_registry.h"
 #include "zemfilesdk/base/thread.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/registry.h"
@@ -43,16 +43,14 @@ protected:
     {
         kMpInfo = {};
         unsetenv("K_SPEED_OVERRIDE");
-        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, mFolder / "registry");
     }
     ~StartUpTest() override
     {
         unsetenv("K_SPEED_OVERRIDE");
-        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, "");
         kMpInfo = mBefore;
     }
 
-    TemporaryFolder mFolder;
+    const OwnRegistry mRegistry;
     struct KMpInfo mBefore;
 };
 
