@@ -1,8 +1,8 @@
 #include "zemfilesdk/base/start_up.h"
 
-#include <cstdlib>
 #include <numeric>
 
+#include "tests/environment.h"
 #include "tests/own_registry.h"
 #include "zemfilesdk/base/thread.h"
 #include "zemfilesdk/platform/clock.h"
@@ -42,11 +42,11 @@ protected:
     StartUpTest() : mBefore(kMpInfo)
     {
         kMpInfo = {};
-        unsetenv("K_SPEED_OVERRIDE");
+        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
     }
     ~StartUpTest() override
     {
-        unsetenv("K_SPEED_OVERRIDE");
+        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
         kMpInfo = mBefore;
     }
 
@@ -85,8 +85,7 @@ TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
     for (const auto& c : cases) {
         WriteMachineNumber(kCacheKey, c.cached);
         WriteMachineNumber(kReferenceKey, c.megahertz);
-        unsetenv("K_SPEED_OVERRIDE");
-        if (c.setting != nullptr) setenv("K_SPEED_OVERRIDE", c.setting, 1);
+        SetEnvironment("K_SPEED_OVERRIDE", c.setting);
         EXPECT_EQ(kMpInit(kMpTimer), kMpTimer);
         EXPECT_EQ(kMpInfo.clockMultiplier, c.multiplier) << c.cached;
         EXPECT_EQ(kMpInfo.clockDivisor, c.divisor) << c.cached;
