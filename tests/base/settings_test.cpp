@@ -1,6 +1,7 @@
 #include "zemfilesdk/base/settings.h"
 
 #include <cstdlib>
+#include <regex>
 
 #include "tests/own_registry.h"
 #include "zemfilesdk/base/application.h"
@@ -123,6 +124,6 @@ TEST(Computer, ReportsComputerNameSystemVersionAndProcessorCount)
     EXPECT_STRNE(text, "");
     EXPECT_TRUE(KLib_GetOSVersion(text, sizeof text));
     // Two numbers with a dot between them, such as "6. 1".
-    EXPECT_THAT(text, testing::MatchesRegex("[0-9]+\\.[ 0-9][0-9]+"));
+    EXPECT_TRUE(std::regex_match(text, std::regex("[0-9]+\\.[ 0-9][0-9]+"))) << text;
     EXPECT_GE(KLib_GetProcessorCount(), 1);
 }
