@@ -10,8 +10,7 @@ namespace zemsdk_vq_infra::platform {
 /// clock is changed, so use it to measure durations.
 ZEMSDK_API int64_t ReadCounter();
 
-/// Returns by how much the result of `ReadCounter` increases each second. The rate never changes while the
-/// machine runs.
+/// Returns how many units of `ReadCounter` a second has. The number never changes while the machine runs.
 ZEMSDK_API int64_t GetCounterRate();
 
 /// File times are counted in units of 100 ns since 1601-01-01 00:00 UTC. `kFileTimePerSecond` is the number
