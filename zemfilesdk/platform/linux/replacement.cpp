@@ -20,6 +20,7 @@
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/linux/access_p.h"
 #include "zemfilesdk/platform/linux/anchored_path_p.h"
+#include "zemfilesdk/platform/linux/held_file_p.h"
 #include "zemfilesdk/platform/machine.h"
 
 namespace zemsdk_vq_infra::platform {
