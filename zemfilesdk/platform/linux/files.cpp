@@ -264,6 +264,13 @@ int64_t TellFile(FILE* file)
     return ftello(file);
 }
 
+bool FlushFile(FILE* file)
+{
+    return std::fflush(file) == 0;
+}
+
+void ChangeDirection(FILE*) {}
+
 bool ResizeFile(FILE* file, uint64_t size)
 {
     if (size > static_cast<uint64_t>(INT64_MAX)) return Fail(EFBIG);

@@ -24,19 +24,20 @@ bool IsLinkTag(DWORD tag)
     return tag == IO_REPARSE_TAG_SYMLINK || tag == IO_REPARSE_TAG_MOUNT_POINT || tag == 0;
 }
 
+std::wstring GetFinalSystemPath(const Handle& file)
+{
+    return ReadPath([&file](wchar_t* text, DWORD size) {
+        return GetFinalPathNameByHandleW(file.Get(), text, size, FILE_NAME_NORMALIZED);
+    });
+}
+
 /// Removes the write protection of an open file. Returns false if the file has none.
 bool ClearReadOnly(const Handle& file)
 {
-    const Handle writable(ReOpenFile(file.Get(), FILE_READ_ATTRIBUTES | FILE_WRITE_ATTRIBUTES, kShareAll,
-                                     FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT));
-    FILE_BASIC_INFO info{};
-    if (!writable.IsOpen() ||
-        !GetFileInformationByHandleEx(writable.Get(), FileBasicInfo, &info, sizeof info) ||
-        (info.FileAttributes & FILE_ATTRIBUTE_READONLY) == 0) {
-        return false;
-    }
-    info.FileAttributes = (info.FileAttributes & ~DWORD(FILE_ATTRIBUTE_READONLY)) | FILE_ATTRIBUTE_NORMAL;
-    return SetFileInformationByHandle(writable.Get(), FileBasicInfo, &info, sizeof info);
+    const std::wstring path = GetFinalSystemPath(file);
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_READONLY) != 0 &&
+           SetFileAttributesW(path.c_str(), attributes & ~DWORD(FILE_ATTRIBUTE_READONLY));
 }
 
 }  // namespace
@@ -129,14 +130,7 @@ bool ListOpened(const Handle& folder, std::vector<Entry>& entries)
 
 std::string GetFinalPath(const Handle& file)
 {
-    std::wstring path(MAX_PATH, L'\0');
-    for (;;) {
-        const DWORD size = GetFinalPathNameByHandleW(file.Get(), path.data(), DWORD(path.size()), 0);
-        if (size == 0) return {};
-        const bool isComplete = size < path.size();
-        path.resize(size);
-        if (isComplete) return FromSystemPath(path);
-    }
+    return FromSystemPath(GetFinalSystemPath(file));
 }
 
 bool RetryWhileInUse(const std::function<bool()>& attempt)

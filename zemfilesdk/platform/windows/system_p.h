@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -17,8 +18,13 @@ std::string ToUtf8(std::wstring_view text);
 std::wstring ToSystemPath(const std::string& name);
 
 /// Converts a path from Windows to the form in which the library uses it: in UTF-8, with `/` as the separator
-/// and without the prefix `\\?\`.
+/// and without the prefix `\\?\` if the path has a drive or a server.
 std::string FromSystemPath(std::wstring_view path);
+
+/// Returns a path that a Windows function writes to a buffer. `read` calls this function, and receives the
+/// buffer and its size. If the buffer is too small, the function has to return the size that it needs.
+/// Returns an empty string if the function returns 0.
+std::wstring ReadPath(const std::function<unsigned long(wchar_t* buffer, unsigned long size)>& read);
 
 /// Returns the value of `errno` for an error code of `GetLastError`.
 int ToErrno(unsigned long error);
