@@ -1,5 +1,6 @@
 #include "zemfilesdk/platform/paths_p.h"
 
+#include <ctime>
 #include <filesystem>
 #include <system_error>
 
@@ -8,6 +9,30 @@
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+constexpr int64_t kSecond = 1000000000;
+
+int64_t ToNanoseconds(const timespec& time)
+{
+    return time.tv_sec * kSecond + time.tv_nsec;
+}
+
+/// Whether a folder whose timestamp is `changed` would get a different timestamp if it changed now.
+bool WillChangeTimestamp(int64_t changed)
+{
+    // Some file systems store times in steps of 2 seconds. Assume this for timestamps that are multiples of
+    // 10 ms.
+    constexpr int64_t kHundredth = kSecond / 100;
+    constexpr int64_t kCoarsest = 2 * kSecond;
+    // Use the clock from which Linux gets the times of files. It advances in steps of a few milliseconds.
+    timespec now{};
+    if (clock_gettime(CLOCK_REALTIME_COARSE, &now) != 0) return false;
+    return changed + (changed % kHundredth == 0 ? kCoarsest : 0) < ToNanoseconds(now);
+}
+
+}  // namespace
 
 std::filesystem::path ToPath(const std::string& name)
 {
@@ -36,10 +61,16 @@ EntryType GetEntryType(const std::filesystem::path& path)
 
 int64_t GetExactFileTime(const std::string& name)
 {
-    constexpr int64_t kSecond = 1000000000;
     struct stat status {};
-    if (stat(NativePath(name).c_str(), &status) != 0) return 0;
-    return status.st_mtim.tv_sec * kSecond + status.st_mtim.tv_nsec;
+    return stat(NativePath(name).c_str(), &status) == 0 ? ToNanoseconds(status.st_mtim) : 0;
+}
+
+bool GetFolderTimes(const std::string& name, FolderTimes& times)
+{
+    struct stat status {};
+    if (stat(name.c_str(), &status) != 0) return false;
+    times = {ToNanoseconds(status.st_mtim), ToNanoseconds(status.st_ctim)};
+    return WillChangeTimestamp(times.first) && WillChangeTimestamp(times.second);
 }
 
 bool IsAbsolutePath(const std::string& name)

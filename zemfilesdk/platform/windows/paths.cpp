@@ -130,6 +130,21 @@ int64_t GetExactFileTime(const std::string& name)
     return info.LastWriteTime.QuadPart;
 }
 
+bool GetFolderTimes(const std::string& name, FolderTimes& times)
+{
+    // Some file systems store times in steps of 2 seconds.
+    constexpr int64_t kCoarsest = 2 * 10000000;
+    const Handle folder = OpenEntry(ToSystemPath(name), 0);
+    FILE_BASIC_INFO info{};
+    FILETIME now{};
+    GetSystemTimeAsFileTime(&now);
+    const int64_t settled = (int64_t(now.dwHighDateTime) << 32 | now.dwLowDateTime) - kCoarsest;
+    if (!GetFileInformationByHandleEx(folder.Get(), FileBasicInfo, &info, sizeof info)) return false;
+    times = {info.LastWriteTime.QuadPart, info.ChangeTime.QuadPart};
+    // The FAT file system has no `ChangeTime`, and doesn't store changes of a folder at all.
+    return times.second != 0 && times.first < settled && times.second < settled;
+}
+
 bool IsAbsolutePath(const std::string& name)
 {
     return HasDrive(name) ? name.size() > 2 && IsSeparator(name[2])
