@@ -1,15 +1,13 @@
 #include "zemfilesdk/platform/pipe.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cinttypes>
 #include <cstdio>
 
-#include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/pipe_p.h"
 
 namespace zemsdk_vq_infra::platform {
-
-static constexpr int64_t kMillisecond = kCounterRate / 1000;
 
 std::string GetShortPipeName(const std::string& name)
 {
@@ -22,14 +20,16 @@ std::string GetShortPipeName(const std::string& name)
 }
 
 Deadline::Deadline(int milliseconds)
-    : mIsEndless(milliseconds < 0), mEnd(ReadCounter() + milliseconds * kMillisecond)
+    : mIsEndless(milliseconds < 0),
+      mEnd(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds))
 {
 }
 
 int Deadline::GetRest() const
 {
     if (mIsEndless) return -1;
-    return static_cast<int>(std::max<int64_t>(mEnd - ReadCounter() + kMillisecond - 1, 0) / kMillisecond);
+    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(mEnd - std::chrono::steady_clock::now());
+    return std::max(static_cast<int>(rest.count()), 0);
 }
 
 }  // namespace zemsdk_vq_infra::platform

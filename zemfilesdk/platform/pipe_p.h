@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 #include <string>
 
 namespace zemsdk_vq_infra::platform {
@@ -20,7 +20,7 @@ public:
 
 private:
     bool mIsEndless;
-    int64_t mEnd;
+    std::chrono::steady_clock::time_point mEnd;
 };
 
 }  // namespace zemsdk_vq_infra::platform
