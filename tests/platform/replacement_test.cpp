@@ -63,6 +63,7 @@ TEST(Replacement, CopyToNewFileNeverReplacesFilesLinksOrFolders)
     folder.Write("file", "old");
     std::error_code noLink;
     std::filesystem::create_symlink("nothing", folder / "link", noLink);
+    if (noLink) folder.Write("link");  // MinGW's C++ library can't create links.
     std::filesystem::create_directory(folder / "folder");
     for (const char* name : {"file", "link", "folder"}) {
         EXPECT_FALSE(CopyToNewFile(folder / "new", folder / name));

@@ -136,6 +136,29 @@ TEST(WindowsReplacement, FilesThatCannotBeReplacedAreRefused)
     SetFileAttributesW(path.c_str(), FILE_ATTRIBUTE_NORMAL);
 }
 
+TEST(WindowsReplacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
+{
+    constexpr DWORD kAllowUnprivileged = 0x2;
+    // The target of the second link doesn't exist.
+    const TemporaryFolder folder;
+    folder.Write("home/notes", "mine");
+    for (const wchar_t* target : {L"home\\notes", L"home\\nothing"}) {
+        std::filesystem::remove(folder / "link");
+        const std::wstring path = std::filesystem::u8path(folder / "link").wstring();
+        CreateSymbolicLinkW(path.c_str(), target, kAllowUnprivileged);
+        if (GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES)
+            GTEST_SKIP() << "This user can't create symbolic links.";
+        EXPECT_FALSE(CopyToNewFile(folder / "home/notes", folder / "link"));
+        EXPECT_EQ(errno, EEXIST);
+        FileReplacement link(folder / "link");
+        EXPECT_FALSE(link.BeginInPlace());  // It would write to the target.
+        EXPECT_TRUE(link.Begin() && link.Write("new") && link.Commit());
+        EXPECT_EQ(GetFileAttributesW(path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT, 0u);
+    }
+    EXPECT_EQ(folder.Read("home/notes"), "mine");
+    EXPECT_FALSE(folder.Has("home/nothing"));
+}
+
 TEST(WindowsReplacement, RemoveAbandonedDeletesOnlyTemporaryFilesThatNobodyWrites)
 {
     const TemporaryFolder folder;

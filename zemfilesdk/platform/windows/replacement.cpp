@@ -72,13 +72,14 @@ SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
 /// permissions of its folder. Fails if the file already exists.
 Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWORD attributes)
 {
-    constexpr DWORD kAccess = GENERIC_READ | GENERIC_WRITE | DELETE | WRITE_DAC;
+    const std::wstring path = ToSystemPath(name);
     SECURITY_ATTRIBUTES security{sizeof security, access.get(), FALSE};
-    Handle file(CreateFileW(ToSystemPath(name).c_str(), kAccess, kShareContent, &security, CREATE_NEW,
-                            attributes, nullptr));
+    Handle file(CreateFileW(path.c_str(), GENERIC_READ | GENERIC_WRITE | DELETE, kShareContent, &security,
+                            CREATE_NEW, attributes, nullptr));
     // Windows has added permissions that the file inherits from its folder. Set exactly those of `access`.
-    // Ignore a failure, since some file systems have no permissions.
-    if (file.IsOpen() && access) SetKernelObjectSecurity(file.Get(), DACL_SECURITY_INFORMATION, access.get());
+    // Ignore a failure, since some file systems have no permissions, and some network folders don't allow
+    // changing them.
+    if (file.IsOpen() && access) SetFileSecurityW(path.c_str(), DACL_SECURITY_INFORMATION, access.get());
     return file;
 }
 
@@ -121,11 +122,15 @@ bool ReplaceInSteps(const Handle& file, const std::string& name)
 {
     const Handle old = OpenExisting(name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
     if (!old.IsOpen() || !Rename(old, MakeNameBeside(name, ""), false)) return false;
-    if (Rename(file, name, false)) return DeleteOpened(old) || true;
+    const bool isMoved = Rename(file, name, false);
     const DWORD error = GetLastError();
-    Rename(old, name, false);
+    if (isMoved) {
+        DeleteOpened(old);
+    } else {
+        Rename(old, name, false);
+    }
     SetLastError(error);
-    return false;
+    return isMoved;
 }
 
 /// Copies the streams that a file can have besides its content. For example, Windows notes in such a stream
@@ -265,7 +270,8 @@ bool FileReplacement::State::Examine()
     if (!mExisted) return mFile.back() != '/' || Fail(EISDIR);
     if (type != EntryType::File) return Fail(type == EntryType::Folder ? EISDIR : EINVAL);
     const Handle file = OpenExisting(mFile, FILE_READ_ATTRIBUTES);
-    if (!GetFileInformationByHandleEx(file.Get(), FileBasicInfo, &mOldInfo, sizeof mOldInfo))
+    if (!file.IsOpen() ||
+        !GetFileInformationByHandleEx(file.Get(), FileBasicInfo, &mOldInfo, sizeof mOldInfo))
         return FailWithLastError();
     // Don't replace a write-protected file, although renaming the temporary file could work.
     if ((mOldInfo.FileAttributes & FILE_ATTRIBUTE_READONLY) != 0) return Fail(EACCES);
