@@ -108,8 +108,14 @@ TEST(WindowsReplacement, ReplaceFileKeepsAttributesStreamsAndAccessList)
     const std::string list = GetAccessList(name);
     ASSERT_TRUE(SetFileAttributesW(path.c_str(), FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM));
     const DWORD attributes = GetFileAttributesW(path.c_str());
+    DWORD features = 0;
+    GetVolumeInformationByHandleW(OpenForReading(name, FILE_SHARE_READ).Get(), nullptr, 0, nullptr, nullptr,
+                                  &features, nullptr, 0);
+    const bool hasStreams = (features & FILE_NAMED_STREAMS) != 0;
+    if (hasStreams) std::ofstream(std::filesystem::u8path(name + ":note")) << "mine";
     EXPECT_TRUE(ReplaceFile(name, "new"));
     EXPECT_EQ(folder.Read("a"), "new");
+    EXPECT_EQ(folder.Read("a:note"), hasStreams ? "mine" : "");
     EXPECT_EQ(GetAccessList(name), list);
     EXPECT_EQ(GetFileAttributesW(path.c_str()), attributes | FILE_ATTRIBUTE_ARCHIVE);
 }

@@ -32,7 +32,9 @@ struct SceneOfMedium {
 /// doesn't succeed, the old content is restored.
 ///
 /// An existing file keeps its permissions, and attributes such as "hidden". If the file is a symbolic link,
-/// the link itself is replaced. To replace the file to which the link leads, call `FollowLink` first.
+/// the link itself is replaced. To replace the file to which the link leads, call `FollowLink` first. On
+/// Windows, links to folders can't be replaced.
+///
 /// Functions that return false on failure also set `errno`.
 ///
 /// Other users might be able to write to the folder. The class keeps the folder open, or the temporary file

@@ -267,8 +267,12 @@ bool FileReplacement::State::Examine()
 
     const EntryType type = GetEntryType(mFile);
     mExisted = type != EntryType::Missing && type != EntryType::Link;
-    if (!mExisted) return mFile.back() != '/' || Fail(EISDIR);
-    if (type != EntryType::File) return Fail(type == EntryType::Folder ? EISDIR : EINVAL);
+    const DWORD attributes = GetFileAttributesW(ToSystemPath(mFile).c_str());
+    const bool isFolder =
+        attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
+    if (isFolder || mFile.back() == '/') return Fail(EISDIR);
+    if (!mExisted) return true;
+    if (type != EntryType::File) return Fail(EINVAL);
     const Handle file = OpenExisting(mFile, FILE_READ_ATTRIBUTES);
     if (!file.IsOpen() ||
         !GetFileInformationByHandleEx(file.Get(), FileBasicInfo, &mOldInfo, sizeof mOldInfo))
