@@ -481,7 +481,7 @@ ZEMUILANGUAGE KZemIOSettings::Get_Brix_Runtime_Language(const char* keyPath) con
     KRegistryConnection connection;
     if (!connection.Connect(platform::RegistryRoot::kLocalMachine, nullptr, false)) return eLanguageEnglish;
     for (int language = 0; language < eLanguageCount; ++language) {
-        if (connection.OpenKey(KString(keyPath) + kLanguageKeys[language], platform::kRegistryAllAccess)) {
+        if (connection.OpenKey(KString(keyPath) + kLanguageKeys[language], platform::kRegistryRead)) {
             return ZEMUILANGUAGE(language);
         }
     }

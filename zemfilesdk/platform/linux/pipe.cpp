@@ -38,7 +38,7 @@ public:
     }
 
 private:
-    static constexpr int64_t kMillisecond = kCounterRate / 1000;
+    static inline const int64_t kMillisecond = GetCounterRate() / 1000;
 
     bool mIsEndless;
     int64_t mEnd;
