@@ -1,6 +1,6 @@
 #include "zemfilesdk/base/diagnostics.h"
 
-#include <cerrno>
+#include <cstdio>
 #include <thread>
 
 #include "zemfilesdk/platform/notice.h"
@@ -105,10 +105,14 @@ TEST(Diagnostics, ShowLastErrorShowsContextAndReason)
 {
     // `KeepNotice` stores the message in `sNotice`: its title, a "|" and its text.
     platform::ReplaceNotice(KeepNotice);
-    errno = ENOENT;
+    EXPECT_EQ(std::fopen("missing/file", "r"), nullptr);
     ShowLastError("open");
-    // The text is "No such file or directory". Only its first letter is checked.
-    EXPECT_EQ(sNotice.compare(0, 21, "GetLastError (open)|N"), 0) << sNotice;
+#ifdef _WIN32
+    const char* const reason = "";  // The text is in the language of Windows.
+#else
+    const char* const reason = "N";  // The first letter of "No such file or directory".
+#endif
+    EXPECT_THAT(sNotice, testing::StartsWith(std::string("GetLastError (open)|") + reason));
     ShowLastError(std::string(300, 'x').c_str());
     EXPECT_EQ(sNotice.find('|'), 255u);  // Long titles are truncated.
     platform::ReplaceNotice(nullptr);

@@ -1,6 +1,6 @@
 #include "zemfilesdk/base/registry.h"
 
-#include "tests/temporary_folder.h"
+#include "tests/own_registry.h"
 
 using namespace zemsdk_vq_infra;
 using platform::RegistryRoot;
@@ -8,19 +8,9 @@ using platform::RegistryRoot;
 namespace {
 
 class Registry : public testing::Test {
-protected:
-    Registry()
-    {
-        platform::SetRegistryFile(RegistryRoot::kCurrentUser, mFolder / "user/registry");
-        platform::SetRegistryFile(RegistryRoot::kLocalMachine, mFolder / "machine/registry");
-    }
-    ~Registry() override
-    {
-        platform::SetRegistryFile(RegistryRoot::kCurrentUser, "");
-        platform::SetRegistryFile(RegistryRoot::kLocalMachine, "");
-    }
+    const OwnRegistry mOwnRegistry;
 
-    TemporaryFolder mFolder;
+protected:
     KRegistry mRegistry;
     KString mText;
 };
@@ -35,7 +25,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     ASSERT_TRUE(mRegistry.Connect("Software\\Shop", "Tool", false, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("Window", "Width", -800));
     EXPECT_TRUE(mRegistry.WriteFloat("Window", "Scale", 1.5f));
-    EXPECT_TRUE(mRegistry.WriteString("Window\\Pane", "Title", "caf\xE9 \xC3\xA9"));
+    EXPECT_TRUE(mRegistry.WriteString("Window\\Pane", "Title", "caf\xC3\xA9"));
     EXPECT_FALSE(mRegistry.WriteString("Window", "None", nullptr));
     EXPECT_FALSE(mRegistry.WriteInt("Window", nullptr, 1));
     EXPECT_TRUE(mRegistry.Close());
@@ -47,7 +37,7 @@ TEST_F(Registry, StoresAndReadsValuesInSections)
     EXPECT_EQ(mRegistry.ReadInt("Door", "Width", 7), 7);
     EXPECT_EQ(mRegistry.ReadFloat("Window", "Scale", 0), 1.5f);
     EXPECT_EQ(mRegistry.ReadInt("Window", "Scale", 0), 0x3FC00000) << "a float is stored as its bits";
-    EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xE9 \xC3\xA9");
+    EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xC3\xA9");
     EXPECT_STREQ(mRegistry.ReadString("Window", "Title", "none", mText), "none");
 
     // All values are in sections, so the key itself has none.
@@ -130,9 +120,6 @@ TEST_F(Registry, MachineAndUserSettingsAreSeparate)
 {
     // The third argument selects the settings of the machine instead of those of the user. If the fourth
     // argument is true, `Connect` creates a missing key.
-    EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false))
-        << "the folder for the machine's settings doesn't exist";
-    std::filesystem::create_directory(mFolder / "machine");
     ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));
     EXPECT_TRUE(mRegistry.WriteInt("S", "v", 1));
     // The user's settings don't contain the key.

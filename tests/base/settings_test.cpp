@@ -1,8 +1,9 @@
 #include "zemfilesdk/base/settings.h"
 
 #include <cstdlib>
+#include <regex>
 
-#include "tests/temporary_folder.h"
+#include "tests/own_registry.h"
 #include "zemfilesdk/base/application.h"
 #include "zemfilesdk/base/computer.h"
 #include "zemfilesdk/base/registry.h"
@@ -18,32 +19,42 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
     const std::string file = std::string(computer) + ".Application.txt";
     KLib_SetConfigDirectory(folder.Path().c_str());
 
-    // Compares the port numbers for the indices -1, 0, 1 and so on with `expected`. A process reads the
-    // settings file only once, so each comparison runs in a new process.
-    const auto readPorts = [](const std::vector<int>& expected) {
-        std::vector<int> ports;
-        const int count = KLib_GetSerialDeviceCount();
-        for (int i = -1; i <= count; ++i) ports.push_back(KLib_GetSerialDevicePortNumber(i));
-        std::_Exit(ports == expected ? 0 : 1);
-    };
     std::vector<int> ofSystem = platform::GetSerialPorts();
     ofSystem.insert(ofSystem.begin(), -1);
     ofSystem.push_back(-1);
-    // There is no settings file yet, so the system is asked, and the file is created with the default "Test".
-    EXPECT_EXIT(readPorts(ofSystem), testing::ExitedWithCode(0), "");
-    EXPECT_EQ(folder.Read(file),
-              "[Serial Ports]\nAvailablePorts = Test ; Available option \"Test\" or list (ex: 1,3,4)\n\n");
-    folder.Write(file, "[Serial Ports]\nAvailablePorts = 14, 3,,x,1\n");
-    // The ports are sorted. The invalid entry "x" counts as port 0. -1 is the result for an invalid index.
-    EXPECT_EXIT(readPorts({-1, 0, 1, 3, 14, -1}), testing::ExitedWithCode(0), "");
+    const struct {
+        const char* content;     // The settings file, or null if there is none yet.
+        std::vector<int> ports;  // The port numbers for the indices -1, 0, 1 and so on.
+        const char* contentAfterwards;
+    } cases[] = {
+        // The system is asked, and the file is created with the default "Test".
+        {nullptr, ofSystem,
+         "[Serial Ports]\nAvailablePorts = Test ; Available option \"Test\" or list (ex: 1,3,4)\n\n"},
+        // The ports are sorted. The invalid entry "x" counts as port 0. -1 is the result for an invalid
+        // index.
+        {"[Serial Ports]\nAvailablePorts = 14, 3,,x,1\n",
+         {-1, 0, 1, 3, 14, -1},
+         "[Serial Ports]\nAvailablePorts = 14, 3,,x,1\n"}};
+    for (const auto& c : cases) {
+        const auto readPorts = [&] {
+            if (c.content != nullptr) folder.Write(file, c.content);
+            std::vector<int> ports;
+            const int count = KLib_GetSerialDeviceCount();
+            for (int i = -1; i <= count; ++i) ports.push_back(KLib_GetSerialDevicePortNumber(i));
+            const bool isRight = ports == c.ports && folder.Read(file) == c.contentAfterwards;
+            std::filesystem::remove_all(folder.Path());
+            return isRight;
+        };
+        // A process reads the settings file only once, so each case runs in a new process.
+        EXPECT_EXIT(std::_Exit(readPorts() ? 0 : 1), testing::ExitedWithCode(0), "") << c.contentAfterwards;
+    }
     KLib_SetConfigDirectory(nullptr);
 }
 
 TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
 {
     // `KLib_SetToolTipsEnabled` fails unless the last value from `KLib_GetToolTipsEnabled` was true.
-    const TemporaryFolder folder;
-    platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, folder / "registry");
+    const OwnRegistry ownRegistry;
     bool enabled = true;
     // The setting doesn't exist yet, so `enabled` stays unchanged.
     EXPECT_FALSE(KLib_GetToolTipsEnabled(enabled));
@@ -58,7 +69,6 @@ TEST(Settings, SetToolTipsEnabledFailsUnlessReportedEnabled)
     EXPECT_TRUE(KLib_GetToolTipsEnabled(enabled));
     EXPECT_FALSE(enabled);
     EXPECT_FALSE(KLib_SetToolTipsEnabled(true));  // The last call reported that they are disabled.
-    platform::SetRegistryFile(platform::RegistryRoot::kCurrentUser, "");
 }
 
 TEST(Application, GettersReturnWhatHostHasSetButLockStaysFalse)
@@ -114,6 +124,6 @@ TEST(Computer, ReportsComputerNameSystemVersionAndProcessorCount)
     EXPECT_STRNE(text, "");
     EXPECT_TRUE(KLib_GetOSVersion(text, sizeof text));
     // Two numbers with a dot between them, such as "6. 1".
-    EXPECT_THAT(text, testing::MatchesRegex("[0-9]+\\.[ 0-9][0-9]+"));
+    EXPECT_TRUE(std::regex_match(text, std::regex("[0-9]+\\.[ 0-9][0-9]+"))) << text;
     EXPECT_GE(KLib_GetProcessorCount(), 1);
 }

@@ -1,8 +1,9 @@
 #include "zemfilesdk/base/start_up.h"
 
-#include <cstdlib>
+#include <numeric>
 
-#include "tests/temporary_folder.h"
+#include "tests/environment.h"
+#include "tests/own_registry.h"
 #include "zemfilesdk/base/thread.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/registry.h"
@@ -41,17 +42,15 @@ protected:
     StartUpTest() : mBefore(kMpInfo)
     {
         kMpInfo = {};
-        unsetenv("K_SPEED_OVERRIDE");
-        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, mFolder / "registry");
+        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
     }
     ~StartUpTest() override
     {
-        unsetenv("K_SPEED_OVERRIDE");
-        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, "");
+        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
         kMpInfo = mBefore;
     }
 
-    TemporaryFolder mFolder;
+    const OwnRegistry mRegistry;
     struct KMpInfo mBefore;
 };
 
@@ -62,8 +61,11 @@ TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
     // The timer rate is the number of counts per second. It is the first of these values that is valid:
     // - `cached`, the rate in the registry. It must be within 5% of `megahertz`, the processor's clock rate.
     // - `setting`, the value of the environment variable `K_SPEED_OVERRIDE`
-    // - 1,000,000,000, so that the timer counts nanoseconds
+    // - `rate`, by which the system's timer counts
     // `multiplier` / `divisor` converts counts to microseconds.
+    const auto rate = static_cast<uint64_t>(platform::GetCounterRate());
+    const int64_t multiplier = 1'000'000 / std::gcd(1'000'000, platform::GetCounterRate());
+    const int64_t divisor = platform::GetCounterRate() * multiplier / 1'000'000;
     const struct {
         uint64_t cached;
         uint32_t megahertz;
@@ -72,19 +74,18 @@ TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
         int64_t divisor;
         uint64_t cachedAfterwards;
     } cases[] = {
-        {0, 0, nullptr, 1, 1000, 1'000'000'000},
+        {0, 0, nullptr, multiplier, divisor, rate},
         {0, 0, "10000000", 1, 10, 10'000'000},
-        {0, 0, "fast", 1, 1000, 1'000'000'000},
-        {0, 0, "0", 1, 1000, 1'000'000'000},
+        {0, 0, "fast", multiplier, divisor, rate},
+        {0, 0, "0", multiplier, divisor, rate},
         {2'090'000'000, 2000, "10000000", 1, 2090, 2'090'000'000},
         {2'200'000'000, 2000, "1500000", 2, 3, 1'500'000},
-        {~uint64_t{0}, 2000, nullptr, 1, 1000, 1'000'000'000},
+        {~uint64_t{0}, 2000, nullptr, multiplier, divisor, rate},
     };
     for (const auto& c : cases) {
         WriteMachineNumber(kCacheKey, c.cached);
         WriteMachineNumber(kReferenceKey, c.megahertz);
-        unsetenv("K_SPEED_OVERRIDE");
-        if (c.setting != nullptr) setenv("K_SPEED_OVERRIDE", c.setting, 1);
+        SetEnvironment("K_SPEED_OVERRIDE", c.setting);
         EXPECT_EQ(kMpInit(kMpTimer), kMpTimer);
         EXPECT_EQ(kMpInfo.clockMultiplier, c.multiplier) << c.cached;
         EXPECT_EQ(kMpInfo.clockDivisor, c.divisor) << c.cached;
@@ -110,14 +111,19 @@ TEST_F(StartUpTest, LibraryStaysInitializedUntilLastTerminate)
 
 TEST_F(StartUpTest, ClockDoesNotOverflowWithLargeMultiplier)
 {
-    // The timer counts nanoseconds. To convert them to microseconds, the clock multiplies them by
-    // `clockMultiplier`, and divides the product by `clockDivisor`. This product exceeds 64 bits.
+    // To convert counts of the timer to microseconds, the clock multiplies them by `clockMultiplier`, and
+    // divides the product by `clockDivisor`. This product exceeds 64 bits.
+    const int64_t rate = platform::GetCounterRate();
     kMpInfo.clockMultiplier = 1'000'000'000'000'000;
-    kMpInfo.clockDivisor = 1'000'000'000'000'000'000;
-    const int64_t before = platform::ReadCounter() / 1000;
+    kMpInfo.clockDivisor = rate * 1'000'000'000;
+    const auto readMicroseconds = [rate] {
+        const int64_t counter = platform::ReadCounter();
+        return counter / rate * 1'000'000 + counter % rate * 1'000'000 / rate;
+    };
+    const int64_t before = readMicroseconds();
     const auto time = static_cast<int64_t>(kMpGetMicroseconds());
     EXPECT_GE(time, before);
-    EXPECT_LE(time, platform::ReadCounter() / 1000);
+    EXPECT_LE(time, readMicroseconds());
 }
 
 TEST_F(StartUpTest, GetAffinityConvertsStringToProcessorMask)

@@ -2,13 +2,12 @@
 #include <optional>
 
 #include "tests/fileio/disk_limit.h"
-#include "tests/temporary_folder.h"
+#include "tests/own_registry.h"
 #include "zemfilesdk/base/registry.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_settings.h"
 
 using namespace zemsdk_vq_infra;
-using platform::RegistryRoot;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -18,8 +17,6 @@ class IOSettingsXml : public testing::Test {
 protected:
     IOSettingsXml()
     {
-        platform::SetRegistryFile(RegistryRoot::kCurrentUser, folder / "user");
-        platform::SetRegistryFile(RegistryRoot::kLocalMachine, folder / "machine");
         const int cups = 2;
         const double minutes = 0.1234567, least = -2.7, most = 3.9;
         settings->AddProperty(tea, "Milk", DTBool, "", nullptr, eZemNone, false);
@@ -30,12 +27,7 @@ protected:
         settings->SetEnumProp("Tea|Sort", 1);
         AddText("Note", "hot");
     }
-    ~IOSettingsXml() override
-    {
-        manager->Destroy();
-        platform::SetRegistryFile(RegistryRoot::kCurrentUser, "");
-        platform::SetRegistryFile(RegistryRoot::kLocalMachine, "");
-    }
+    ~IOSettingsXml() override { manager->Destroy(); }
 
     KZemProperty AddText(const char* name, const KString& text)
     {
@@ -52,6 +44,7 @@ protected:
         return settings->ReadXMLFile(folder.Write("given.xml", "<Tea>" + elements + "</Tea>").c_str());
     }
 
+    const OwnRegistry ownRegistry;
     TemporaryFolder folder;
     const std::string file = folder / "a%20b.xml";
     KZemSdkManager* manager = KZemSdkManager::Create();

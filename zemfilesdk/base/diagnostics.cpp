@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <new>
 #include <string>
-#include <system_error>
 
 #include "zemfilesdk/base/file_p.h"
 #include "zemfilesdk/base/memory.h"
@@ -150,10 +148,10 @@ void KTraceFnc(const char* format, ...)
 
 void ShowLastError(const char* context)
 {
-    const int reason = errno;
+    const std::string reason = platform::GetLastErrorText();
     char caption[256];
     std::snprintf(caption, sizeof caption, "GetLastError (%s)", context ? context : "");
-    platform::ShowNotice(caption, std::generic_category().message(reason).c_str());
+    platform::ShowNotice(caption, reason.c_str());
 }
 
 }  // namespace zemsdk_vq_infra

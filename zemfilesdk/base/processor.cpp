@@ -12,7 +12,7 @@ uint64_t kMpGetMicroseconds()
     const int64_t counter = platform::ReadCounter();
     const bool isStarted = kMpInfo.clockDivisor > 0;
     const int64_t multiplier = isStarted ? kMpInfo.clockMultiplier : kMicrosecondsPerSecond;
-    const int64_t divisor = isStarted ? kMpInfo.clockDivisor : platform::kCounterRate;
+    const int64_t divisor = isStarted ? kMpInfo.clockDivisor : platform::GetCounterRate();
     // Uses 128 bits, because the product can exceed 64 bits after the machine has run for a few hours.
     const auto time = static_cast<unsigned __int128>(counter) * static_cast<uint64_t>(multiplier) /
                       static_cast<uint64_t>(divisor);

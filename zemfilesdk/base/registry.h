@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 /// the settings of the current user, and at most one open key.
 ///
 /// Most functions return whether they have succeeded. `GetLastError` returns the `platform::RegistryResult`
-/// of the last operation. Strings are stored and read as bytes, without any conversion.
+/// of the last operation. `platform/registry.h` describes how strings are stored.
 class ZEMSDK_API KRegistryConnection {
 public:
     KRegistryConnection() = default;
@@ -21,7 +21,8 @@ public:
     KRegistryConnection& operator=(const KRegistryConnection&) = delete;
 
     /// Connects to a root of this computer's registry. `computer` must be null, because other computers
-    /// aren't supported. `view64` has no effect.
+    /// aren't supported. On Windows, `view64` selects the keys that 64-bit programs see, instead of those
+    /// that 32-bit programs see. On other systems, it has no effect.
     bool Connect(platform::RegistryRoot root, const char* computer, bool view64);
 
     /// Closes the current key, and opens an existing one. `access` is a combination of
@@ -96,7 +97,7 @@ public:
     /// Opens `key`, or its subkey `subKey` if `subKey` isn't empty. Both can be paths of several keys,
     /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails if
     /// `create` is false. If `localMachine` is true, opens the settings of the whole machine instead of those
-    /// of the current user. `view64` has no effect.
+    /// of the current user. `view64` is explained at `KRegistryConnection::Connect`.
     bool Connect(const char* key, const char* subKey, bool localMachine, bool create, bool view64);
     /// Sets whether `Connect` opens the key only for reading. This doesn't affect the `Write...` functions,
     /// because they open their section themselves.

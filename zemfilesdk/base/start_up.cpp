@@ -68,7 +68,7 @@ uint64_t FindTimerRate()
         const double difference = std::fabs(static_cast<double>(reference) - static_cast<double>(cached));
         if (difference <= static_cast<double>(static_cast<float>(cached) * kTolerance)) return cached;
     }
-    uint64_t rate = platform::kCounterRate;
+    auto rate = static_cast<uint64_t>(platform::GetCounterRate());
     if (const char* text = std::getenv("K_SPEED_OVERRIDE")) {
         const int64_t chosen = ParseInt64(text);
         if (chosen > 0) rate = static_cast<uint64_t>(chosen);

@@ -88,8 +88,9 @@ private:
 /// deleted.
 ZEMSDK_API KMpThread* kMpSelf();
 
-/// Ends the process with the id `process` immediately, or the current process if `process` is -1. Returns
-/// false if this fails. It always fails for 0, and for negative numbers other than -1.
+/// Ends a process immediately, or the current process if `process` is -1. Otherwise, `process` is the id of
+/// the process or, on Windows, a handle. Returns false if this fails. It always fails for 0, and for negative
+/// numbers other than -1.
 ZEMSDK_API bool kMpKillProcess(int process);
 
 }  // namespace zemsdk_vq_infra

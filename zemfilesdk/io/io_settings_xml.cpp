@@ -12,6 +12,7 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/registry.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/xml_tree_p.h"
@@ -473,7 +474,7 @@ void KZemIOSettings::CreatePropRecursive(xmlNode* element, const KZemProperty& p
 
 KString KZemIOSettings::GetUserMyDocumentDir()
 {
-    return platform::GetUserDocumentsFolder().c_str();
+    return KFromSystemPath(platform::GetUserDocumentsFolder());
 }
 
 ZEMUILANGUAGE KZemIOSettings::Get_Brix_Runtime_Language(const char* keyPath) const
@@ -481,7 +482,7 @@ ZEMUILANGUAGE KZemIOSettings::Get_Brix_Runtime_Language(const char* keyPath) con
     KRegistryConnection connection;
     if (!connection.Connect(platform::RegistryRoot::kLocalMachine, nullptr, false)) return eLanguageEnglish;
     for (int language = 0; language < eLanguageCount; ++language) {
-        if (connection.OpenKey(KString(keyPath) + kLanguageKeys[language], platform::kRegistryAllAccess)) {
+        if (connection.OpenKey(KString(keyPath) + kLanguageKeys[language], platform::kRegistryRead)) {
             return ZEMUILANGUAGE(language);
         }
     }

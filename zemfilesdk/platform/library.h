@@ -11,10 +11,14 @@ namespace zemsdk_vq_infra::platform {
 ///
 /// A name without a folder is searched for in the system's library folders, and then in the current folder.
 /// The code stays in memory after `CloseLibrary`, since objects of the library's classes can still exist.
+///
+/// On Windows, the system's library folders are that of the program, the system folder, those that the
+/// program has added with `AddDllDirectory`, and those in PATH. Libraries that the library needs are searched
+/// for in these folders and in its own folder.
 ZEMSDK_API void* OpenLibrary(const std::string& name);
 
 /// Returns the address of a function or variable that the library exports. Returns null if the library
-/// doesn't define the symbol itself, even if a library that it needs does.
+/// doesn't export the symbol itself, even if a library that it needs does.
 ZEMSDK_API void* FindSymbol(void* library, const std::string& name);
 
 ZEMSDK_API bool CloseLibrary(void* library);

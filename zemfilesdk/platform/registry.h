@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -12,13 +13,15 @@ namespace zemsdk_vq_infra::platform {
 // The registry.
 //
 // The registry stores settings as named values in a tree of keys. Each user has a tree, and all users of the
-// machine share another tree.
+// machine share another tree. `\` separates the keys in a path. Each name is stored as it was first written,
+// but the case of letters is ignored when a name is looked up.
 //
-// Each tree is a file. Every operation reads the file again, and every change writes it completely. A lock
-// ensures that programs that write at the same time don't lose each other's changes.
+// On Windows, this is the registry of the system. Windows stores the names of keys and values, and strings,
+// in UTF-16. The functions convert them from and to UTF-8, and replace invalid characters.
 //
-// The case of ASCII letters in the names of keys and values is ignored. Each name is stored as it was first
-// written. `\` separates the keys in a path.
+// On other systems, each tree is a file. Every operation reads the file again, and every change writes it
+// completely. A lock ensures that programs that write at the same time don't lose each other's changes. Names
+// and strings can contain any bytes. Only the case of ASCII letters is ignored.
 
 enum class RegistryRoot {
     kClassesRoot,
@@ -30,7 +33,8 @@ enum class RegistryRoot {
     kDynData,
 };
 
-/// The result of an operation on the registry.
+/// The result of an operation on the registry. The values are error codes of Windows. On Windows, functions
+/// can also return other codes.
 enum RegistryResult : uint32_t {
     kRegistrySuccess = 0,
     kRegistryNotFound = 2,
@@ -38,7 +42,7 @@ enum RegistryResult : uint32_t {
     kRegistryInvalidHandle = 6,
     kRegistryInvalidParameter = 87,
     kRegistryMoreData = 234,
-    kRegistryCorrupt = 1015,  ///< The registry file is damaged or unreadable. It isn't changed.
+    kRegistryCorrupt = 1015,  ///< The registry is damaged or unreadable. It isn't changed.
     kRegistryWriteFailed = 1016,
 };
 
@@ -46,8 +50,8 @@ enum RegistryAccess : uint32_t {
     kRegistryRead = 0x20019,
     kRegistryWrite = 0x20006,
     kRegistryAllAccess = 0xF003F,
-    kRegistryView64 = 0x100,  ///< Has no effect: 32-bit and 64-bit programs see the same keys.
-    kRegistryView32 = 0x200,  ///< Has no effect, like `kRegistryView64`.
+    kRegistryView64 = 0x100,  ///< Selects the keys that 64-bit programs see. Has an effect only on Windows.
+    kRegistryView32 = 0x200,  ///< Selects the keys that 32-bit programs see. Has an effect only on Windows.
 };
 
 enum RegistryType : uint32_t {
@@ -57,7 +61,8 @@ enum RegistryType : uint32_t {
 };
 
 /// Information about a key. The counts and lengths refer to its direct subkeys and to its values. Lengths are
-/// in bytes.
+/// in bytes. On Windows, lengths of names are in UTF-16 code units instead, and `longestValueData` is the
+/// size of the data as Windows stores it.
 struct RegistryKeyInfo {
     std::string className;
     uint32_t keyCount = 0;
@@ -66,16 +71,17 @@ struct RegistryKeyInfo {
     uint32_t longestClassName = 0;
     uint32_t longestValueName = 0;
     uint32_t longestValueData = 0;
-    /// When the key was created, or one of its values was last written. In units of 100 ns since 1601-01-01
-    /// 00:00 UTC.
+    /// When the key was created, or one of its values was last written. On Windows, new subkeys also count.
+    /// In units of 100 ns since 1601-01-01 00:00 UTC.
     int64_t lastWrite = 0;
 };
 
 /// A key of the registry. Call `Open` or `Create` before any function that reads or writes.
 class ZEMSDK_API RegistryKey {
 public:
-    /// Opens an existing key. `access` is a combination of `RegistryAccess` values. Only `kCurrentUser` and
-    /// `kLocalMachine` can contain keys, so the function returns `kRegistryNotFound` for other roots.
+    /// Opens an existing key. `access` is a combination of `RegistryAccess` values. Except on Windows, only
+    /// `kCurrentUser` and `kLocalMachine` can contain keys, so the function returns `kRegistryNotFound` for
+    /// other roots.
     RegistryResult Open(RegistryRoot root, const std::string& path, uint32_t access);
 
     /// Opens a key. If the key doesn't exist, creates it and its missing parents. `className` is the class of
@@ -84,29 +90,34 @@ public:
     RegistryResult Create(RegistryRoot root, const std::string& path, const std::string& className,
                           uint32_t access, bool* created = nullptr);
 
-    bool IsOpen() const { return mIsOpen; }
-    void Close();
+    bool IsOpen() const { return mState != nullptr; }
+    void Close() { mState.reset(); }
 
+    /// `Read` returns the bytes of a value, and `Write` stores them. The data of strings includes a
+    /// terminating zero. Windows adds it if it is missing.
     RegistryResult Read(const std::string& name, uint32_t& type, std::string& data) const;
     RegistryResult Write(const std::string& name, uint32_t type, const std::string& data);
 
     /// Lists the names of the direct subkeys in alphabetical order.
     RegistryResult ListKeys(std::vector<std::string>& names) const;
 
-    /// Lists the names of the values in the order in which they were first written.
+    /// Lists the names of the values in the order in which they were first written. On Windows, the order is
+    /// undefined.
     RegistryResult ListValues(std::vector<std::string>& names) const;
 
     RegistryResult GetInfo(RegistryKeyInfo& info) const;
 
 private:
-    RegistryRoot mRoot = RegistryRoot::kCurrentUser;
-    std::string mPath;
-    uint32_t mAccess = 0;
-    bool mIsOpen = false;
+    struct State;
+    std::shared_ptr<const State> mState;  ///< Null if no key is open.
 };
 
 /// Sets the file that stores the keys of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty
-/// name restores the default file.
+/// name restores the default.
+///
+/// Windows has no such files. There, the keys of `root` are then stored below the key
+/// `HKEY_CURRENT_USER\Software\zemfilesdk\Registries\` + `name`, in which each `\` in `name` is replaced by
+/// `/`. The name can have at most 255 characters.
 ZEMSDK_API void SetRegistryFile(RegistryRoot root, const std::string& name);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -1,17 +1,18 @@
 #include "zemfilesdk/platform/notice.h"
 
-#include <atomic>
+#include <cerrno>
 #include <climits>
 #include <string>
+#include <system_error>
 
 #include <poll.h>
 #include <unistd.h>
 
+#include "zemfilesdk/platform/notice_p.h"
+
 namespace zemsdk_vq_infra::platform {
 
-namespace {
-
-void WriteNotice(const char* caption, const char* text)
+void ShowSystemNotice(const char* caption, const char* text)
 {
     std::string line = std::string(caption) + ": " + text;
     // Truncate long lines: a pipe that is ready accepts PIPE_BUF bytes without blocking, but not always more.
@@ -26,18 +27,9 @@ void WriteNotice(const char* caption, const char* text)
     if (write(STDERR_FILENO, line.data(), line.size()) < 0) return;
 }
 
-std::atomic<NoticeFunction> gNotice{&WriteNotice};
-
-}  // namespace
-
-void ShowNotice(const char* caption, const char* text)
+std::string GetLastErrorText()
 {
-    gNotice.load()(caption != nullptr ? caption : "", text != nullptr ? text : "");
-}
-
-NoticeFunction ReplaceNotice(NoticeFunction function)
-{
-    return gNotice.exchange(function != nullptr ? function : &WriteNotice);
+    return std::generic_category().message(errno);
 }
 
 }  // namespace zemsdk_vq_infra::platform

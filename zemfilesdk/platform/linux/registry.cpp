@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <charconv>
 #include <map>
-#include <mutex>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -13,6 +12,7 @@
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/machine.h"
+#include "zemfilesdk/platform/registry_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -40,18 +40,14 @@ struct Key {
 /// empty.
 using Tree = std::map<std::string, Key>;
 
-std::mutex gFilesMutex;
-auto& gUserFile = *new std::string;
-auto& gMachineFile = *new std::string;
-
 /// Returns the path of the file that stores the keys of `root`. Returns an empty string if the user has no
 /// home folder, and for roots other than `kCurrentUser` and `kLocalMachine`.
 std::string GetFile(RegistryRoot root)
 {
-    const std::lock_guard<std::mutex> lock(gFilesMutex);
-    if (root == RegistryRoot::kLocalMachine) return gMachineFile.empty() ? kMachineFile : gMachineFile;
+    const std::string chosen = GetRegistryFile(root);
+    if (!chosen.empty()) return chosen;
+    if (root == RegistryRoot::kLocalMachine) return kMachineFile;
     if (root != RegistryRoot::kCurrentUser) return "";
-    if (!gUserFile.empty()) return gUserFile;
     const std::string folder = GetUserConfigFolder();
     return folder.empty() ? "" : folder + "/registry";
 }
@@ -67,21 +63,6 @@ std::string Fold(std::string text)
         if (letter >= 'A' && letter <= 'Z') letter = static_cast<char>(letter - 'A' + 'a');
     }
     return text;
-}
-
-/// Removes superfluous separators, so that the path contains no empty names.
-std::string CleanPath(const std::string& path)
-{
-    std::string clean;
-    for (size_t start = 0; start < path.size();) {
-        const size_t end = std::min(path.find('\\', start), path.size());
-        if (end > start) {
-            if (!clean.empty()) clean += '\\';
-            clean.append(path, start, end - start);
-        }
-        start = end + 1;
-    }
-    return clean;
 }
 
 std::string Escape(const std::string& text)
@@ -264,10 +245,16 @@ std::string GetLastName(const std::string& path)
 
 }  // namespace
 
+struct RegistryKey::State {
+    RegistryRoot root;
+    std::string path;
+    uint32_t access;
+};
+
 RegistryResult RegistryKey::Open(RegistryRoot root, const std::string& path, uint32_t access)
 {
     Close();
-    const std::string clean = CleanPath(path);
+    const std::string clean = CleanRegistryPath(path);
     const std::string file = GetFile(root);
     Tree tree;
     if (!file.empty()) {
@@ -279,10 +266,7 @@ RegistryResult RegistryKey::Open(RegistryRoot root, const std::string& path, uin
         !IsWritable(GetFolder(file))) {
         return kRegistryAccessDenied;
     }
-    mRoot = root;
-    mPath = clean;
-    mAccess = access;
-    mIsOpen = true;
+    mState = std::make_shared<State>(State{root, clean, access});
     return kRegistrySuccess;
 }
 
@@ -292,7 +276,7 @@ RegistryResult RegistryKey::Create(RegistryRoot root, const std::string& path, c
     if (created != nullptr) *created = false;
     const RegistryResult opened = Open(root, path, access);
     if (opened != kRegistryNotFound) return opened;
-    const std::string clean = CleanPath(path);
+    const std::string clean = CleanRegistryPath(path);
     const RegistryResult made = Update(root, [&](Tree& tree) {
         for (size_t end = 0; end < clean.size();) {
             end = std::min(clean.find('\\', end + 1), clean.size());
@@ -310,20 +294,14 @@ RegistryResult RegistryKey::Create(RegistryRoot root, const std::string& path, c
     return Open(root, path, access);
 }
 
-void RegistryKey::Close()
-{
-    mPath.clear();
-    mIsOpen = false;
-}
-
 RegistryResult RegistryKey::Read(const std::string& name, uint32_t& type, std::string& data) const
 {
-    if (!mIsOpen) return kRegistryInvalidHandle;
-    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if (!IsOpen()) return kRegistryInvalidHandle;
+    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mRoot), tree);
+    const RegistryResult loaded = Load(GetFile(mState->root), tree);
     if (loaded != kRegistrySuccess) return loaded;
-    const auto key = tree.find(Fold(mPath));
+    const auto key = tree.find(Fold(mState->path));
     const Value* value = key != tree.end() ? FindValue(key->second, name) : nullptr;
     if (value == nullptr) return kRegistryNotFound;
     type = value->type;
@@ -333,10 +311,10 @@ RegistryResult RegistryKey::Read(const std::string& name, uint32_t& type, std::s
 
 RegistryResult RegistryKey::Write(const std::string& name, uint32_t type, const std::string& data)
 {
-    if (!mIsOpen) return kRegistryInvalidHandle;
-    if ((mAccess & kMayWriteValues) == 0) return kRegistryAccessDenied;
-    return Update(mRoot, [&](Tree& tree) {
-        const auto key = tree.find(Fold(mPath));
+    if (!IsOpen()) return kRegistryInvalidHandle;
+    if ((mState->access & kMayWriteValues) == 0) return kRegistryAccessDenied;
+    return Update(mState->root, [&](Tree& tree) {
+        const auto key = tree.find(Fold(mState->path));
         if (key == tree.end()) return kRegistryNotFound;
         Value* value = FindValue(key->second, name);
         if (value == nullptr) {
@@ -354,38 +332,38 @@ RegistryResult RegistryKey::Write(const std::string& name, uint32_t type, const 
 RegistryResult RegistryKey::ListKeys(std::vector<std::string>& names) const
 {
     names.clear();
-    if (!mIsOpen) return kRegistryInvalidHandle;
-    if ((mAccess & kMayListKeys) == 0) return kRegistryAccessDenied;
+    if (!IsOpen()) return kRegistryInvalidHandle;
+    if ((mState->access & kMayListKeys) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mRoot), tree);
-    for (const Key* key : GetChildren(tree, mPath)) names.push_back(GetLastName(key->path));
+    const RegistryResult loaded = Load(GetFile(mState->root), tree);
+    for (const Key* key : GetChildren(tree, mState->path)) names.push_back(GetLastName(key->path));
     return loaded;
 }
 
 RegistryResult RegistryKey::ListValues(std::vector<std::string>& names) const
 {
     names.clear();
-    if (!mIsOpen) return kRegistryInvalidHandle;
-    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if (!IsOpen()) return kRegistryInvalidHandle;
+    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mRoot), tree);
-    for (const Value& value : tree[Fold(mPath)].values) names.push_back(value.name);
+    const RegistryResult loaded = Load(GetFile(mState->root), tree);
+    for (const Value& value : tree[Fold(mState->path)].values) names.push_back(value.name);
     return loaded;
 }
 
 RegistryResult RegistryKey::GetInfo(RegistryKeyInfo& info) const
 {
     info = RegistryKeyInfo();
-    if (!mIsOpen) return kRegistryInvalidHandle;
-    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if (!IsOpen()) return kRegistryInvalidHandle;
+    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mRoot), tree);
+    const RegistryResult loaded = Load(GetFile(mState->root), tree);
     if (loaded != kRegistrySuccess) return loaded;
-    const Key& key = tree[Fold(mPath)];
+    const Key& key = tree[Fold(mState->path)];
     info.className = key.className;
     info.lastWrite = key.lastWrite;
     std::vector<std::string> names, classes;
-    for (const Key* child : GetChildren(tree, mPath)) {
+    for (const Key* child : GetChildren(tree, mState->path)) {
         names.push_back(GetLastName(child->path));
         classes.push_back(child->className);
     }
@@ -398,12 +376,6 @@ RegistryResult RegistryKey::GetInfo(RegistryKeyInfo& info) const
         info.longestValueData = std::max(info.longestValueData, static_cast<uint32_t>(value.data.size()));
     }
     return kRegistrySuccess;
-}
-
-void SetRegistryFile(RegistryRoot root, const std::string& name)
-{
-    const std::lock_guard<std::mutex> lock(gFilesMutex);
-    (root == RegistryRoot::kLocalMachine ? gMachineFile : gUserFile) = NativePath(name);
 }
 
 }  // namespace zemsdk_vq_infra::platform
