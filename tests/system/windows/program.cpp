@@ -30,7 +30,9 @@ HANDLE Open(const std::string& name, DWORD access, DWORD disposition)
                        disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
 }
 
-ProgramResult Run(const std::vector<std::string>& arguments, const std::string& input)
+}  // namespace
+
+ProgramResult RunProgram(const std::vector<std::string>& arguments, const std::string& input)
 {
     const TemporaryFolder folder;
     std::wstring command;
@@ -54,21 +56,10 @@ ProgramResult Run(const std::vector<std::string>& arguments, const std::string& 
     return {int(exitCode), folder.Read("output"), folder.Read("errors")};
 }
 
-}  // namespace
-
-ProgramResult RunProgram(const std::vector<std::string>& arguments, const std::string& input)
-{
-    // Let Python start the program. Under Wine, it can also start programs for Linux.
-    std::vector<std::string> all = {"python3", "-c",
-                                    "import subprocess, sys; sys.exit(subprocess.call(sys.argv[1:]))"};
-    all.insert(all.end(), arguments.begin(), arguments.end());
-    return Run(all, input);
-}
-
 ProgramResult RunPython(const std::string& script, const std::vector<std::string>& arguments,
                         const std::string& input)
 {
     std::vector<std::string> all = {"python3", script};
     all.insert(all.end(), arguments.begin(), arguments.end());
-    return Run(all, input);
+    return RunProgram(all, input);
 }
