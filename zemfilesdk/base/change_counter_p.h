@@ -24,7 +24,7 @@ public:
 
     /// Keeps a counter for reuse instead of deleting it, because objects can still be attached to the counter
     /// after its cache has been destroyed.
-    struct KRecycle {
+    struct ZEMSDK_API KRecycle {
         void operator()(KChangeCounter* counter) const;
     };
     using KOwner = std::unique_ptr<KChangeCounter, KRecycle>;
