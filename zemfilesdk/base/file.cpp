@@ -107,7 +107,16 @@ std::string FormatText(const char* format, va_list arguments)
 }
 
 struct KFile::Private {
+    /// Returns the stream for an operation that writes or, if `writes` is false, that reads.
+    FILE* GetStream(bool writes)
+    {
+        if (mHasWritten != writes) platform::ChangeDirection(mStream);
+        mHasWritten = writes;
+        return mStream;
+    }
+
     FILE* mStream = nullptr;
+    bool mHasWritten = false;
     bool mOpened = false;
     bool mText = false;
 };
@@ -148,12 +157,12 @@ bool KFile::Close()
 
 uint64_t KFile::Read(void* buffer, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->mStream) : 0;
+    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->GetStream(false)) : 0;
 }
 
 char* KFile::ReadString(char* buffer, int size)
 {
-    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->mStream, mPrivate->mText) : nullptr;
+    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->GetStream(false), mPrivate->mText) : nullptr;
 }
 
 int32_t KFile::ReadInt32(int32_t* out, bool swap)
@@ -188,7 +197,7 @@ unsigned char KFile::ReadUChar(unsigned char* out)
 
 uint64_t KFile::Write(const void* data, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fwrite(data, 1, count, mPrivate->mStream) : 0;
+    return mPrivate->mOpened ? std::fwrite(data, 1, count, mPrivate->GetStream(true)) : 0;
 }
 
 void KFile::Seek(kSeekPos origin, int64_t offset)
@@ -263,7 +272,7 @@ bool KFile::Flush()
 {
     // If an earlier write has failed, the C library has discarded its data, and `fflush` succeeds. Only
     // `ferror` still reports the failure.
-    return mPrivate->mOpened && std::fflush(mPrivate->mStream) == 0 && !std::ferror(mPrivate->mStream);
+    return mPrivate->mOpened && platform::FlushFile(mPrivate->mStream) && !std::ferror(mPrivate->mStream);
 }
 
 int KFile::Remove(KString name)
