@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra::platform {
 
-tiff* OpenTiff(const std::string& name, const char* mode)
+::tiff* OpenTiff(const std::string& name, const char* mode)
 {
     if (*mode == 'r') return TIFFOpen(name.c_str(), mode);
     const int file = OpenDescriptor(name, "w+b");

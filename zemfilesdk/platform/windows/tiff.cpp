@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra::platform {
 
-tiff* OpenTiff(const std::string& name, const char* mode)
+::tiff* OpenTiff(const std::string& name, const char* mode)
 {
     const int descriptor = OpenDescriptor(name, *mode == 'r' ? "rb" : "w+b");
     if (descriptor < 0) return nullptr;
