@@ -98,11 +98,9 @@ public:
     RegistryResult Read(const std::string& name, uint32_t& type, std::string& data) const;
     RegistryResult Write(const std::string& name, uint32_t type, const std::string& data);
 
-    /// Lists the names of the direct subkeys in alphabetical order.
+    /// `ListKeys` lists the names of the direct subkeys in alphabetical order. `ListValues` lists the names
+    /// of the values in the order in which they were first written. Windows guarantees neither order.
     RegistryResult ListKeys(std::vector<std::string>& names) const;
-
-    /// Lists the names of the values in the order in which they were first written. On Windows, the order is
-    /// undefined.
     RegistryResult ListValues(std::vector<std::string>& names) const;
 
     RegistryResult GetInfo(RegistryKeyInfo& info) const;
