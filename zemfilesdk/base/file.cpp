@@ -6,22 +6,11 @@
 #include "zemfilesdk/base/file_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/stream_lock.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-/// Locks a stream while a line is read. This is faster than a lock for each character.
-class StreamLock {
-public:
-    explicit StreamLock(FILE* stream) : mStream(stream) { flockfile(stream); }
-    ~StreamLock() { funlockfile(mStream); }
-    StreamLock(const StreamLock&) = delete;
-    StreamLock& operator=(const StreamLock&) = delete;
-
-private:
-    FILE* mStream;
-};
 
 /// Copies as much of a line as possible from the buffer of the C library. This is several times faster than
 /// reading single characters. Stops before a CR if the next character in the buffer isn't an LF. Returns true
@@ -56,16 +45,16 @@ char* ReadLine(char* buffer, int size, FILE* stream, bool text)
     *out = 0;
     if (size == 1) return buffer;
 
-    const StreamLock lock(stream);
+    platform::StreamLock lock(stream);
     size_t room = size_t(size) - 1;
     while (room && !TakeBuffered(stream, text, out, room) && room) {
-        const int c = getc_unlocked(stream);
+        const int c = lock.ReadCharacter();
         if (c == EOF) break;
         *out++ = char(c);
         --room;
         if (c == '\n') break;
         if (c != '\r') continue;
-        const int next = getc_unlocked(stream);
+        const int next = lock.ReadCharacter();
         if (next == '\n' && text) {
             out[-1] = '\n';
         } else if (next == '\n' && room) {
@@ -118,7 +107,16 @@ std::string FormatText(const char* format, va_list arguments)
 }
 
 struct KFile::Private {
+    /// Returns the stream for an operation that writes or, if `writes` is false, that reads.
+    FILE* GetStream(bool writes)
+    {
+        if (mHasWritten != writes) platform::ChangeDirection(mStream);
+        mHasWritten = writes;
+        return mStream;
+    }
+
     FILE* mStream = nullptr;
+    bool mHasWritten = false;
     bool mOpened = false;
     bool mText = false;
 };
@@ -159,12 +157,12 @@ bool KFile::Close()
 
 uint64_t KFile::Read(void* buffer, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->mStream) : 0;
+    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->GetStream(false)) : 0;
 }
 
 char* KFile::ReadString(char* buffer, int size)
 {
-    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->mStream, mPrivate->mText) : nullptr;
+    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->GetStream(false), mPrivate->mText) : nullptr;
 }
 
 int32_t KFile::ReadInt32(int32_t* out, bool swap)
@@ -199,7 +197,7 @@ unsigned char KFile::ReadUChar(unsigned char* out)
 
 uint64_t KFile::Write(const void* data, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fwrite(data, 1, count, mPrivate->mStream) : 0;
+    return mPrivate->mOpened ? std::fwrite(data, 1, count, mPrivate->GetStream(true)) : 0;
 }
 
 void KFile::Seek(kSeekPos origin, int64_t offset)
@@ -274,7 +272,7 @@ bool KFile::Flush()
 {
     // If an earlier write has failed, the C library has discarded its data, and `fflush` succeeds. Only
     // `ferror` still reports the failure.
-    return mPrivate->mOpened && std::fflush(mPrivate->mStream) == 0 && !std::ferror(mPrivate->mStream);
+    return mPrivate->mOpened && platform::FlushFile(mPrivate->mStream) && !std::ferror(mPrivate->mStream);
 }
 
 int KFile::Remove(KString name)

@@ -28,8 +28,9 @@ ZEMSDK_API std::string NativePath(const char* name);
 ZEMSDK_API FILE* OpenFile(const std::string& name, const std::string& mode);
 
 /// Opens a file in `folder` or in one of its subfolders. `name` is the path relative to `folder`. Fails if
-/// this path contains ".." or a symbolic link, since the path could then lead out of `folder`. Modes that
-/// create missing files, such as "wb", also create missing subfolders.
+/// this path contains ".." or a symbolic link, since the path could then lead out of `folder`. On Windows,
+/// also fails for names with a special meaning, such as "NUL" and "a:b". Modes that create missing files,
+/// such as "wb", also create missing subfolders.
 ZEMSDK_API FILE* OpenFileInside(const std::string& folder, const std::string& name, const std::string& mode);
 
 /// Opens a file like `OpenFile`, but returns a descriptor, which the caller owns. Returns -1 on failure. Use
@@ -40,6 +41,14 @@ ZEMSDK_API int OpenDescriptor(const std::string& name, const std::string& mode);
 /// Positions have 64 bits. `origin` is SEEK_SET, SEEK_CUR or SEEK_END.
 ZEMSDK_API bool SeekFile(FILE* file, int64_t offset, int origin);
 ZEMSDK_API int64_t TellFile(FILE* file);
+
+/// Writes the buffer of the stream to the file, like `fflush`. Keeps the current position, even if the stream
+/// was reading.
+ZEMSDK_API bool FlushFile(FILE* file);
+
+/// Call this function before you write to a stream from which you have just read, and before you read from a
+/// stream to which you have just written. Some C libraries lose data otherwise.
+ZEMSDK_API void ChangeDirection(FILE* file);
 
 /// Flushes the stream, then truncates or extends the file to `size` bytes.
 ZEMSDK_API bool ResizeFile(FILE* file, uint64_t size);
@@ -59,7 +68,8 @@ void SkipBuffered(FILE* file, size_t count);
 
 struct FileStatus {
     bool isFolder = false;
-    bool isReadOnly = false;  ///< The owner has no permission to write.
+    /// The owner of the file has no permission to write. On Windows, the file has the read-only attribute.
+    bool isReadOnly = false;
     uint64_t size = 0;
     int64_t modified = 0;  ///< The last modification, in seconds since 1970.
 };
@@ -80,7 +90,8 @@ ZEMSDK_API bool IsReadableFile(const std::string& name);
 /// false if the name doesn't exist.
 ZEMSDK_API bool IsWritable(const std::string& name);
 
-/// Whether the name of the file or folder starts with a dot. Returns false for "." and "..".
+/// Whether the name of the file or folder starts with a dot. Returns false for "." and "..". On Windows, also
+/// returns true if the file or folder has the attribute "hidden".
 ZEMSDK_API bool IsHidden(const std::string& name);
 
 /// Whether both names lead to the same existing file or folder, following symbolic links.
@@ -95,10 +106,12 @@ ZEMSDK_API bool IsSameFile(FILE* file, const std::string& name);
 ZEMSDK_API std::string GetIdentity(const std::string& name);
 
 /// Returns the absolute path of the file to which the symbolic link `name` leads. Returns `NativePath(name)`
-/// if `name` isn't a link, or if the link leads to a missing file.
+/// if `name` isn't a link, or if the link leads to a missing file. On Windows, junctions count as symbolic
+/// links.
 ///
 /// Doesn't follow a link that another user has created in a folder where everybody can create files, such as
-/// `/tmp`. Returns the path of that link instead, which `FileReplacement` then refuses to replace.
+/// `/tmp`. Returns the path of that link instead, which `FileReplacement` then refuses to replace. Windows
+/// needs no such protection, because users can't create links to files without a special privilege.
 ZEMSDK_API std::string FollowLink(const std::string& name);
 
 /// Sets `target` to the path to which a symbolic link leads. This path can be another link, or the path of a
@@ -133,8 +146,16 @@ ZEMSDK_API bool MakeFolders(const std::string& name);
 /// is false and there are subfolders, deletes only the files in the folder itself, and returns false.
 ///
 /// Symbolic links are deleted, but not followed, even if `name` itself is a link to a folder. The function
-/// refuses to delete the root folder, and fails for an empty name.
+/// refuses to delete the root folder of the system, a drive or a network share, and fails for an empty name.
 ZEMSDK_API bool DeleteFolder(const std::string& name, bool recursive);
+
+/// Deletes a folder if it is empty. Fails for files and symbolic links.
+ZEMSDK_API bool DeleteEmptyFolder(const std::string& name);
+
+/// Moves the subfolders of `from` into the folder `to`. Subfolders that exist in both are merged, but files
+/// in `to` are never replaced. Then deletes the remaining files of `from`, and `from` itself if it is empty.
+/// Doesn't follow symbolic links.
+ZEMSDK_API void MoveSubfolders(const std::string& from, const std::string& to);
 
 /// Deletes a file or a symbolic link. Fails for folders.
 ZEMSDK_API bool DeleteFile(const std::string& name);

@@ -2,13 +2,37 @@
 
 #include <cstdio>
 #include <string>
+#include <string_view>
+#include <vector>
+
+#include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra::platform {
 
-class Descriptor;
+// Functions for the sources in this folder. They don't call `NativePath` for names that they receive.
 
 /// Returns 10 random letters and digits, which make the name of a file unique.
 std::string GetUniqueSuffix();
+
+/// Whether the name of an entry is "." or "..".
+bool IsSelfOrParent(std::string_view entry);
+
+/// Whether the last component of a path starts with a dot. Returns false for "." and "..".
+bool HasHiddenName(const std::string& nativeName);
+
+/// Sorts the entries of a folder by name, but puts "." and ".." first.
+void SortEntries(std::vector<FolderEntry>& entries);
+
+/// Whether there is a file, a folder or a link with this name. Doesn't follow links.
+bool IsTaken(const std::string& nativeName);
+
+/// `MakePrivateFile` and `MakePrivateFolder` create an empty file or folder that only this user can access.
+/// They fail with EEXIST if the name already exists.
+bool MakePrivateFile(const std::string& nativeName);
+bool MakePrivateFolder(const std::string& nativeName);
+
+/// Writes all of `content` to the descriptor `file`.
+bool WriteAll(int file, std::string_view content);
 
 /// Waits until the content of an open file is on the disk. Also returns true if the file system doesn't
 /// support this.
@@ -17,12 +41,5 @@ bool Sync(int file);
 /// Copies the rest of the file `from` to the descriptor `to`, and waits until the content is on the disk.
 /// Copies at most as many bytes as `CountBytesToRead` reports for `from`.
 bool CopyBytes(FILE* from, int to);
-
-/// Opens the file that a `FileReplacement` of this process is writing under the path `nativeName`. `flags`
-/// are those of `open`. Returns false if there is no such `FileReplacement`.
-///
-/// If the file can't be opened, returns true, but `file` isn't open. This also happens if another process has
-/// replaced the file, for example by a symbolic link.
-bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -15,6 +15,7 @@
 
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/linux/anchored_path_p.h"
+#include "zemfilesdk/platform/linux/held_file_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -27,40 +28,14 @@ struct ListCloser {
     void operator()(DIR* list) const { closedir(list); }
 };
 
-struct FileCloser {
-    void operator()(FILE* file) const { std::fclose(file); }
-};
-
 struct TextFreer {
     void operator()(char* text) const { std::free(text); }
 };
-
-/// Reads the rest of the file in blocks, and calls `take` with each block. Stops and returns false if `take`
-/// returns false.
-template <class Take>
-bool ReadBlocks(FILE* file, Take take)
-{
-    char block[65536];
-    uint64_t left = 0;
-    if (!CountBytesToRead(file, left)) return false;
-    while (left > 0) {
-        const size_t count = std::fread(block, 1, std::min<uint64_t>(sizeof block, left), file);
-        if (count == 0) break;
-        if (!take(std::string_view(block, count))) return false;
-        left -= count;
-    }
-    return std::ferror(file) == 0;
-}
 
 bool Fail(int reason)
 {
     errno = reason;
     return false;
-}
-
-bool IsSelfOrParent(const char* name)
-{
-    return std::strcmp(name, ".") == 0 || std::strcmp(name, "..") == 0;
 }
 
 bool IsRoot(const struct stat& status)
@@ -130,45 +105,6 @@ std::string Resolved(const std::string& nativeName)
 {
     const std::unique_ptr<char, TextFreer> path(realpath(nativeName.c_str(), nullptr));
     return path != nullptr ? path.get() : "";
-}
-
-/// Creates a new file whose path is `nativePrefix` with a unique suffix, and sets `name` to this path.
-/// Returns the descriptor of the open file, or -1 on failure.
-int MakeUniqueFile(const std::string& nativePrefix, unsigned mode, std::string& name)
-{
-    constexpr int kAttempts = 100;
-    for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        name = nativePrefix + GetUniqueSuffix();
-        const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-        if (file >= 0 || errno != EEXIST) return file;
-    }
-    return -1;
-}
-
-std::string TemporaryPrefix(const std::string& folder, const std::string& prefix)
-{
-    std::string path = NativePath(folder);
-    if (path.empty() || !IsFolder(path)) {
-        path = GetTemporaryFolder();
-    } else if (path.back() != '/') {
-        path += '/';
-    }
-    // Use only the last component of the prefix, so that it can't lead to another folder.
-    const std::string name = NativePath(prefix);
-    return path + name.substr(name.rfind('/') + 1);
-}
-
-bool WriteAll(int file, std::string_view content)
-{
-    while (!content.empty()) {
-        const ssize_t written = write(file, content.data(), content.size());
-        if (written < 0) {
-            if (errno == EINTR) continue;
-            return false;
-        }
-        content.remove_prefix(static_cast<size_t>(written));
-    }
-    return true;
 }
 
 /// A folder that `EmptyFolder` has entered. `device` and `inode` identify the folder, and `folders` are the
@@ -252,38 +188,41 @@ void EmptyFolder(int folder, bool recursive)
     }
 }
 
-char Lower(char letter)
-{
-    return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
-}
-
 }  // namespace
 
-std::string GetUniqueSuffix()
+bool IsTaken(const std::string& nativeName)
 {
-    constexpr size_t kLength = 10;
-    static constexpr char kLetters[] = "0123456789abcdefghijklmnopqrstuvwxyz";
-    std::random_device device;
-    std::string suffix;
-    for (size_t i = 0; i < kLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
-    return suffix;
+    struct stat status {};
+    return lstat(nativeName.c_str(), &status) == 0;
+}
+
+bool MakePrivateFile(const std::string& nativeName)
+{
+    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
+    return Descriptor(open(nativeName.c_str(), kNew, S_IRUSR | S_IWUSR)).IsOpen();
+}
+
+bool MakePrivateFolder(const std::string& nativeName)
+{
+    return mkdir(nativeName.c_str(), S_IRWXU) == 0;
+}
+
+bool WriteAll(int file, std::string_view content)
+{
+    while (!content.empty()) {
+        const ssize_t written = write(file, content.data(), content.size());
+        if (written < 0) {
+            if (errno == EINTR) continue;
+            return false;
+        }
+        content.remove_prefix(static_cast<size_t>(written));
+    }
+    return true;
 }
 
 bool Sync(int file)
 {
     return fsync(file) == 0 || errno == EINVAL;
-}
-
-std::string NativePath(const std::string& name)
-{
-    std::string path = name;
-    std::replace(path.begin(), path.end(), '\\', '/');
-    return path;
-}
-
-std::string NativePath(const char* name)
-{
-    return name != nullptr ? NativePath(std::string(name)) : std::string();
 }
 
 FILE* OpenFile(const std::string& name, const std::string& mode)
@@ -311,7 +250,7 @@ FILE* OpenFileInside(const std::string& folder, const std::string& name, const s
 
 int OpenDescriptor(const std::string& name, const std::string& mode)
 {
-    const std::unique_ptr<FILE, FileCloser> file(OpenFile(name, mode));
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(OpenFile(name, mode), std::fclose);
     return file != nullptr ? fcntl(fileno(file.get()), F_DUPFD_CLOEXEC, 0) : -1;
 }
 
@@ -324,6 +263,13 @@ int64_t TellFile(FILE* file)
 {
     return ftello(file);
 }
+
+bool FlushFile(FILE* file)
+{
+    return std::fflush(file) == 0;
+}
+
+void ChangeDirection(FILE*) {}
 
 bool ResizeFile(FILE* file, uint64_t size)
 {
@@ -364,12 +310,6 @@ bool GetStatus(const std::string& name, FileStatus& status)
     return true;
 }
 
-bool IsFolder(const std::string& name)
-{
-    FileStatus status;
-    return GetStatus(name, status) && status.isFolder;
-}
-
 bool IsRegularFile(const std::string& name)
 {
     struct stat found {};
@@ -388,9 +328,7 @@ bool IsWritable(const std::string& name)
 
 bool IsHidden(const std::string& name)
 {
-    std::string folder, entry;
-    Split(WithoutLastSeparators(NativePath(name)), folder, entry);
-    return !entry.empty() && entry[0] == '.' && !IsSelfOrParent(entry.c_str());
+    return HasHiddenName(NativePath(name));
 }
 
 bool IsSameFile(const std::string& first, const std::string& second)
@@ -471,48 +409,13 @@ bool ListFolder(const std::string& folder, const std::string& pattern, std::vect
         }
         entries.push_back(std::move(entry));
     }
-    std::sort(entries.begin(), entries.end(), [](const FolderEntry& one, const FolderEntry& other) {
-        const bool oneFirst = IsSelfOrParent(one.name.c_str());
-        const bool otherFirst = IsSelfOrParent(other.name.c_str());
-        return oneFirst != otherFirst ? oneFirst : one.name < other.name;
-    });
+    SortEntries(entries);
     return !entries.empty() || Fail(ENOENT);
-}
-
-bool MatchesPattern(const std::string& name, const std::string& pattern)
-{
-    if (pattern == "*.*") return true;
-    size_t n = 0, p = 0;
-    size_t star = std::string::npos, retry = 0;
-    while (n < name.size()) {
-        if (p < pattern.size() && pattern[p] == '*') {
-            star = p++;
-            retry = n;
-        } else if (p < pattern.size() && (pattern[p] == '?' || Lower(pattern[p]) == Lower(name[n]))) {
-            ++p;
-            ++n;
-        } else if (star != std::string::npos) {
-            p = star + 1;
-            n = ++retry;
-        } else {
-            return false;
-        }
-    }
-    return pattern.find_first_not_of('*', p) == std::string::npos;
 }
 
 bool MakeFolder(const std::string& name)
 {
     return mkdir(NativePath(name).c_str(), 0777) == 0;
-}
-
-bool MakeFolders(const std::string& name)
-{
-    const std::string path = NativePath(name);
-    for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
-        mkdir(path.substr(0, end).c_str(), 0777);
-    }
-    return mkdir(path.c_str(), 0777) == 0 || IsFolder(path);
 }
 
 bool DeleteFolder(const std::string& name, bool recursive)
@@ -521,7 +424,7 @@ bool DeleteFolder(const std::string& name, bool recursive)
     if (path.empty()) return Fail(EINVAL);
     std::string folder, entry;
     Split(path, folder, entry);
-    if (IsSelfOrParent(entry.c_str())) {
+    if (IsSelfOrParent(entry)) {
         path = WithoutLastSeparators(Resolved(path));
         if (path.empty()) return Fail(EINVAL);
         Split(path, folder, entry);
@@ -581,41 +484,12 @@ std::string GetTemporaryFolder()
     return folder;
 }
 
-std::string GetTemporaryName(const std::string& folder, const std::string& prefix)
-{
-    const std::string start = TemporaryPrefix(folder, prefix);
-    struct stat status {};
-    std::string name;
-    do {
-        name = start + GetUniqueSuffix();
-    } while (lstat(name.c_str(), &status) == 0);
-    return name;
-}
-
-std::string MakeTemporaryFile(const std::string& folder, const std::string& prefix)
-{
-    std::string name;
-    const Descriptor file(MakeUniqueFile(TemporaryPrefix(folder, prefix), 0600, name));
-    return file.IsOpen() ? name : std::string();
-}
-
-std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix)
-{
-    std::string name = TemporaryPrefix(folder, prefix) + "XXXXXX";
-    // Reserve memory for the final `/` before creating the folder. Otherwise, appending the `/` could throw
-    // an exception, and nobody would delete the new folder.
-    name.reserve(name.size() + 1);
-    if (!mkdtemp(name.data())) return {};
-    name += '/';
-    return name;
-}
-
 std::string GetPrivateFolder(const std::string& parent)
 {
     std::string name = parent.empty() ? GetTemporaryFolder() : NativePath(parent);
     if (name.back() != '/') name += '/';
     name += "zemfilesdk-" + std::to_string(geteuid());
-    if (mkdir(name.c_str(), S_IRWXU) != 0 && errno != EEXIST) return {};
+    if (!MakePrivateFolder(name) && errno != EEXIST) return {};
     struct stat status {};
     if (lstat(name.c_str(), &status) != 0) return {};
     if (S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 0777) == S_IRWXU)
@@ -632,51 +506,10 @@ bool CountBytesToRead(FILE* file, uint64_t& count)
     return true;
 }
 
-bool HasContent(const std::string& name)
-{
-    struct stat found {};
-    return stat(NativePath(name).c_str(), &found) == 0 && S_ISREG(found.st_mode) && found.st_size > 0;
-}
-
-bool ReadFile(const std::string& name, std::string& content)
-{
-    content.clear();
-    const std::unique_ptr<FILE, FileCloser> file(OpenFile(name, "rb"));
-    const auto take = [&content](std::string_view block) {
-        content.append(block);
-        return true;
-    };
-    return file != nullptr && ReadBlocks(file.get(), take);
-}
-
-bool HaveSameContent(const std::string& first, const std::string& second)
-{
-    FileStatus one, other;
-    if (!IsRegularFile(first) || !IsRegularFile(second) || !GetStatus(first, one) ||
-        !GetStatus(second, other) || one.size != other.size) {
-        return false;
-    }
-    const std::unique_ptr<FILE, FileCloser> file(OpenFile(first, "rb"));
-    const std::unique_ptr<FILE, FileCloser> model(OpenFile(second, "rb"));
-    std::string expected;
-    const auto compare = [&](std::string_view block) {
-        expected.resize(block.size());
-        return std::fread(expected.data(), 1, expected.size(), model.get()) == block.size() &&
-               expected == block;
-    };
-    return file != nullptr && model != nullptr && ReadBlocks(file.get(), compare);
-}
-
-bool CopyBytes(FILE* from, int to)
-{
-    const auto write = [to](std::string_view block) { return WriteAll(to, block); };
-    return ReadBlocks(from, write) && Sync(to);
-}
-
 bool CopyContent(const std::string& from, const std::string& to)
 {
     constexpr int kEmptied = O_WRONLY | O_TRUNC | O_CLOEXEC;
-    const std::unique_ptr<FILE, FileCloser> source(OpenFile(from, "rb"));
+    const std::unique_ptr<FILE, int (*)(FILE*)> source(OpenFile(from, "rb"), std::fclose);
     if (source == nullptr) return false;
     const std::string target = NativePath(to);
     Descriptor file;

@@ -14,6 +14,7 @@ namespace {
 constexpr wchar_t kLongPrefix[] = L"\\\\?\\";
 constexpr wchar_t kLongShare[] = L"\\\\?\\UNC\\";
 constexpr char32_t kReplacement = 0xFFFD;
+constexpr DWORD kLinkInPath = 4395;  // ERROR_REPARSE_POINT_ENCOUNTERED
 
 bool StartsWith(std::wstring_view text, std::wstring_view start)
 {
@@ -100,6 +101,9 @@ std::wstring ToSystemPath(const std::string& name)
     std::wstring path = ToWide(name);
     if (path.empty() || path.find(L'\0') != std::wstring::npos) return {};
     std::replace(path.begin(), path.end(), L'/', L'\\');
+    // The folder of `C:\x` is `C:` after the last separator has been removed. Windows would understand this
+    // as the current folder of the drive.
+    if (path.size() == 2 && path[1] == L':') path += L'\\';
     if (StartsWith(path, kLongPrefix)) return path;
     const DWORD size = GetFullPathNameW(path.c_str(), 0, nullptr, nullptr);
     if (size <= kMaxPlainLength) return path;
@@ -113,13 +117,27 @@ std::wstring ToSystemPath(const std::string& name)
 std::string FromSystemPath(std::wstring_view path)
 {
     std::string name;
+    constexpr size_t kPrefixLength = std::size(kLongPrefix) - 1;
+    // Without the prefix, only paths with a drive are complete, but not paths such as `\\?\Volume{1-2}\x`.
+    const bool hasDrive = path.size() > kPrefixLength + 1 && path[kPrefixLength + 1] == L':';
     if (StartsWith(path, kLongShare)) {
         name = "\\\\" + ToUtf8(path.substr(std::size(kLongShare) - 1));
     } else {
-        name = ToUtf8(StartsWith(path, kLongPrefix) ? path.substr(std::size(kLongPrefix) - 1) : path);
+        name = ToUtf8(StartsWith(path, kLongPrefix) && hasDrive ? path.substr(kPrefixLength) : path);
     }
     std::replace(name.begin(), name.end(), '\\', '/');
     return name;
+}
+
+std::wstring ReadPath(const std::function<unsigned long(wchar_t* buffer, unsigned long size)>& read)
+{
+    std::wstring path(MAX_PATH, L'\0');
+    for (;;) {
+        const unsigned long size = read(path.data(), static_cast<unsigned long>(path.size()));
+        const bool isComplete = size < path.size();
+        path.resize(size);
+        if (isComplete) return path;
+    }
 }
 
 int ToErrno(unsigned long error)
@@ -156,6 +174,9 @@ int ToErrno(unsigned long error)
             return ENOTEMPTY;
         case ERROR_DIRECTORY:
             return ENOTDIR;
+        case ERROR_CANT_RESOLVE_FILENAME:
+        case kLinkInPath:
+            return ELOOP;
         case ERROR_FILENAME_EXCED_RANGE:
             return ENAMETOOLONG;
         case ERROR_NOT_ENOUGH_MEMORY:

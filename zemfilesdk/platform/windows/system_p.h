@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -12,13 +13,19 @@ std::wstring ToWide(std::string_view text);
 std::string ToUtf8(std::wstring_view text);
 
 /// Returns the name of a file or folder as Windows functions expect it. Both separators are allowed. A name
-/// whose absolute path is long gets the prefix `\\?\`, since Windows otherwise accepts only 260 characters.
+/// whose absolute path is long gets the prefix `\\?\`, since Windows otherwise accepts only 260 characters. A
+/// drive alone, such as `C:`, means its root folder.
 /// Returns an empty string for an empty name, or if the name contains a null character.
 std::wstring ToSystemPath(const std::string& name);
 
 /// Converts a path from Windows to the form in which the library uses it: in UTF-8, with `/` as the separator
-/// and without the prefix `\\?\`.
+/// and without the prefix `\\?\` if the path has a drive or a server.
 std::string FromSystemPath(std::wstring_view path);
+
+/// Returns a path that a Windows function writes to a buffer. `read` calls this function, and receives the
+/// buffer and its size. If the buffer is too small, the function has to return the size that it needs.
+/// Returns an empty string if the function returns 0.
+std::wstring ReadPath(const std::function<unsigned long(wchar_t* buffer, unsigned long size)>& read);
 
 /// Returns the value of `errno` for an error code of `GetLastError`.
 int ToErrno(unsigned long error);
