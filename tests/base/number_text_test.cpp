@@ -90,6 +90,28 @@ TEST(NumberText, ParsesNumberAtStartOfText)
     text = "none";
     EXPECT_EQ(ParseDouble(text, &end), 0.0);
     EXPECT_EQ(end, text);
+    const struct {
+        const char* text;
+        double value;
+        const char* rest;
+    } cases[] = {
+        {"-.5e-3x", -0.0005, "x"},
+        {"12e+", 12, "e+"},  // An exponent needs digits.
+        {"-0", -0.0, ""},
+        {"0x1.8p1 ", 3, " "},
+        {"-Infinity", -INFINITY, ""},
+        {"1e400 2", INFINITY, " 2"},
+        {"1e-400", 0, ""},
+        {"4e-324", 5e-324, ""},
+        {"- 5", 0, "- 5"},
+        {"+-5", 0, "+-5"},
+    };
+    for (const auto& c : cases) {
+        const double value = ParseDouble(c.text, &end);
+        EXPECT_EQ(value, c.value) << c.text;
+        EXPECT_EQ(std::signbit(value), std::signbit(c.value)) << c.text;
+        EXPECT_STREQ(end, c.rest) << c.text;
+    }
     // Numbers that don't fit into 64 bits become the smallest or largest possible value.
     EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
 }

@@ -5,10 +5,8 @@
 #include <future>
 #include <thread>
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include "zemfilesdk/platform/machine.h"
+#include "zemfilesdk/platform/thread_slot.h"
 
 using namespace zemsdk_vq_infra::platform;
 
@@ -82,26 +80,6 @@ TEST(Threads, SetPriorityChangesOnlyTheGivenThread)
     thread->Wait();
 }
 
-TEST(Threads, ForkedProcessCannotChangePriorityOfParentThreads)
-{
-    // A forked process has only a copy of the calling thread. It can change the priority of this copy, but
-    // not that of `other`, which exists only in the parent process.
-    int before = 99;
-    ASSERT_TRUE(Thread::Current()->GetPriority(before));
-    const auto other = Thread::Start([] {}, true);
-    const pid_t child = fork();
-    if (child == 0) _exit(Thread::Current()->SetPriority(-3) && !other->SetPriority(-3) ? 0 : 1);
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-    for (const auto& thread : {Thread::Current(), other}) {
-        int after = 99;
-        EXPECT_TRUE(thread->GetPriority(after));
-        EXPECT_EQ(after, before);
-    }
-    other->End(0);
-}
-
 TEST(Threads, SetAffinityOfThreadDoesNotChangeProcessMask)
 {
     // Each bit of a mask is a processor that may be used.
@@ -122,4 +100,30 @@ TEST(Threads, CurrentAlwaysReturnsTheSameObjectForAThread)
         EXPECT_FALSE(record->Wait());  // A thread can't wait for itself.
     }).join();
     EXPECT_FALSE(record->IsRunning());  // The object still exists after the thread has ended.
+}
+
+TEST(Threads, SlotHasValueOfEachThreadAndDestroysItAtEndOfThread)
+{
+    static std::atomic<int> destroyed{0};
+    static const ThreadSlot slot([](void* value) { destroyed += *static_cast<int*>(value); });
+    static int values[] = {1, 20, 300};
+    struct Local {
+        // The thread can still use the slot while it destroys its `thread_local` objects.
+        ~Local() { slot.Set(&values[2]); }
+        int value = 0;
+    };
+    slot.Set(&values[0]);
+    std::thread([] {
+        EXPECT_EQ(slot.Get(), nullptr);
+        slot.Set(&values[1]);
+        EXPECT_EQ(slot.Get(), &values[1]);
+    }).join();
+    EXPECT_EQ(destroyed, 20);
+    std::thread([] {
+        thread_local Local local;
+        local.value = 1;
+    }).join();
+    EXPECT_EQ(destroyed, 320);
+    EXPECT_EQ(slot.Get(), &values[0]);
+    slot.Set(nullptr);
 }

@@ -65,7 +65,7 @@ private:
 /// Base class of the objects that have a filter. Forwards all calls to the filter. This class has no class id
 /// of its own.
 template <class Filter>
-class ZEMSDK_API KZemKFCurveFilterOwner : public KZemKFCurveFilters {
+class ZEMSDK_TEMPLATE_API KZemKFCurveFilterOwner : public KZemKFCurveFilters {
 public:
     const char* GetName() override { return mFilter.GetName(); }
 

@@ -10,8 +10,10 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -268,7 +270,7 @@ bool KEnsureDirectoryExistance(const char* path)
         // Folders can only be created inside an existing network share.
         const KString share = full.Left(ExtractDrive(full).GetLen());
         if (share.IsEmpty() || !platform::IsFolder(share.Buffer())) return false;
-    } else if (full[0] != '/') {
+    } else if (!platform::IsAbsolutePath(full.Buffer())) {
         return false;
     }
     const KString folder = isWhole ? full : ExtractDirectory(full);
@@ -277,23 +279,23 @@ bool KEnsureDirectoryExistance(const char* path)
 
 KString GetTempName(const char* directory, const char* prefix)
 {
-    return KString(platform::GetTemporaryName(ToText(directory), ToText(prefix)).c_str());
+    return KFromSystemPath(platform::GetTemporaryName(ToText(directory), ToText(prefix)));
 }
 
 KString GetTempNameInDir(const char* directory, const char* prefix)
 {
     if (directory && *directory && !platform::IsFolder(directory)) return KString();
-    return KString(platform::MakeTemporaryFile(ToText(directory), ToText(prefix)).c_str());
+    return KFromSystemPath(platform::MakeTemporaryFile(ToText(directory), ToText(prefix)));
 }
 
 KString kGetTempPath()
 {
-    return KString(platform::GetTemporaryFolder().c_str());
+    return KFromSystemPath(platform::GetTemporaryFolder());
 }
 
 KString KGetCurrentDirectory()
 {
-    return KString(platform::GetCurrentFolder().c_str());
+    return KFromSystemPath(platform::GetCurrentFolder());
 }
 
 KString KGetCurrentDirectoryWithHostName()

@@ -6,22 +6,11 @@
 #include "zemfilesdk/base/file_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/stream_lock.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-/// Locks a stream while a line is read. This is faster than a lock for each character.
-class StreamLock {
-public:
-    explicit StreamLock(FILE* stream) : mStream(stream) { flockfile(stream); }
-    ~StreamLock() { funlockfile(mStream); }
-    StreamLock(const StreamLock&) = delete;
-    StreamLock& operator=(const StreamLock&) = delete;
-
-private:
-    FILE* mStream;
-};
 
 /// Copies as much of a line as possible from the buffer of the C library. This is several times faster than
 /// reading single characters. Stops before a CR if the next character in the buffer isn't an LF. Returns true
@@ -56,16 +45,16 @@ char* ReadLine(char* buffer, int size, FILE* stream, bool text)
     *out = 0;
     if (size == 1) return buffer;
 
-    const StreamLock lock(stream);
+    platform::StreamLock lock(stream);
     size_t room = size_t(size) - 1;
     while (room && !TakeBuffered(stream, text, out, room) && room) {
-        const int c = getc_unlocked(stream);
+        const int c = lock.ReadCharacter();
         if (c == EOF) break;
         *out++ = char(c);
         --room;
         if (c == '\n') break;
         if (c != '\r') continue;
-        const int next = getc_unlocked(stream);
+        const int next = lock.ReadCharacter();
         if (next == '\n' && text) {
             out[-1] = '\n';
         } else if (next == '\n' && room) {

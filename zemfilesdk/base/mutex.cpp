@@ -1,13 +1,14 @@
 #include "zemfilesdk/base/mutex.h"
 
 #include <memory>
-#include <mutex>
+
+#include "zemfilesdk/platform/lock.h"
 
 namespace zemsdk_vq_infra {
 namespace kzemmp {
 
 struct KZemMutex::Lock {
-    std::recursive_mutex mutex;
+    platform::Lock mutex;
 };
 
 KZemMutex::~KZemMutex()

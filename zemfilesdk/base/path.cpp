@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -90,11 +91,16 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
     std::vector<View> components = Split(path);
     std::basic_string<Char> result;
     if (kind == PathKind::Drive) {
-        result = components.front();
-        components.erase(components.begin());
+        View& first = components.front();
+        const size_t driveSize = DriveSize(first);
+        result = first.substr(0, driveSize);
+        first.remove_prefix(driveSize);
     }
     if (kind == PathKind::Double) result += separator;
-    if (kind != PathKind::Relative) result += separator;
+    // The path `C:x` starts in the current folder of the drive, and not in its root folder.
+    const bool isInDriveFolder = kind == PathKind::Drive && !components.front().empty();
+    if (kind == PathKind::Drive && !isInDriveFolder) components.erase(components.begin());
+    if (kind != PathKind::Relative && !isInDriveFolder) result += separator;
 
     std::vector<View> kept;
     size_t climbs = 0;  // Number of unresolved ".." at the start of `kept`.
@@ -130,7 +136,7 @@ void CleanWide(Char* out, const Char* in)
 /// Returns the position of the separator between the folder and the file name, or `kNone`.
 size_t FindDirectoryEnd(std::string_view path)
 {
-    if (GetKind(path) == PathKind::Slash) return path.find_last_of(kSeparators);
+    if (GetKind(path) != PathKind::Relative) return path.find_last_of(kSeparators);
     const size_t slash = path.rfind('/');
     return slash != kNone ? slash : path.rfind('\\');
 }
@@ -143,11 +149,21 @@ size_t FindExtension(std::string_view path)
     return point != kNone && (separator == kNone || separator < point) ? point : kNone;
 }
 
+/// Appends a name to a folder like `MakeFullPathNoClean`, but never adds a drive: the name `\x` becomes `/x`.
+std::string Join(std::string_view folder, std::string_view name)
+{
+    if (GetKind(name) != PathKind::Relative) return std::string(name);
+    if (!name.empty() && name[0] == '\\') return std::string("/").append(name.substr(1));
+    std::string joined(folder);
+    if (!joined.empty() && !IsSeparator(joined.back())) joined += '/';
+    return joined.append(name);
+}
+
 /// Returns the normalized absolute path. If `path` ends with a separator, so does the result. If `path` is
 /// empty, returns the current folder with a separator at its end.
 std::string FullPathKeepingEnd(std::string_view path)
 {
-    std::string full = MakeFullPath(platform::GetCurrentFolder().c_str(), std::string(path).c_str()).Buffer();
+    std::string full = KCleanPath(Join(platform::GetCurrentFolder(), path).c_str()).Buffer();
     if (path.empty() || IsSeparator(path.back())) {
         const bool isSlash = GetKind(std::string_view(full)) == PathKind::Slash;
         if (!full.empty() && !IsSeparator(full.back())) full += isSlash ? '/' : '\\';
@@ -261,21 +277,18 @@ bool GetIsRelativePathFunc(const char* path)
 
 KString KFullPath(const char* path)
 {
-    if (!GetIsRelativePath(path ? path : "")) return KCleanPath(path);
+    const std::string name = platform::AddDrive(std::string(View(path)));
+    if (!GetIsRelativePath(name.c_str())) return KCleanPath(name.c_str());
     std::string full = platform::GetCurrentFolder();
     if (!full.empty() && !IsSeparator(full.back())) full += '/';
-    return KCleanPath(full.append(View(path)).c_str());
+    return KCleanPath(full.append(name).c_str());
 }
 
 KString MakeFullPathNoClean(const char* directory, const char* name)
 {
-    const std::string_view folder = View(directory);
-    const std::string_view text = View(name);
-    if (GetKind(text) != PathKind::Relative) return ToString(text);
-    if (!text.empty() && text[0] == '\\') return ToString(std::string("/").append(text.substr(1)));
-    std::string joined(folder);
-    if (!joined.empty() && !IsSeparator(joined.back())) joined += '/';
-    return ToString(joined.append(text));
+    const std::string joined = Join(View(directory), View(name));
+    // A name that starts with a single `\` is relative to the root folder of the current drive.
+    return ToString(name && *name == '\\' ? platform::AddDrive(joined) : joined);
 }
 
 KString MakeFullPath(const char* directory, const char* name)
@@ -303,8 +316,10 @@ KString GetRelativePath(const char* from, const char* to)
         return Split(path.substr(std::min(drive.GetLen(), path.size())));
     };
     const auto areEqual = [kind](std::string_view a, std::string_view b) {
-        return kind == PathKind::Slash ? a == b
-                                       : KCompareNoCase(std::string(a).c_str(), std::string(b).c_str()) == 0;
+        if (a == b || kind == PathKind::Slash) return a == b;
+        const std::string first(a), second(b);
+        return KCompareNoCase(first.c_str(), second.c_str()) == 0 ||
+               platform::GetNameKey(first) == platform::GetNameKey(second);
     };
     const auto fromFolders = splitDirectory(fullFrom);
     const auto toFolders = splitDirectory(fullTo);

@@ -29,8 +29,8 @@ ZEMSDK_API void KCleanPathW(wchar_t* out, const wchar_t* in);
 /// before the last separator. For a file in the root folder, such as "/x", they return "/". If the path has
 /// no separator, they return the whole path.
 ///
-/// If a path starts with exactly one `/`, these functions treat both `/` and `\` as separators. In other
-/// paths, they ignore `\` if the path contains a `/`.
+/// In absolute paths, both `/` and `\` are separators. In relative paths, these functions ignore `\` if the
+/// path contains a `/`.
 ZEMSDK_API KString ExtractDirectory(const char* path);
 ZEMSDK_API KString ExtractDirectoryFromFilePath(const char* path);
 
@@ -61,12 +61,13 @@ ZEMSDK_API bool GetIsRelativePath(const char* path);
 /// Does the same as `GetIsRelativePath`, for callers in C.
 extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);
 
-/// Returns the normalized absolute path. A relative path starts in the current folder.
+/// Returns the normalized absolute path. A relative path starts in the current folder. On Windows, a path
+/// that starts with a single separator starts in the root folder of the current drive: `/x` becomes `C:\x`.
 ZEMSDK_API KString KFullPath(const char* path);
 
 /// `MakeFullPathNoClean` and `MakeFullPath` append a relative name to a folder. They return `name` alone if
 /// it is absolute or if `directory` is empty. If `name` starts with a single `\`, they ignore `directory`:
-/// the name `\x` becomes `/x`. `MakeFullPath` also normalizes the result.
+/// the name `\x` becomes `/x`, or `C:/x` on Windows. `MakeFullPath` also normalizes the result.
 ZEMSDK_API KString MakeFullPathNoClean(const char* directory, const char* name);
 ZEMSDK_API KString MakeFullPath(const char* directory, const char* name);
 

@@ -1,14 +1,15 @@
 #include "zemfilesdk/base/process.h"
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/platform/machine.h"
 
 namespace zemsdk_vq_infra {
 
 KString KZemGetApplicationDirectory()
 {
-    KString folder = ExtractDirectory(platform::GetProgramPath().c_str());
-    return KAppendPathSeparator(folder);
+    const KString program = KFromSystemPath(platform::GetProgramPath());
+    return program.Left(program.GetLen() - ExtractFileName(program).GetLen());
 }
 
 uint64_t KGetProcessVirtualMemoryAvailSize()

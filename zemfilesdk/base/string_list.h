@@ -29,7 +29,7 @@ public:
 ///
 /// The list isn't sorted automatically. If you add items after a call of `Sort`, call `Sort` again.
 template <typename Type>
-class ZEMSDK_API KStringListTemplate {
+class ZEMSDK_TEMPLATE_API KStringListTemplate {
 public:
     KStringListTemplate() = default;
     KStringListTemplate(const KStringListTemplate&) = delete;

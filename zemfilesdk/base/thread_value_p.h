@@ -1,6 +1,8 @@
 #pragma once
 
-#include <utility>
+#include <memory>
+
+#include "zemfilesdk/platform/thread_slot.h"
 
 namespace zemsdk_vq_infra {
 
@@ -8,20 +10,15 @@ namespace zemsdk_vq_infra {
 /// value, so that a thread can have several values of type `T`.
 ///
 /// Unlike a `thread_local` object, the value can also be used after the `thread_local` objects of its thread
-/// have been destroyed. The function then creates a new value. So the library still works in destructors of a
-/// host's global objects.
+/// have been destroyed. So the library still works in destructors of a host's global objects.
 template <class T, class Name>
 T& KThreadValue()
 {
-    static thread_local T* value = nullptr;
-    if (!value) {
-        struct KEnd {
-            ~KEnd() { delete std::exchange(value, nullptr); }
-        };
-        value = new T;
-        static thread_local KEnd end;
-    }
-    return *value;
+    static const platform::ThreadSlot slot([](void* value) { delete static_cast<T*>(value); });
+    if (void* value = slot.Get()) return *static_cast<T*>(value);
+    auto value = std::make_unique<T>();
+    slot.Set(value.get());
+    return *value.release();
 }
 
 }  // namespace zemsdk_vq_infra

@@ -17,6 +17,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/spelling.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -107,7 +108,9 @@ KString KZemResolveHostPath(const char* name)
 {
     if (KZemNamesFromFile::IsActive() || !name) return name;
     const auto resolve = [](const KString& each) {
-        const bool isFile = GetIsRelativePath(each) && platform::IsRegularFile(each.Buffer());
+        // On Windows, `/x` also depends on the current folder, because that is where the drive comes from.
+        const bool isRelative = GetIsRelativePath(each) || !platform::IsAbsolutePath(each.Buffer());
+        const bool isFile = isRelative && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeAbsolute(each) : each;
     };
     const std::vector<KString> given = KZemSplitPaths(name);
@@ -138,10 +141,13 @@ KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document,
 KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path)
 {
     const std::string name = platform::NativePath(path.Buffer());
-    if (name.rfind('/', 0) != 0) return KString();
+    if (!platform::IsAbsolutePath(name)) return KString();
     // Keep the part of the path that exists, and search for the rest.
     size_t end = name.rfind('/');
-    while (end > 0 && !platform::IsFolder(name.substr(0, end))) end = name.rfind('/', end - 1);
+    while (end > 0 && !platform::IsFolder(name.substr(0, end + 1))) {
+        end = name.rfind('/', end - 1);
+        if (end == name.npos) return KString();
+    }
     return spellings.Find(name.substr(0, end + 1), name.substr(end + 1)).c_str();
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -14,6 +13,7 @@
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -22,14 +22,6 @@ namespace {
 constexpr int kCopyChunk = 512 * 1024;
 /// The size in bytes of the header of a raw value: its type code and the length of its data.
 constexpr int kRawHeadSize = 5;
-
-/// Whether `path` is a regular file. Pipes and devices are excluded, because reading them could block
-/// forever.
-bool IsFile(const char* path)
-{
-    std::error_code ignored;
-    return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
-}
 
 bool EnsureFolder(const char* path)
 {
@@ -40,9 +32,8 @@ bool EnsureFolder(const char* path)
 /// folder.
 bool IsFolderOrMissing(const char* path)
 {
-    std::error_code ignored;
-    const auto status = std::filesystem::symlink_status(platform::NativePath(path), ignored);
-    return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
+    const platform::EntryType type = platform::GetEntryType(path);
+    return type == platform::EntryType::Missing || type == platform::EntryType::Folder;
 }
 
 /// Creates the folder `path`, which is named after the scene, unless it already exists. Returns false if
@@ -55,7 +46,7 @@ bool EnsureRealFolder(const char* path)
 
 bool OpenSource(KFile& file, const char* name)
 {
-    return IsFile(name) && file.Open(name, "rb");
+    return platform::IsRegularFile(name) && file.Open(name, "rb");
 }
 
 /// Returns the path of `file` relative to the media folder `folder`. If `file` isn't an absolute path in this
@@ -147,7 +138,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     if (known && (!content || engine.mEmbeddedNames.Has(fileName))) {
         path = known;
     } else if (!content) {
-        if (!engine.mEmbeddedNames.IsTaken(fileName) || !IsFile(fileName)) return false;
+        if (!engine.mEmbeddedNames.IsTaken(fileName) || !platform::IsRegularFile(fileName.Buffer()))
+            return false;
         path = fileName;
     }
 
@@ -182,7 +174,7 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         // A project in memory has no folder, so a relative name can't lead to a file.
         const KString fullPath = GetFullFilePath(name);
         const bool canExist = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(fullPath);
-        if (canExist && IsFile(fullPath)) path = fullPath;
+        if (canExist && platform::IsRegularFile(fullPath.Buffer())) path = fullPath;
     }
     if (path.IsEmpty()) {
         // Report the error, although the scene file still contains the media file. If the host saves the

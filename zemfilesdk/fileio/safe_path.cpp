@@ -1,12 +1,13 @@
 #include "zemfilesdk/fileio/safe_path.h"
 
-#include <filesystem>
+#include <algorithm>
 #include <string>
 #include <string_view>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -18,12 +19,6 @@ std::string_view WithoutDrive(std::string_view component)
 {
     while (component.size() > 1 && component[1] == ':') component.remove_prefix(2);
     return !component.empty() && component.back() == ':' ? std::string_view() : component;
-}
-
-std::filesystem::file_status GetOwnStatus(const char* path)
-{
-    std::error_code ignored;
-    return std::filesystem::symlink_status(platform::NativePath(path), ignored);
 }
 
 }  // namespace
@@ -39,7 +34,7 @@ KString KZemMakeSafeName(const char* name)
         if (kept.empty()) component = WithoutDrive(component);
         if (component.empty() || component == "." || component == "..") continue;
         if (!kept.empty()) kept += '/';
-        kept += component;
+        kept += platform::GetValidName(component);
     }
     return kept.c_str();
 }
@@ -48,7 +43,7 @@ bool KZemLeadsThroughLink(const char* folder, const char* name)
 {
     std::string path = platform::NativePath(folder);
     path.erase(path.find_last_not_of('/') + 1);
-    if (std::filesystem::is_symlink(GetOwnStatus(path.c_str()))) return true;
+    if (platform::GetEntryType(path) == platform::EntryType::Link) return true;
     const std::string levels = platform::NativePath(name) + '/';
     int depth = 0;
     for (size_t begin = 0; begin < levels.size();) {
@@ -58,10 +53,10 @@ bool KZemLeadsThroughLink(const char* folder, const char* name)
         if (level.empty() || level == ".") continue;
         path += '/' + level;
         depth += level == ".." ? -1 : 1;
-        const auto status = GetOwnStatus(path.c_str());
-        if (level != ".." && depth > 0 && std::filesystem::is_symlink(status)) return true;
+        const platform::EntryType type = platform::GetEntryType(path);
+        if (level != ".." && depth > 0 && type == platform::EntryType::Link) return true;
         // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
-        if (!std::filesystem::exists(status)) return false;
+        if (type == platform::EntryType::Missing) return false;
     }
     return false;
 }
@@ -84,10 +79,11 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
     if (kept.IsEmpty()) return false;
     const std::string levels = std::string(kept.Buffer()) + '/';
     for (size_t end = levels.find('/'); end != levels.npos; end = levels.find('/', end + 1)) {
-        const auto status = GetOwnStatus(MakeFullPathNoClean(folder, levels.substr(0, end).c_str()));
-        if (std::filesystem::is_symlink(status)) return false;
+        const KString level = MakeFullPathNoClean(folder, levels.substr(0, end).c_str());
+        const platform::EntryType type = platform::GetEntryType(level.Buffer());
+        if (type == platform::EntryType::Link) return false;
         // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
-        if (!std::filesystem::exists(status)) break;
+        if (type == platform::EntryType::Missing) break;
     }
     path = MakeFullPathNoClean(folder, kept);
     if (relativeName) *relativeName = kept;

@@ -1,12 +1,10 @@
 #include "zemfilesdk/io/asset_reader.h"
 
 #include <cstdio>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <system_error>
 #include <vector>
 
 #include <minizip/unzip.h>
@@ -22,13 +20,12 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/media_names_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -117,43 +114,6 @@ KString GetMediaName(const KEntry& entry, const KString& prefix)
     return IsSeparator(*rest.Buffer()) ? rest : "";
 }
 
-bool Exists(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::exists(fs::symlink_status(path, ignored));
-}
-
-/// Whether the path itself is a folder, and not a symbolic link to one.
-bool IsOwnFolder(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::is_directory(fs::symlink_status(path, ignored));
-}
-
-/// Moves the subfolders of `from` into `to`, and merges subfolders that exist in both. If `withFiles` is
-/// true, also moves the files of `from`. Never replaces files in `to`. Then deletes the remaining files of
-/// `from`, and `from` itself if it is empty.
-void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
-{
-    std::error_code ignored;
-    std::vector<fs::path> names;
-    if (IsOwnFolder(from)) {
-        for (fs::directory_iterator entry(from, ignored), end; entry != end; entry.increment(ignored))
-            names.push_back(entry->path().filename());
-    }
-    for (const fs::path& name : names) {
-        const bool isFolder = IsOwnFolder(from / name);
-        if (isFolder && IsOwnFolder(to / name)) {
-            MoveContent(from / name, to / name, true);
-        } else if ((isFolder || withFiles) && !Exists(to / name)) {
-            fs::rename(from / name, to / name, ignored);
-        } else if (!isFolder) {
-            fs::remove(from / name, ignored);
-        }
-    }
-    fs::remove(from, ignored);
-}
-
 /// Replaces a library and its media folder with those of a package.
 ///
 /// The package is unpacked into a temporary folder next to the library. So the old files stay in use until
@@ -179,11 +139,13 @@ public:
 
     bool Begin()
     {
-        mFolder = platform::MakeTemporaryFolder(mLibraryFile.mPath.parent_path(), ".zem-package-");
-        for (KPart* part : {&mLibraryFile, &mMediaFolder}) part->mDraft = mFolder / part->mPath.filename();
-        return !mFolder.empty() && platform::MakeFolder(mMediaFolder.mDraft);
+        mFolder = platform::MakeTemporaryFolder(GetFolder(), ".zem-package-");
+        for (KPart* part : {&mLibraryFile, &mMediaFolder})
+            part->mDraft = mFolder + ExtractFileName(part->mPath.c_str()).Buffer();
+        return mFolder.rfind(GetFolder(), 0) == 0 && platform::MakeFolder(mMediaFolder.mDraft);
     }
-    std::string GetFolder() const { return mLibraryFile.mPath.parent_path(); }
+    /// Returns the folder of the library. The path ends with `/`.
+    std::string GetFolder() const { return mLibraryFile.mPath.substr(0, mLibraryFile.mPath.rfind('/') + 1); }
     KString GetLibraryFile() const { return mLibraryFile.mDraft.c_str(); }
     KString GetMediaFolder() const { return mMediaFolder.mDraft.c_str(); }
 
@@ -191,7 +153,10 @@ public:
     /// must not contain a file with the same name.
     bool HasFolder(const KString& mediaName) const
     {
-        return IsOwnFolder(mMediaFolder.mPath) && IsOwnFolder(mMediaFolder.mPath / mediaName.Buffer());
+        const auto isFolder = [](const std::string& path) {
+            return platform::GetEntryType(path) == platform::EntryType::Folder;
+        };
+        return isFolder(mMediaFolder.mPath) && isFolder(mMediaFolder.mPath + '/' + mediaName.Buffer());
     }
 
     /// Moves the new files to their final paths, and the old files to the temporary folder.
@@ -201,10 +166,10 @@ public:
     /// that can't be moved stay in the temporary folder.
     void Confirm()
     {
-        std::error_code ignored;
-        if (mMediaFolder.mState == eExchanged) MoveContent(mMediaFolder.mDraft, mMediaFolder.mPath, false);
-        fs::remove(mLibraryFile.mDraft, ignored);
-        fs::remove(mFolder, ignored);
+        if (mMediaFolder.mState == eExchanged)
+            platform::MoveSubfolders(mMediaFolder.mDraft, mMediaFolder.mPath);
+        platform::DeleteFile(mLibraryFile.mDraft);
+        platform::DeleteEmptyFolder(mFolder);
         mLibraryFile.mState = mMediaFolder.mState = eDraft;
         mFolder.clear();
     }
@@ -212,14 +177,14 @@ public:
 private:
     enum EState { eDraft, eMoved, eExchanged };
     struct KPart {
-        fs::path mPath;
-        fs::path mDraft;
+        std::string mPath;
+        std::string mDraft;
         EState mState = eDraft;
     };
 
     static bool Enter(KPart& part)
     {
-        const bool isTaken = Exists(part.mPath);
+        const bool isTaken = platform::GetEntryType(part.mPath) != platform::EntryType::Missing;
         if (!(isTaken ? platform::ExchangeNames(part.mDraft, part.mPath)
                       : platform::RenameFile(part.mDraft, part.mPath)))
             return false;
@@ -235,7 +200,7 @@ private:
 
     KPart mLibraryFile;
     KPart mMediaFolder;
-    fs::path mFolder;
+    std::string mFolder;
 };
 
 /// Detects entries that share data with an earlier entry. Without this check, a small package could fill the
@@ -259,7 +224,7 @@ private:
     std::map<uint64_t, uint64_t> mStarts;
 };
 
-/// Writes the current entry to the file `path`, which must be inside `folder`. Other users may be able to
+/// Writes the current entry to the file `path`, which must start with `folder`. Other users may be able to
 /// write to this folder, so symbolic links in it aren't followed. Returns the reason for a failure, or
 /// `eNoError`.
 KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const std::string& folder,
@@ -272,7 +237,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
     const auto copy = [&] {
         if (!readData.Add(unzGetCurrentFileZStreamPos64(archive), entry.mPackedSize))
             return KZemAssetReader::ePackageNotRead;
-        const std::string name = fs::path(path.Buffer()).lexically_relative(folder);
+        const std::string name = path.Buffer() + folder.size();
         std::unique_ptr<FILE, KCloser> file(platform::OpenFileInside(folder, name, "wb"));
         if (!file) {
             return platform::IsFolder(ExtractDirectory(path).Buffer()) ? KZemAssetReader::eFileNotCreated

@@ -1,15 +1,14 @@
 #include "zemfilesdk/io/export_target_p.h"
 
-#include <filesystem>
+#include <cerrno>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -42,14 +41,14 @@ KZemExportTarget::KZemExportTarget(const char* name, EWriter writer)
 
 bool KZemExportTarget::Begin()
 {
-    std::error_code error;
-    const fs::path name = fs::absolute(platform::NativePath(mNameToWrite), error);
-    const fs::file_status status = fs::status(name, error);
-    if (!fs::status_known(status)) return false;
-    if (fs::exists(status)) {
-        if (fs::is_directory(status)) return false;
-        if (!fs::is_regular_file(status)) return mWriter == eHostsWriter || BeginForStream(name);
-        if (FileIsReadOnly(name.c_str())) return false;
+    const std::string name = platform::GetAbsolutePath(mNameToWrite);
+    platform::FileStatus status;
+    if (platform::GetStatus(name, status)) {
+        if (status.isFolder) return false;
+        if (!platform::IsRegularFile(name)) return mWriter == eHostsWriter || BeginForStream(name);
+        if (status.isReadOnly) return false;
+    } else if (errno != ENOENT && errno != ENOTDIR) {
+        return false;
     }
     // Put the temporary file into the folder of `name`, even if `name` is a symbolic link to a file in
     // another folder. The writer makes paths relative to the folder of the file that it writes.
@@ -65,8 +64,7 @@ bool KZemExportTarget::Begin()
 /// file is in the same folder if possible. For a device, it is in the folder for temporary files.
 bool KZemExportTarget::BeginForStream(const std::string& name)
 {
-    std::error_code ignored;
-    const bool isPipe = fs::is_fifo(fs::symlink_status(name, ignored));
+    const bool isPipe = platform::GetEntryType(name) == platform::EntryType::Pipe;
     const std::string folder = isPipe ? ExtractDirectory(name.c_str()).Buffer() : "";
     const std::string prefix = ExtractFileName(name.c_str()).Buffer();
     const auto begin = [&](const std::string& place) {

@@ -12,6 +12,7 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/registry.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/xml_tree_p.h"
@@ -473,7 +474,7 @@ void KZemIOSettings::CreatePropRecursive(xmlNode* element, const KZemProperty& p
 
 KString KZemIOSettings::GetUserMyDocumentDir()
 {
-    return platform::GetUserDocumentsFolder().c_str();
+    return KFromSystemPath(platform::GetUserDocumentsFolder());
 }
 
 ZEMUILANGUAGE KZemIOSettings::Get_Brix_Runtime_Language(const char* keyPath) const

@@ -33,7 +33,7 @@ struct KZemPluginData {
 /// library has to export this function, which creates and registers its plug-ins:
 ///
 /// ```
-/// extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
+/// extern "C" ZEMSDK_PLUGIN_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
 /// {
 ///     container.Register(*new MyPlugin({"Mine", "1.0"}, library));
 /// }

@@ -149,6 +149,14 @@ ZEMSDK_API bool MakeFolders(const std::string& name);
 /// refuses to delete the root folder of the system, a drive or a network share, and fails for an empty name.
 ZEMSDK_API bool DeleteFolder(const std::string& name, bool recursive);
 
+/// Deletes a folder if it is empty. Fails for files and symbolic links.
+ZEMSDK_API bool DeleteEmptyFolder(const std::string& name);
+
+/// Moves the subfolders of `from` into the folder `to`. Subfolders that exist in both are merged, but files
+/// in `to` are never replaced. Then deletes the remaining files of `from`, and `from` itself if it is empty.
+/// Doesn't follow symbolic links.
+ZEMSDK_API void MoveSubfolders(const std::string& from, const std::string& to);
+
 /// Deletes a file or a symbolic link. Fails for folders.
 ZEMSDK_API bool DeleteFile(const std::string& name);
 

@@ -27,22 +27,26 @@ struct SceneOfMedium {
 /// file replaces the old one. So other programs never see an incomplete file, even if this process crashes.
 ///
 /// Some files can't be replaced, because this process can't create files in the folder, or because only the
-/// owner of the old file may replace it. The new content is then written in place, that is, directly to the
-/// old file. If `Commit` doesn't succeed, the old content is restored.
+/// owner of the old file may replace it. On Windows, another program can also prevent this while it has the
+/// old file open. The new content is then written in place, that is, directly to the old file. If `Commit`
+/// doesn't succeed, the old content is restored.
 ///
-/// An existing file keeps its permissions. If the file is a symbolic link, the link itself is replaced. To
-/// replace the file to which the link leads, call `FollowLink` first. Functions that return false on failure
-/// also set `errno`.
+/// An existing file keeps its permissions, and attributes such as "hidden". If the file is a symbolic link,
+/// the link itself is replaced. To replace the file to which the link leads, call `FollowLink` first. On
+/// Windows, links to folders can't be replaced.
 ///
-/// Other users might be able to write to the folder. The class keeps the folder open, so that nobody can
-/// redirect the new content by replacing the folder, or the temporary file, by a symbolic link. This works
+/// Functions that return false on failure also set `errno`.
+///
+/// Other users might be able to write to the folder. The class keeps the folder open, or the temporary file
+/// on Windows, so that nobody can redirect the new content by replacing them by a symbolic link. This works
 /// only if the file is opened with `OpenFile`, with a class that uses `OpenFile`, such as `KFile`, or with
-/// `CopyContent`.
+/// `CopyContent`. On Windows, `fopen` can't open the temporary file at all.
 class ZEMSDK_API FileReplacement {
 public:
     /// The path of the temporary file is `besideName` with a random suffix and the extension ".tmp". If
     /// `besideName` is empty, `name` is used instead. A new file gets the permissions `newMode`, except those
-    /// in the process's umask.
+    /// in the process's umask. On Windows, `newMode` has no effect, and a new file inherits the permissions
+    /// of its folder.
     explicit FileReplacement(const std::string& name, const std::string& besideName = std::string(),
                              unsigned newMode = 0666);
     /// Use this constructor for a media file of a scene. It ensures that the file is written inside

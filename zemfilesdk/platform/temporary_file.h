@@ -9,15 +9,15 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// A temporary file without a name, which only this user can access. The system deletes the file when it is
-/// closed, even if the process crashes.
+/// A temporary file that only this user can access. The system deletes the file when it is closed, even if
+/// the process crashes.
 ///
 /// After a fork, the new process has its own position in the file, and can only read.
 class ZEMSDK_API TemporaryFile {
 public:
     /// Creates a temporary file in a folder that is chosen as in `GetTemporaryName`. Returns null on failure.
-    /// The file loses its name immediately, but tools that list open files still show this name. It starts
-    /// with `prefix`.
+    /// The name of the file starts with `prefix`. On Linux, the file loses its name immediately, but tools
+    /// that list open files still show it.
     static std::unique_ptr<TemporaryFile> Make(const std::string& folder, const std::string& prefix);
     TemporaryFile(const TemporaryFile&) = delete;
     TemporaryFile& operator=(const TemporaryFile&) = delete;
@@ -27,7 +27,7 @@ public:
     /// null on failure. Another thread can write to this `TemporaryFile` at the same time.
     std::unique_ptr<TemporaryFile> OpenForReading() const;
 
-    /// Returns a stream for the file. The stream has no file descriptor, so `fileno` fails.
+    /// Returns a stream for the file. On Linux, the stream has no file descriptor, so `fileno` fails.
     FILE* GetStream() const;
     /// Whether this process created the file. Returns false in a forked process, which can only read the
     /// file.

@@ -68,12 +68,14 @@ public:
     Thread& operator=(const Thread&) = delete;
 
 private:
+    bool IsCaller() const;
+
     std::unique_ptr<State> mState;
 };
 
 /// Registers functions that are called at each later fork of this process: `before` just before the fork, and
 /// afterwards `inParent` in this process and `inChild` in the new one. Returns false if there isn't enough
-/// memory.
+/// memory. Windows processes never fork, so the functions aren't called there.
 bool CallAroundFork(void (*before)(), void (*inParent)(), void (*inChild)());
 
 }  // namespace zemsdk_vq_infra::platform

@@ -80,7 +80,7 @@ private:
 /// The base class of an event class `T`. `T` needs a static function `ZemEventName`, which returns its name.
 /// If this function is private, `T` has to declare `KZemEvent<T>` as a friend.
 template <typename T>
-class ZEMSDK_API KZemEvent : public KZemEventBase {
+class ZEMSDK_TEMPLATE_API KZemEvent : public KZemEventBase {
 public:
     static int GetStaticTypeId()
     {
@@ -91,6 +91,7 @@ public:
         return smTypeId.compare_exchange_strong(id, own, std::memory_order_acq_rel) ? own : id;
     }
 
+    /// Replaces the id. On Windows, this affects only the program or library that calls the function.
     static void ForceTypeId(int id) { smTypeId.store(id, std::memory_order_release); }
 
     int GetTypeId() const override { return GetStaticTypeId(); }

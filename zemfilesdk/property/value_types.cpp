@@ -13,6 +13,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
+#include "zemfilesdk/base/utc_time_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/property/value_types_p.h"
 
@@ -323,11 +324,9 @@ bool zemDateTime::fromString(const char* text)
 zemDateTime zemDateTime::currentDateTimeGMT()
 {
     const int64_t now = platform::GetUtcFileTime() - platform::kFileTimeOf1970;
-    const time_t seconds = time_t(now / platform::kFileTimePerSecond);
-    tm parts = {};
-    gmtime_r(&seconds, &parts);
+    const std::tm parts = ToUtcTime(now / platform::kFileTimePerSecond);
     return zemDateTime(parts.tm_mday, parts.tm_mon + 1, parts.tm_year + 1900, parts.tm_hour, parts.tm_min,
-                       std::min(parts.tm_sec, 59), int(now / (platform::kFileTimePerSecond / 1000) % 1000));
+                       parts.tm_sec, int(now / (platform::kFileTimePerSecond / 1000) % 1000));
 }
 
 bool zemDateTime::operator==(const zemDateTime& other) const

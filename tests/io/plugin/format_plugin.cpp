@@ -7,12 +7,12 @@ using namespace zemsdk_vq_infra;
 
 extern "C" {
 
-ZEMSDK_API KZemReader* CreateReader(KZemSdkManager&, KZemImporter&, int, int)
+ZEMSDK_PLUGIN_API KZemReader* CreateReader(KZemSdkManager&, KZemImporter&, int, int)
 {
     return nullptr;
 }
 
-ZEMSDK_API void* GetInfoReader(KZemReader::KInfoRequest request, int)
+ZEMSDK_PLUGIN_API void* GetInfoReader(KZemReader::KInfoRequest request, int)
 {
     static const char* extensions[] = {"one", "two", nullptr};
     static const char* descriptions[] = {"First", "Second", nullptr};
@@ -20,7 +20,7 @@ ZEMSDK_API void* GetInfoReader(KZemReader::KInfoRequest request, int)
     return request == KZemReader::eInfoDescriptions ? descriptions : nullptr;
 }
 
-ZEMSDK_API void* GetInfoWriter(KZemReader::KInfoRequest request, int subID)
+ZEMSDK_PLUGIN_API void* GetInfoWriter(KZemReader::KInfoRequest request, int subID)
 {
     return GetInfoReader(request, subID);
 }

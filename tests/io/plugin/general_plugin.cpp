@@ -121,7 +121,7 @@ private:
 
 }  // namespace
 
-extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
+extern "C" ZEMSDK_PLUGIN_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
 {
     container.Register(*new Plugin("Formats", library));
     container.Register(*new Plugin("Picky", library));

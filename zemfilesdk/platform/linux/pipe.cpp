@@ -1,9 +1,7 @@
 #include "zemfilesdk/platform/pipe.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cinttypes>
 #include <cstdlib>
 
 #include <fcntl.h>
@@ -13,8 +11,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/pipe_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -25,24 +23,6 @@ constexpr size_t kMaxPath = sizeof sockaddr_un::sun_path - 1;
 /// shorter suffixes, so that client and server agree on whether the name of a pipe is too long.
 constexpr size_t kMaxSuffix = sizeof ".4194304.4294967295" - 1;
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
-
-class Deadline {
-public:
-    explicit Deadline(int timeOut) : mIsEndless(timeOut < 0), mEnd(ReadCounter() + timeOut * kMillisecond) {}
-
-    /// Returns the remaining time as `poll` expects it: in milliseconds, or -1 to wait forever.
-    int GetRest() const
-    {
-        if (mIsEndless) return -1;
-        return static_cast<int>(std::max<int64_t>(mEnd - ReadCounter() + kMillisecond - 1, 0) / kMillisecond);
-    }
-
-private:
-    static inline const int64_t kMillisecond = GetCounterRate() / 1000;
-
-    bool mIsEndless;
-    int64_t mEnd;
-};
 
 bool Poll(int socket, short events, const Deadline& deadline)
 {
@@ -74,14 +54,7 @@ std::string GetStem(const std::string& folder, const std::string& name)
         const char* escape = c == '/' ? "%2F" : c == '\\' ? "%5C" : c == '%' ? "%25" : nullptr;
         stem += escape ? escape : std::string(1, c);
     }
-    if (folder.size() + stem.size() + kMaxSuffix <= kMaxPath) return stem;
-
-    // Calculate an FNV-1a hash. `std::hash` could return different values in the client and in the server.
-    uint64_t hash = 0xcbf29ce484222325;
-    for (const char c : name) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-    char text[20];
-    std::snprintf(text, sizeof text, "%%%%%016" PRIx64, hash);
-    return text;
+    return folder.size() + stem.size() + kMaxSuffix <= kMaxPath ? stem : GetShortPipeName(name);
 }
 
 /// Whether the file `entry` is a socket of the pipe for which `GetStem` returns `stem`. The file name must
@@ -164,6 +137,31 @@ void RemoveSocket(const std::string& path)
 
 }  // namespace
 
+struct Pipe::State {
+    ~State() { Close(); }
+
+    bool KeepIfSameUser(int opened)
+    {
+        socket = opened;
+        ucred peer{};
+        socklen_t size = sizeof peer;
+        if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid != geteuid()) Close();
+        return socket >= 0;
+    }
+
+    void Close()
+    {
+        if (socket >= 0) close(socket);
+        socket = -1;
+    }
+
+    int socket = -1;
+};
+
+Pipe::Pipe() : mState(std::make_unique<State>()) {}
+
+Pipe::~Pipe() = default;
+
 bool Pipe::Serve(const std::string& name, int timeOut)
 {
     Close();
@@ -181,7 +179,7 @@ bool Pipe::Serve(const std::string& name, int timeOut)
         const int client = accept4(listener, nullptr, nullptr, kSocketFlags);
         close(listener);
         if (client < 0) return false;
-        if (KeepIfSameUser(client)) return true;
+        if (mState->KeepIfSameUser(client)) return true;
     } while (deadline.GetRest() != 0);
     return false;
 }
@@ -197,43 +195,38 @@ bool Pipe::Connect(const std::string& name)
         if (!IsServerOf(entry.name, stem)) continue;
         const int server = OpenSocket(folder, entry.name, connect);
         if (server < 0 && errno == ECONNREFUSED) RemoveSocket(folder + entry.name);
-        if (server >= 0 && KeepIfSameUser(server)) return true;
+        if (server >= 0 && mState->KeepIfSameUser(server)) return true;
     }
     return false;
 }
 
-bool Pipe::KeepIfSameUser(int socket)
-{
-    mSocket = socket;
-    ucred peer{};
-    socklen_t size = sizeof peer;
-    if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid != geteuid()) Close();
-    return IsOpen();
-}
-
 void Pipe::Close()
 {
-    if (IsOpen()) close(mSocket);
-    mSocket = -1;
+    mState->Close();
+}
+
+bool Pipe::IsOpen() const
+{
+    return mState->socket >= 0;
 }
 
 bool Pipe::IsConnected() const
 {
     if (!IsOpen()) return false;
     char byte;
-    const ssize_t count = recv(mSocket, &byte, 1, MSG_PEEK);
+    const ssize_t count = recv(mState->socket, &byte, 1, MSG_PEEK);
     return count > 0 || (count < 0 && MayTryAgain());
 }
 
 bool Pipe::Wait(bool orSend, int timeOut) const
 {
-    return IsOpen() && Poll(mSocket, orSend ? POLLIN | POLLOUT : POLLIN, Deadline(timeOut));
+    return IsOpen() && Poll(mState->socket, orSend ? POLLIN | POLLOUT : POLLIN, Deadline(timeOut));
 }
 
 ptrdiff_t Pipe::Receive(void* buffer, size_t size)
 {
     if (size == 0) return 0;
-    const ssize_t count = recv(mSocket, buffer, size, 0);
+    const ssize_t count = recv(mState->socket, buffer, size, 0);
     if (count > 0) return count;
     return count < 0 && MayTryAgain() ? 0 : kBroken;
 }
@@ -241,7 +234,7 @@ ptrdiff_t Pipe::Receive(void* buffer, size_t size)
 ptrdiff_t Pipe::Send(const void* buffer, size_t size)
 {
     // Without MSG_NOSIGNAL, a signal would end this process if the other process has closed the connection.
-    const ssize_t count = send(mSocket, buffer, size, MSG_NOSIGNAL);
+    const ssize_t count = send(mState->socket, buffer, size, MSG_NOSIGNAL);
     if (count >= 0) return count;
     return MayTryAgain() ? 0 : kBroken;
 }

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
+#include <future>
 #include <iterator>
 #include <mutex>
 #include <system_error>
@@ -14,6 +15,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include "zemfilesdk/platform/thread_slot.h"
+#include "zemfilesdk/platform/threads_p.h"
+
 namespace zemsdk_vq_infra::platform {
 
 namespace {
@@ -23,155 +27,104 @@ constexpr int kNiceness[] = {19, 10, 5, 0, -5, -10, -20};
 
 }  // namespace
 
-struct Thread::State {
-    enum Phase { kStarting, kAtGate, kRunning, kEnded };
-
+struct SystemThread::State {
     std::mutex mutex;
-    std::condition_variable changed;
-    Phase phase = kStarting;
-    bool isGateOpen = false;
-    bool isCancelled = false;
-    pid_t id = 0;
-    pid_t process = getpid();
+    std::condition_variable ended;
+    bool hasEnded = false;
+    const pid_t id = gettid();
+    const pid_t process = getpid();
 
-    void SetPhase(Phase next)
+    /// What a thread stores in its slot, in order to set `hasEnded` at its end.
+    struct Ending {
+        std::shared_ptr<State> state;
+        bool isPostponed = false;
+    };
+
+    static const ThreadSlot& GetSlot()
     {
-        const std::lock_guard<std::mutex> lock(mutex);
-        phase = next;
-        changed.notify_all();
+        static const ThreadSlot slot(End);
+        return slot;
     }
 
-    bool IsCaller() const { return tCurrent != nullptr && (*tCurrent)->mState.get() == this; }
+    static Ending* FindEnding() { return static_cast<Ending*>(GetSlot().Get()); }
+
+    static void End(void* value)
+    {
+        auto* ending = static_cast<Ending*>(value);
+        // The thread may still have to destroy the values of other slots. If this function sets the slot
+        // again, the system calls it again after that.
+        if (!std::exchange(ending->isPostponed, true)) return GetSlot().Set(ending);
+        const std::unique_ptr<Ending> owner(ending);
+        const std::lock_guard<std::mutex> lock(ending->state->mutex);
+        ending->state->hasEnded = true;
+        ending->state->ended.notify_all();
+    }
 
     /// Gets the system's id of the thread. Returns false if the thread no longer exists. After a fork, only
     /// the thread that called `fork` exists in the new process, with a new id.
     bool FindId(pid_t& found) const
     {
-        found = IsCaller() ? gettid() : id;
-        return phase != kEnded && (IsCaller() || process == getpid());
+        const Ending* caller = FindEnding();
+        const bool isCaller = caller != nullptr && caller->state.get() == this;
+        found = isCaller ? gettid() : id;
+        return !hasEnded && (isCaller || process == getpid());
     }
-
-    /// Makes `thread` represent the calling thread. The thread counts as ended when all `thread_local`
-    /// objects that are created after this call have been destroyed.
-    static void Adopt(std::shared_ptr<Thread> thread)
-    {
-        struct Ender {
-            ~Ender()
-            {
-                const std::unique_ptr<std::shared_ptr<Thread>> record(std::exchange(tCurrent, nullptr));
-                (*record)->mState->SetPhase(kEnded);
-            }
-        };
-        tCurrent = new std::shared_ptr<Thread>(std::move(thread));
-        thread_local Ender ender;
-    }
-
-    /// The `Thread` object of the calling thread. This is a plain pointer, because destructors and exit
-    /// handlers can use it after the `thread_local` objects have been destroyed.
-    static thread_local std::shared_ptr<Thread>* tCurrent;
 };
 
-thread_local std::shared_ptr<Thread>* Thread::State::tCurrent = nullptr;
-
-Thread::Thread(std::unique_ptr<State> state) : mState(std::move(state)) {}
-
-Thread::~Thread() = default;
-
-std::shared_ptr<Thread> Thread::Start(std::function<void()> routine, bool suspended)
+std::unique_ptr<SystemThread> SystemThread::Start(std::function<void()> routine)
 {
-    auto thread = std::make_shared<Thread>(std::make_unique<State>());
-    State& state = *thread->mState;
-    state.isGateOpen = !suspended;
+    std::promise<std::shared_ptr<State>> started;
+    std::future<std::shared_ptr<State>> state = started.get_future();
     try {
-        std::thread([thread, routine = std::move(routine)]() mutable {
-            State& own = *thread->mState;
-            State::Adopt(std::move(thread));
-            {
-                std::unique_lock<std::mutex> lock(own.mutex);
-                own.id = gettid();
-                own.phase = State::kAtGate;
-                own.changed.notify_all();
-                own.changed.wait(lock, [&] { return own.isGateOpen || own.isCancelled; });
-                if (own.isCancelled) return;
-                own.phase = State::kRunning;
-            }
+        std::thread([started = std::move(started), routine = std::move(routine)]() mutable {
+            started.set_value(SystemThread().mState);
             routine();
         }).detach();
     } catch (const std::system_error&) {
         return nullptr;
     }
-    std::unique_lock<std::mutex> lock(state.mutex);
-    state.changed.wait(lock, [&] { return state.phase != State::kStarting; });
-    return thread;
+    return std::unique_ptr<SystemThread>(new SystemThread(state.get()));
 }
 
-std::shared_ptr<Thread> Thread::Current()
+SystemThread::SystemThread()
 {
-    if (State::tCurrent == nullptr) {
-        auto state = std::make_unique<State>();
-        state->id = gettid();
-        state->isGateOpen = true;
-        state->phase = State::kRunning;
-        State::Adopt(std::make_shared<Thread>(std::move(state)));
+    if (const State::Ending* known = State::FindEnding()) {
+        mState = known->state;
+        return;
     }
-    return *State::tCurrent;
+    mState = std::make_shared<State>();
+    auto ending = std::make_unique<State::Ending>(State::Ending{mState});
+    State::GetSlot().Set(ending.get());
+    ending.release();
 }
 
-bool Thread::IsRunning() const
-{
-    const std::lock_guard<std::mutex> lock(mState->mutex);
-    return mState->phase != State::kEnded;
-}
+SystemThread::SystemThread(std::shared_ptr<State> state) : mState(std::move(state)) {}
 
-bool Thread::Resume()
-{
-    const std::lock_guard<std::mutex> lock(mState->mutex);
-    mState->isGateOpen = true;
-    mState->changed.notify_all();
-    return true;
-}
+SystemThread::~SystemThread() = default;
 
-bool Thread::IsSuspended()
+bool SystemThread::Wait(int milliseconds) const
 {
-    const std::lock_guard<std::mutex> lock(mState->mutex);
-    return mState->phase == State::kAtGate && !mState->isGateOpen;
-}
-
-bool Thread::Wait()
-{
-    if (mState->IsCaller()) return false;
     std::unique_lock<std::mutex> lock(mState->mutex);
-    mState->changed.wait(lock, [&] { return mState->phase == State::kEnded; });
-    return true;
-}
-
-bool Thread::End(int milliseconds)
-{
-    if (mState->IsCaller()) return false;
-    std::unique_lock<std::mutex> lock(mState->mutex);
-    const auto hasEnded = [&] { return mState->phase == State::kEnded; };
-    if (mState->phase == State::kAtGate && !mState->isGateOpen) {
-        mState->isCancelled = true;
-        mState->changed.notify_all();
-        mState->changed.wait(lock, hasEnded);
-        return true;
+    const auto hasEnded = [this] { return mState->hasEnded; };
+    if (milliseconds >= 0) {
+        return mState->ended.wait_for(lock, std::chrono::milliseconds(milliseconds), hasEnded);
     }
-    return mState->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), hasEnded);
+    mState->ended.wait(lock, hasEnded);
+    return true;
 }
 
 // Priority and affinity. These functions lock the mutex while they use the thread's id. Otherwise, the thread
 // could end, and the system could give its id to another thread.
 
-bool Thread::SetPriority(int priority)
+bool SystemThread::SetPriority(int priority) const
 {
-    if (priority < kLowestPriority || priority > kHighestPriority) return false;
     const std::lock_guard<std::mutex> lock(mState->mutex);
+    const int niceness = kNiceness[priority - Thread::kLowestPriority];
     pid_t id = 0;
-    return mState->FindId(id) &&
-           setpriority(PRIO_PROCESS, static_cast<id_t>(id), kNiceness[priority - kLowestPriority]) == 0;
+    return mState->FindId(id) && setpriority(PRIO_PROCESS, static_cast<id_t>(id), niceness) == 0;
 }
 
-bool Thread::GetPriority(int& priority) const
+bool SystemThread::GetPriority(int& priority) const
 {
     const std::lock_guard<std::mutex> lock(mState->mutex);
     pid_t id = 0;
@@ -180,12 +133,12 @@ bool Thread::GetPriority(int& priority) const
     const int niceness = getpriority(PRIO_PROCESS, static_cast<id_t>(id));
     if (errno != 0) return false;
     for (size_t i = 0; i < std::size(kNiceness); ++i) {
-        if (kNiceness[i] == niceness) priority = kLowestPriority + static_cast<int>(i);
+        if (kNiceness[i] == niceness) priority = Thread::kLowestPriority + static_cast<int>(i);
     }
     return true;
 }
 
-bool Thread::SetAffinity(uint64_t mask)
+bool SystemThread::SetAffinity(uint64_t mask) const
 {
     cpu_set_t processors;
     CPU_ZERO(&processors);

@@ -13,3 +13,4 @@
 // <windows.h> defines these names as macros, and this library has functions with the same names.
 #undef DeleteFile
 #undef GetMessage
+#undef ReplaceFile

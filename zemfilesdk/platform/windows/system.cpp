@@ -101,6 +101,9 @@ std::wstring ToSystemPath(const std::string& name)
     std::wstring path = ToWide(name);
     if (path.empty() || path.find(L'\0') != std::wstring::npos) return {};
     std::replace(path.begin(), path.end(), L'/', L'\\');
+    // The folder of `C:\x` is `C:` after the last separator has been removed. Windows would understand this
+    // as the current folder of the drive.
+    if (path.size() == 2 && path[1] == L':') path += L'\\';
     if (StartsWith(path, kLongPrefix)) return path;
     const DWORD size = GetFullPathNameW(path.c_str(), 0, nullptr, nullptr);
     if (size <= kMaxPlainLength) return path;

@@ -13,7 +13,8 @@ std::wstring ToWide(std::string_view text);
 std::string ToUtf8(std::wstring_view text);
 
 /// Returns the name of a file or folder as Windows functions expect it. Both separators are allowed. A name
-/// whose absolute path is long gets the prefix `\\?\`, since Windows otherwise accepts only 260 characters.
+/// whose absolute path is long gets the prefix `\\?\`, since Windows otherwise accepts only 260 characters. A
+/// drive alone, such as `C:`, means its root folder.
 /// Returns an empty string for an empty name, or if the name contains a null character.
 std::wstring ToSystemPath(const std::string& name);
 

@@ -12,7 +12,8 @@ namespace quillmar::platform::core::string {
 
 namespace {
 
-static_assert(sizeof(wchar_t) == 4, "a wide character holds any code point");
+/// Whether `WideString` contains UTF-16, where characters above U+FFFF are pairs of surrogates.
+constexpr bool kIsUtf16 = sizeof(wchar_t) == 2;
 
 /// `WideString` stores a byte that isn't valid UTF-8 as the sum of this code and the byte.
 constexpr char32_t kStrayByte = 0xDC00;
@@ -57,15 +58,26 @@ void Encode(char32_t code, std::string& text)
     while (more-- > 0) text += char(0x80 | (code >> 6 * more & 0x3F));
 }
 
+/// Whether the string starts with two surrogates that represent a character above U+FFFF.
+bool IsPair(std::wstring_view text)
+{
+    return kIsUtf16 && text.size() > 1 && text[0] >= 0xD800 && text[0] <= 0xDBFF && text[1] >= 0xDC00 &&
+           text[1] <= 0xDFFF;
+}
+
 }  // namespace
 
 IString::~IString() = default;
 
 UTF8String::UTF8String(const WideString& wide)
 {
-    for (const wchar_t character : std::wstring_view(wide.string())) {
-        const auto code = char32_t(character);
-        if (code >= kStrayByte + 0x80 && code <= kStrayByte + 0xFF) {
+    for (std::wstring_view rest = wide.string(); !rest.empty(); rest.remove_prefix(1)) {
+        auto code = char32_t(rest[0]);
+        if (IsPair(rest)) {
+            code = 0x10000 + ((code - 0xD800) << 10 | (char32_t(rest[1]) - 0xDC00));
+            Encode(code, mText);
+            rest.remove_prefix(1);
+        } else if (code >= kStrayByte + 0x80 && code <= kStrayByte + 0xFF) {
             mText += char(code - kStrayByte);
         } else {
             Encode(IsCharacter(code) ? code : kReplacement, mText);
@@ -105,7 +117,13 @@ void WideString::set(const UTF8String& text)
     for (std::string_view rest = text.value(); !rest.empty();) {
         char32_t code = 0;
         const size_t length = Decode(rest, code);
-        mText += wchar_t(length > 0 ? code : kStrayByte + static_cast<unsigned char>(rest[0]));
+        if (length == 0) code = kStrayByte + static_cast<unsigned char>(rest[0]);
+        if (kIsUtf16 && code >= 0x10000) {
+            mText += wchar_t(0xD800 + ((code - 0x10000) >> 10));
+            mText += wchar_t(0xDC00 + ((code - 0x10000) & 0x3FF));
+        } else {
+            mText += wchar_t(code);
+        }
         rest.remove_prefix(std::max<size_t>(length, 1));
     }
 }

@@ -69,7 +69,7 @@ private:
     std::string mText;
 };
 
-/// A string with one `wchar_t` for each Unicode character.
+/// A string of wide characters: UTF-16 on Windows, and otherwise one `wchar_t` for each Unicode character.
 ///
 /// File names can contain bytes that aren't valid UTF-8. Such a byte becomes a character from U+DC80 to
 /// U+DCFF, and converting the string to `UTF8String` restores the byte.

@@ -1,6 +1,5 @@
 #include "zemfilesdk/shading/assets/xref_copy.h"
 
-#include <filesystem>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -17,6 +16,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -32,15 +32,26 @@ namespace {
 constexpr char kUrlSeparator[] = "|";
 constexpr int kLastNumberedFolder = 10;
 
-/// Returns the absolute path of a file without symbolic links. The result is the same for all paths to the
-/// file. The file needn't exist.
-std::string Identify(const KString& path)
-{
-    std::error_code error;
-    const std::filesystem::path whole = std::filesystem::absolute(platform::NativePath(path), error);
-    const std::filesystem::path real = std::filesystem::weakly_canonical(whole, error);
-    return error ? whole.string() : real.string();
-}
+/// The absolute path of a file without symbolic links. Objects that were created from different paths to the
+/// same file are equal. The file needn't exist.
+class KFileId {
+public:
+    explicit KFileId(const KString& path) : mPath(platform::GetRealPath(path.Buffer()))
+    {
+        if (mPath.empty()) mPath = platform::GetAbsolutePath(path.Buffer());
+        mKey = platform::GetNameKey(mPath);
+    }
+
+    const std::string& GetPath() const { return mPath; }
+    /// Returns a string that is the same for all equal objects.
+    const std::string& GetKey() const { return mKey; }
+    bool operator==(const KFileId& other) const { return mKey == other.mKey; }
+    bool operator!=(const KFileId& other) const { return mKey != other.mKey; }
+
+private:
+    std::string mPath;
+    std::string mKey;
+};
 
 /// Returns how many of the URLs lead to a file in the folders of the document. Doesn't search the additional
 /// folders of the SDK manager, which are called projects.
@@ -58,7 +69,7 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
 /// Whether the relative path `name` leads to `file` from the new document, which is next to the media folder.
 bool LeadsFromNewLocation(const KString& mediaFolder, const KString& name, const KString& file)
 {
-    return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
+    return KFileId(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == KFileId(file);
 }
 
 /// Returns the property from which a reference clone reads the value of `property`. Returns an invalid
@@ -83,18 +94,17 @@ bool IsSystemLibrary(const KZemDocument* document)
 
 }  // namespace
 
-/// Keeps track of the copies in the output folder. Files are identified by their absolute paths without
-/// symbolic links, which `Identify` returns.
+/// Keeps track of the copies in the output folder. The keys of files are results of `KFileId::GetKey`.
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
-        std::string mSource;
+        KFileId mSource;
         /// The value of `Private::mRun` when the file was last copied. 0 if the file hasn't been copied yet,
         /// and the path of the copy is only reserved.
         int mRun = 0;
     };
 
     std::unordered_map<std::string, KCopy> mCopies;
-    /// The names of the copies, relative to the output folder. A key consists of two paths: the path of the
+    /// The names of the copies, relative to the output folder. A key consists of two strings: the key of the
     /// original file, and the path that the copy gets if no other file uses it.
     std::unordered_map<std::string, KString> mNames;
     /// If several files should be copied to the same path, their copies are numbered. This map contains the
@@ -122,35 +132,36 @@ struct KZemProcessorXRefCopy::Private {
         accumulator.ProcessObject(&object);
         const auto& files = accumulator.GetEmbeddedFiles();
         for (auto file = files.Begin(); file != files.End(); ++file) {
-            mNamedFiles.insert(Identify(file->GetKey()));
+            mNamedFiles.insert(KFileId(file->GetKey()).GetKey());
         }
     }
 
-    bool IsFree(const std::string& target, const std::string& source) const
+    bool IsFree(const KFileId& target, const KFileId& source) const
     {
-        const auto copy = mCopies.find(target);
+        const auto copy = mCopies.find(target.GetKey());
         if (copy != mCopies.end()) return copy->second.mSource == source;
-        if (mNamedFiles.count(target)) return false;
+        if (mNamedFiles.count(target.GetKey())) return false;
         platform::FileStatus status;
-        if (!platform::GetStatus(target, status)) return true;
-        return mReplacesFiles ? platform::IsRegularFile(target) : platform::HaveSameContent(target, source);
+        if (!platform::GetStatus(target.GetPath(), status)) return true;
+        return mReplacesFiles ? platform::IsRegularFile(target.GetPath())
+                              : platform::HaveSameContent(target.GetPath(), source.GetPath());
     }
 
     /// Finds a name for the copy of `source`: `wanted`, or a numbered name if another file uses `wanted`.
     /// Returns false if `wanted` is empty, or if its path leads through a symbolic link.
-    bool FindName(const KString& folder, const KString& wanted, const std::string& source, KString& name)
+    bool FindName(const KString& folder, const KString& wanted, const KFileId& source, KString& name)
     {
         if (wanted.IsEmpty()) return false;
         const std::string wantedPath = MakeFullPathNoClean(folder, wanted).Buffer();
-        KString& known = mNames[source + '\n' + wantedPath];
-        if (known.IsEmpty() && Identify(wantedPath.c_str()) == source) known = wanted;
+        KString& known = mNames[source.GetKey() + '\n' + wantedPath];
+        if (known.IsEmpty() && KFileId(wantedPath.c_str()) == source) known = wanted;
         for (int& number = mNextNumbers[wantedPath]; known.IsEmpty(); ++number) {
             const KString candidate = KZemNumberFileName(wanted, number);
             KString path;
             if (!KZemMakeSafePath(folder, candidate, path)) return false;
-            const std::string target = Identify(path);
+            const KFileId target(path);
             if (!IsFree(target, source) || IsHidden(folder, candidate, source)) continue;
-            mCopies.insert({target, {source, 0}});
+            mCopies.insert({target.GetKey(), {source, 0}});
             known = candidate;
         }
         name = known;
@@ -159,30 +170,31 @@ struct KZemProcessorXRefCopy::Private {
 
     /// Whether a different file has the path `name` relative to the document's folder. That file would be
     /// found instead of the copy, because the folder of a document is searched before its media folder.
-    static bool IsHidden(const KString& folder, const KString& name, const std::string& source)
+    static bool IsHidden(const KString& folder, const KString& name, const KFileId& source)
     {
         const KString whole = KFullPath(folder);
         if (!TestFileExtension(whole, kZemMediaExtension + 1)) return false;
-        const std::string beside = Identify(MakeFullPathNoClean(ExtractDirectory(whole), name));
-        return beside != source && FileExist(beside.c_str()) && !platform::HaveSameContent(beside, source);
+        const KFileId beside(MakeFullPathNoClean(ExtractDirectory(whole), name));
+        return beside != source && FileExist(beside.GetPath().c_str()) &&
+               !platform::HaveSameContent(beside.GetPath(), source.GetPath());
     }
 
-    bool Copy(const KString& folder, const KString& path, const std::string& source, bool copyTime)
+    bool Copy(const KString& folder, const KString& path, const KFileId& source, bool copyTime)
     {
-        const std::string target = Identify(path);
+        const std::string target = KFileId(path).GetKey();
         const auto copy = mCopies.find(target);
         if (copy != mCopies.end() && copy->second.mRun == mRun) return true;
         // Only regular files: copying a device such as "/dev/zero" would fill the disk.
-        if (!mHasFolder || !platform::IsRegularFile(source)) return false;
+        if (!mHasFolder || !platform::IsRegularFile(source.GetPath())) return false;
         const bool isThere = FileExist(path);
         if (mReplacesFiles || !isThere) {
             platform::FileReplacement copy(path.Buffer(), {KZemGetMediaRoot(folder), ""});
             if (!KEnsureDirectoryExistance(path) || !copy.Begin() ||
-                !KCopyFile(copy.GetNameToWrite().c_str(), source.c_str()) || !copy.Commit())
+                !KCopyFile(copy.GetNameToWrite().c_str(), source.GetPath().c_str()) || !copy.Commit())
                 return false;
-            if (copyTime) SetFileLastDate(path, GetFileLastDate(source.c_str()));
+            if (copyTime) SetFileLastDate(path, GetFileLastDate(source.GetPath().c_str()));
         }
-        mCopies[target] = {source, mRun};
+        mCopies.insert_or_assign(target, KCopy{source, mRun});
         return true;
     }
 };
@@ -325,11 +337,11 @@ KString KZemProcessorXRefCopy::CopyFile(const KZemProperty& property, const KStr
 {
     const KString folder = mOutputDirectory.Get();
     const KString safe = KZemMakeSafeName(wanted);
-    const std::string file = Identify(source);
+    const KFileId file(source);
     KString name = safe;
     const bool hasName = mPrivate->FindName(folder, safe, file, name);
     const KString path = MakeFullPathNoClean(folder, name);
-    if (hasName && Identify(path) == file) return name;
+    if (hasName && KFileId(path) == file) return name;
     if (!hasName || !mPrivate->Copy(folder, path, file, mCopyFileTimes.Get())) {
         EmitFailedCopy(property, KCleanPath(source), KCleanPath(path));
         return KString();
@@ -368,10 +380,10 @@ void KZemProcessorXRefCopy::CopyNumberedNeighbours(const KZemProperty& property,
         const std::string neighborName = std::string(name.Buffer()).replace(positionInName, length, text);
         KString path;
         if (!KZemMakeSafePath(folder, neighborName.c_str(), path)) continue;
-        const std::string identity = Identify(neighbor.c_str());
-        if (Identify(path) == identity || !mPrivate->IsFree(Identify(path), identity)) continue;
+        const KFileId original(neighbor.c_str()), copy(path);
+        if (copy == original || !mPrivate->IsFree(copy, original)) continue;
         if (!ShouldCopyFile(path, neighbor.c_str())) continue;
-        if (!mPrivate->Copy(folder, path, identity, mCopyFileTimes.Get())) {
+        if (!mPrivate->Copy(folder, path, original, mCopyFileTimes.Get())) {
             EmitFailedCopy(property, neighbor.c_str(), KCleanPath(path));
         }
     }

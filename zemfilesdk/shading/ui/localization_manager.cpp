@@ -3,12 +3,12 @@
 #include <chrono>
 #include <iterator>
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/lock.h"
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/xliff.h"
 
@@ -20,7 +20,7 @@ constexpr char kExtension[] = "xlf";
 constexpr char kFirstLocale[] = "eng";
 constexpr std::chrono::seconds kPause(10);
 
-using KGuard = std::lock_guard<std::recursive_mutex>;
+using KGuard = platform::LockGuard;
 
 struct KNoCaseOrder {
     bool operator()(const KString& a, const KString& b) const { return KCompareNoCase(a, b) < 0; }
@@ -107,7 +107,7 @@ struct KZemLocalizationManagerPrivate {
     };
 
     /// Recursive, because public functions call each other while they hold the lock.
-    std::recursive_mutex mLock;
+    platform::Lock mLock;
     KString mFolder;
     KString mPrefix;
     bool mIsInitialized = false;

@@ -12,6 +12,7 @@
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/utc_time_p.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -77,9 +78,7 @@ std::string FormatUnit(double meters)
 /// Returns the current date and time in UTC, such as "2024-01-31T12:00:00Z".
 std::string GetCurrentTime()
 {
-    const std::time_t now = std::time(nullptr);
-    std::tm parts = {};
-    gmtime_r(&now, &parts);
+    const std::tm parts = ToUtcTime(std::time(nullptr));
     char text[64];
     return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
 }

@@ -3,7 +3,6 @@
 
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <set>
 
 #include "zemfilesdk/base/directory.h"
@@ -119,14 +118,6 @@ KString WithParenthesesForBraces(const KString& folder)
     std::replace(name, path.end(), '{', '(');
     std::replace(name, path.end(), '}', ')');
     return KString(path.c_str()) + "/";
-}
-
-void RemoveIfEmpty(const KString& folder)
-{
-    const std::string path = platform::NativePath(WithoutLastSeparator(folder));
-    std::error_code ignored;
-    if (std::filesystem::is_directory(std::filesystem::symlink_status(path, ignored)))
-        std::filesystem::remove(path, ignored);
 }
 
 /// Passes the content of an embedded file to a `KPieceConsumer`, one chunk at a time.
@@ -381,7 +372,7 @@ KString KZemReaderZem7Impl::OpenMediaFolder(bool hasAssets)
 
     const KString folder = WithParenthesesForBraces(given);
     if (KZemLeadsThroughLink(folder)) return given;
-    if (folder != given) RemoveIfEmpty(given);
+    if (folder != given) platform::DeleteEmptyFolder(given.Buffer());
     platform::MakeFolder(folder.Buffer());
     return folder;
 }
@@ -394,7 +385,7 @@ void KZemReaderZem7Impl::HandOverMediaFolder(KZemDocument& document, const KStri
         if (KZemDocumentInfo* info = document.GetDocumentInfo())
             KZemTypedProperty<zemURI>(info->mDocumentEmbeddedUrl).Set(zemURI(folder));
     }
-    RemoveIfEmpty(folder);
+    platform::DeleteEmptyFolder(folder.Buffer());
     if (platform::IsFolder(folder.Buffer()))
         KZemProperty::Create(document.GetRootProperty(), "zem_zmf", DTString).Set(&folder, eZemString);
 }

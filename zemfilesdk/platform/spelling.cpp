@@ -1,21 +1,14 @@
 #include "zemfilesdk/platform/spelling.h"
 
 #include <algorithm>
-#include <cstdint>
-#include <ctime>
-#include <cwctype>
-#include <filesystem>
 #include <mutex>
 #include <string_view>
-#include <system_error>
 #include <unordered_set>
 #include <utility>
 
-#include <locale.h>
-#include <sys/stat.h>
-#include <wctype.h>
-
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/letter_case_p.h"
+#include "zemfilesdk/platform/paths_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -114,17 +107,6 @@ void AddLetter(std::u32string& text, char32_t letter)
     (text += letter) += behind;
 }
 
-/// Converts a letter to lower case. If the system doesn't have the locale "C.UTF-8", only ASCII letters are
-/// converted.
-char32_t Fold(char32_t letter)
-{
-    static const locale_t sLetters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    if (letter >= 'A' && letter <= 'Z') return letter - 'A' + 'a';
-    // Convert to upper case first, since some letters have two lower-case forms, such as the Greek sigma.
-    return letter < 0x80 || !sLetters ? letter
-                                      : char32_t(towlower_l(towupper_l(wint_t(letter), sLetters), sLetters));
-}
-
 /// Returns the character for a byte that isn't valid UTF-8. Such bytes are read as characters of the Windows
 /// code page 1252, which names in older files use.
 char32_t FromWindows(unsigned char byte)
@@ -139,7 +121,7 @@ std::string GetKey(std::string_view name)
     // Convert ASCII names separately, which is faster: folders can contain thousands of them.
     if (std::all_of(name.begin(), name.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; })) {
         std::string plain(name);
-        for (char& c : plain) c = char(Fold(char32_t(c)));
+        for (char& c : plain) c = char(FoldCase(char32_t(c)));
         return plain;
     }
     std::u32string key;
@@ -152,7 +134,7 @@ std::string GetKey(std::string_view name)
             isWhole = (name[i + k] & 0xC0) == 0x80;
             letter = letter << 6 | (name[i + k] & 0x3F);
         }
-        AddLetter(key, Fold(isWhole ? letter : FromWindows(first)));
+        AddLetter(key, FoldCase(isWhole ? letter : FromWindows(first)));
         i += isWhole ? size : 1;
     }
     std::string bytes;
@@ -187,9 +169,8 @@ std::string GetParent(const std::string& folder)
     };
     const std::string parent = cut(folder);
     if (IsSameFile(parent, folder + "/..")) return parent;
-    std::error_code error;
-    const std::string real = std::filesystem::canonical(folder, error).string();
-    return error ? "" : cut(real);
+    const std::string real = IsFolder(folder) ? GetRealPath(folder) : "";
+    return real.empty() ? "" : cut(real);
 }
 
 /// Splits a path into its components. Removes each ".." together with the folder before it, so that ".."
@@ -211,26 +192,6 @@ std::vector<std::string> Split(const std::string& name)
     return parts;
 }
 
-/// Whether a folder whose timestamp is `changed` would get a different timestamp if it changed now. If not, a
-/// cached list of its entries could become outdated without notice.
-bool WillChangeTimestamp(const timespec& changed)
-{
-    // Some file systems store times in steps of 2 seconds. Assume this for timestamps that are multiples of
-    // 10 ms.
-    constexpr long kHundredth = 10000000;
-    constexpr time_t kCoarsest = 2;
-    // Use the clock from which Linux gets the times of files. It advances in steps of a few milliseconds.
-    timespec now{};
-    if (clock_gettime(CLOCK_REALTIME_COARSE, &now) != 0) return false;
-    if (changed.tv_nsec % kHundredth == 0) return changed.tv_sec + kCoarsest < now.tv_sec;
-    return changed.tv_sec != now.tv_sec ? changed.tv_sec < now.tv_sec : changed.tv_nsec < now.tv_nsec;
-}
-
-bool IsSameTime(const timespec& one, const timespec& other)
-{
-    return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
-}
-
 }  // namespace
 
 struct SpellingSearch::KFolder {
@@ -250,7 +211,7 @@ const SpellingSearch::Entries& SpellingSearch::List(const KFolder& folder)
 std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolder& folder)
 {
     struct KKnown {
-        struct stat status;
+        FolderTimes times;
         std::shared_ptr<const Entries> entries;
     };
     constexpr size_t kMaxKnownFolders = 16;
@@ -259,17 +220,12 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolde
     static std::mutex& sLock = *new std::mutex;
     static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
 
-    struct stat status {};
-    // Check both times. Programs that synchronize or unpack files reset `st_mtim` afterwards, and some file
-    // systems don't store `st_ctim`.
-    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillChangeTimestamp(status.st_mtim) &&
-                           WillChangeTimestamp(status.st_ctim);
+    FolderTimes times;
+    const bool isSettled = GetFolderTimes(folder.mPath, times);
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
         const auto known = sFolders.find(folder.mIdentity);
-        if (known != sFolders.end() && IsSameTime(known->second.status.st_mtim, status.st_mtim) &&
-            IsSameTime(known->second.status.st_ctim, status.st_ctim))
-            return known->second.entries;
+        if (known != sFolders.end() && known->second.times == times) return known->second.entries;
     }
 
     const auto entries = std::make_shared<Entries>();
@@ -281,7 +237,7 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolde
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
         if (sFolders.size() >= kMaxKnownFolders) sFolders.clear();
-        sFolders[folder.mIdentity] = {status, entries};
+        sFolders[folder.mIdentity] = {times, entries};
     }
     return entries;
 }
@@ -318,7 +274,7 @@ std::string SpellingSearch::Find(const std::string& folder, const std::string& n
     constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);
-    if (start.rfind('/', 0) != 0 || text.size() > kMaxNameLength) return "";
+    if (!IsAbsolutePath(start) || text.size() > kMaxNameLength) return "";
     while (start.size() > 1 && start.back() == '/') start.pop_back();
     const std::vector<std::string> parts = Split(text);
     auto part = parts.begin();

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+#include "zemfilesdk/base/path.h"
+
+namespace zemsdk_vq_infra {
+
+/// Converts a path from the operating system to the form that hosts expect. If the path starts with a drive
+/// or a network share, the result has `\` as its separator.
+inline KString KFromSystemPath(const std::string& path)
+{
+    KString text(path.c_str());
+    if (!ExtractDrive(text).IsEmpty()) text.ReplaceAll('/', '\\');
+    return text;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra::platform {
+
+/// A pointer that has its own value in each thread. The value is null until the thread sets it.
+///
+/// Use this class instead of a `thread_local` object with a destructor. Some compilers for Windows free the
+/// memory of such objects before they call the destructor. Besides, code that runs at the end of a thread can
+/// still use a slot after the thread's `thread_local` objects have been destroyed.
+///
+/// Slots are a limited resource and are never released. So create only static ones.
+class ZEMSDK_API ThreadSlot {
+public:
+    using Destroyer = void (*)(void* value);
+
+    /// When a thread ends whose value isn't null, the value becomes null, and `destroy` is called with the
+    /// previous value. This doesn't happen for the thread that ends the process. Throws `std::bad_alloc` if
+    /// there is no unused slot.
+    explicit ThreadSlot(Destroyer destroy);
+
+    void* Get() const;
+    /// Sets the value of the calling thread. Throws `std::bad_alloc` if there isn't enough memory.
+    void Set(void* value) const;
+
+private:
+    unsigned int mIndex = 0;
+};
+
+}  // namespace zemsdk_vq_infra::platform

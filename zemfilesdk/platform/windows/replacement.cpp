@@ -1,0 +1,475 @@
+#include "zemfilesdk/platform/replacement.h"
+
+#include <cerrno>
+#include <cstring>
+#include <cwchar>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/paths.h"
+#include "zemfilesdk/platform/replacement_p.h"
+#include "zemfilesdk/platform/windows/handles_p.h"
+#include "zemfilesdk/platform/windows/system_p.h"
+
+#include "zemfilesdk/platform/windows/api_p.h"
+
+#include <aclapi.h>
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+constexpr int kAttempts = 100;
+/// `RemoveAbandoned` recognizes temporary files by this extension.
+constexpr char kUnfinished[] = ".zemfilesdk.tmp";
+/// Some versions of <windows.h> lack the name `FileRenameInfoEx`.
+constexpr auto kFileRenameInfoEx = static_cast<FILE_INFO_BY_HANDLE_CLASS>(22);
+
+/// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
+/// but can't delete, rename or replace it.
+constexpr DWORD kShareContent = FILE_SHARE_READ | FILE_SHARE_WRITE;
+
+struct LocalFreer {
+    void operator()(void* memory) const { LocalFree(memory); }
+};
+using SecurityDescriptor = std::unique_ptr<void, LocalFreer>;
+
+bool Fail(int reason)
+{
+    errno = reason;
+    return false;
+}
+
+/// Returns a security descriptor with the access control list of a file. If `addsThisUser` is true, this user
+/// also gets all access rights. Returns null if the file has no list, or if the list can't be read.
+SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
+{
+    PACL list = nullptr;
+    PSECURITY_DESCRIPTOR found = nullptr;
+    GetNamedSecurityInfoW(ToSystemPath(name).c_str(), SE_FILE_OBJECT, DACL_SECURITY_INFORMATION, nullptr,
+                          nullptr, &list, nullptr, &found);
+    SecurityDescriptor access(found);
+    if (!list) return nullptr;
+    if (addsThisUser) {
+        wchar_t user[] = L"CURRENT_USER";
+        EXPLICIT_ACCESSW rights{};
+        ULONG size = 0;
+        BuildExplicitAccessWithNameW(&rights, user, FILE_ALL_ACCESS, GRANT_ACCESS, NO_INHERITANCE);
+        if (BuildSecurityDescriptorW(nullptr, nullptr, 1, &rights, 0, nullptr, access.get(), &size, &found) ==
+            ERROR_SUCCESS)
+            access.reset(found);
+    }
+    // Without this flag, a file with a copy of the list wouldn't inherit later changes from its folder.
+    SetSecurityDescriptorControl(access.get(), SE_DACL_AUTO_INHERIT_REQ, SE_DACL_AUTO_INHERIT_REQ);
+    return access;
+}
+
+/// Creates and opens a file with the permissions `access`. If `access` is null, the file inherits the
+/// permissions of its folder. Fails if the file already exists.
+Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWORD attributes)
+{
+    const std::wstring path = ToSystemPath(name);
+    SECURITY_ATTRIBUTES security{sizeof security, access.get(), FALSE};
+    Handle file(CreateFileW(path.c_str(), GENERIC_READ | GENERIC_WRITE | DELETE, kShareContent, &security,
+                            CREATE_NEW, attributes, nullptr));
+    // Windows has added permissions that the file inherits from its folder. Set exactly those of `access`.
+    // Ignore a failure, since some file systems have no permissions, and some network folders don't allow
+    // changing them.
+    if (file.IsOpen() && access) SetFileSecurityW(path.c_str(), DACL_SECURITY_INFORMATION, access.get());
+    return file;
+}
+
+/// Returns the path `name` with a random suffix and an extension. Shortens the name of the file if it would
+/// otherwise exceed the system's limit.
+std::string MakeNameBeside(const std::string& name, const std::string& extension)
+{
+    constexpr size_t kMaxLength = 255;
+    const size_t folderLength = name.rfind('/') + 1;
+    const std::string ending = '.' + GetUniqueSuffix() + extension;
+    const std::wstring entry = ToWide(name.substr(folderLength)).substr(0, kMaxLength - ending.size());
+    return name.substr(0, folderLength) + ToUtf8(entry) + ending;
+}
+
+/// Renames an open file in a single step. `file` needs the access right DELETE. Fails if `name` already
+/// exists, unless `replace` is true.
+bool Rename(const Handle& file, const std::string& name, bool replace)
+{
+    const std::wstring path = ToSystemPath(name);
+    const size_t size = path.size() * sizeof(wchar_t);
+    std::vector<char> buffer(sizeof(FILE_RENAME_INFO) + size);
+    auto& info = *reinterpret_cast<FILE_RENAME_INFO*>(buffer.data());
+    info.FileNameLength = static_cast<DWORD>(size);
+    std::memcpy(info.FileName, path.data(), size);
+    const auto rename = [&](FILE_INFO_BY_HANDLE_CLASS kind) {
+        return SetFileInformationByHandle(file.Get(), kind, &info, static_cast<DWORD>(buffer.size())) != 0;
+    };
+    // With POSIX semantics, a file can be replaced while other programs have it open. Not all file systems
+    // support this.
+    info.Flags = FILE_RENAME_FLAG_POSIX_SEMANTICS | (replace ? FILE_RENAME_FLAG_REPLACE_IF_EXISTS : 0);
+    if (rename(kFileRenameInfoEx)) return true;
+    info.Flags = 0;
+    info.ReplaceIfExists = replace;
+    return rename(FileRenameInfo);
+}
+
+/// Replaces the file `name` by the open file `file`, like `Rename`. Also works if other programs have the old
+/// file open and the file system doesn't support POSIX semantics. For a moment, there is no file `name`.
+bool ReplaceInSteps(const Handle& file, const std::string& name)
+{
+    const Handle old = OpenExisting(name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!old.IsOpen() || !Rename(old, MakeNameBeside(name, ""), false)) return false;
+    const bool isMoved = Rename(file, name, false);
+    const DWORD error = GetLastError();
+    if (isMoved) {
+        DeleteOpened(old);
+    } else {
+        Rename(old, name, false);
+    }
+    SetLastError(error);
+    return isMoved;
+}
+
+/// Copies the streams that a file can have besides its content. For example, Windows notes in such a stream
+/// that the file comes from the internet.
+void CopyOtherStreams(const std::string& from, const std::string& to)
+{
+    const std::wstring path = ToSystemPath(from);
+    WIN32_FIND_STREAM_DATA stream;
+    void* const search = FindFirstStreamW(path.c_str(), FindStreamInfoStandard, &stream, 0);
+    if (search == INVALID_HANDLE_VALUE) return;
+    do {
+        const std::string name = ToUtf8(stream.cStreamName);
+        if (name == "::$DATA") continue;
+        const Handle source = OpenExisting(from + name, GENERIC_READ);
+        const Handle target(CreateFileW(ToSystemPath(to + name).c_str(), GENERIC_WRITE,
+                                        kShareContent | FILE_SHARE_DELETE, nullptr, CREATE_NEW, 0, nullptr));
+        char block[4096];
+        DWORD size = 0;
+        while (source.IsOpen() && ::ReadFile(source.Get(), block, sizeof block, &size, nullptr) && size > 0 &&
+               ::WriteFile(target.Get(), block, size, &size, nullptr)) {
+        }
+    } while (FindNextStreamW(search, &stream));
+    FindClose(search);
+}
+
+}  // namespace
+
+struct FileReplacement::State {
+    State(const std::string& file, const std::string& beside)
+        : mFile(GetAbsolutePath(file)), mBeside(beside.empty() ? mFile : GetAbsolutePath(beside))
+    {
+    }
+
+    bool HoldFolders();
+    bool Examine();
+    bool MakeTemporary();
+    bool FinishTemporary(EWait wait);
+    bool MoveTemporary();
+    void RemoveTemporary();
+    bool BackUpOldFile();
+    bool CopyOldFile(const std::string& besideName);
+    bool Restore();
+
+    const std::string mFile;
+    std::string mBeside;
+    /// If `mFile` is a media file, the folder in which it must be written, and its scene file. Otherwise
+    /// empty.
+    std::string mRoot;
+    std::string mScene;
+    /// The folders from `mRoot` to the media file. While they are open, nobody can replace them by links.
+    std::vector<Handle> mFolders;
+
+    bool mExisted = false;
+    bool mMustBeNew = false;
+    /// The times and attributes of the old file.
+    FILE_BASIC_INFO mOldInfo{};
+
+    std::string mTemporary;
+    /// The temporary file. While it is open, nobody can delete, rename or replace it.
+    Handle mHeld;
+    /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
+    /// content, or delete the file if it is new.
+    bool mIsWritingInPlace = false;
+    /// A copy of the old file, which is kept while the new content is written directly to the file.
+    std::string mKept;
+};
+
+// Windows has no permissions like those in `newMode`.
+FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned)
+    : mState(std::make_unique<State>(name, besideName))
+{
+}
+
+FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& scene)
+    : mState(std::make_unique<State>(name, ""))
+{
+    const std::string& file = mState->mFile;
+    // The name of the media file comes from the scene and can't be trusted, so use a fixed name for the
+    // temporary file.
+    mState->mBeside = file.substr(0, file.rfind('/') + 1) + "medium";
+    const auto path = std::filesystem::u8path(NativePath(name));
+    const std::string start = path.has_root_directory() ? path.root_path().u8string() : ".";
+    mState->mRoot = GetAbsolutePath(scene.folder.empty() ? start : scene.folder);
+    mState->mScene = scene.file;
+}
+
+FileReplacement::~FileReplacement()
+{
+    Undo();
+}
+
+bool FileReplacement::IsInPlace() const
+{
+    return mState->mTemporary.empty();
+}
+
+const std::string& FileReplacement::GetNameToWrite() const
+{
+    return IsInPlace() ? mState->mFile : mState->mTemporary;
+}
+
+const std::string& FileReplacement::GetNameOfKept() const
+{
+    return mState->mKept;
+}
+
+/// Opens the folders from `mRoot` to the media file, and creates missing ones. Fails if one of them is a
+/// link.
+bool FileReplacement::State::HoldFolders()
+{
+    mFolders.clear();
+    const size_t rootLength = mRoot.find_last_not_of('/') + 1;
+    if (mFile.compare(0, rootLength, mRoot, 0, rootLength) != 0 || mFile[rootLength] != '/')
+        return Fail(EINVAL);
+    for (size_t end = rootLength; (end = mFile.find('/', end + 1)) != std::string::npos;) {
+        const std::string folder = mFile.substr(0, end);
+        MakeFolder(folder);
+        mFolders.emplace_back(
+            CreateFileW(ToSystemPath(folder).c_str(), FILE_LIST_DIRECTORY, kShareContent, nullptr,
+                        OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
+        if (!mFolders.back().IsOpen()) return FailWithLastError();
+        if (GetEntryType(folder) != EntryType::Folder) return Fail(ENOTDIR);
+    }
+    return true;
+}
+
+bool FileReplacement::State::Examine()
+{
+    // After the drive, a colon separates the name of a file from that of a stream in the file.
+    constexpr size_t kDriveLength = 2;
+    if (mFile.empty()) return Fail(ENOENT);
+    if (mFile.find(':', kDriveLength) != std::string::npos) return Fail(EINVAL);
+    if (!mRoot.empty() && !HoldFolders()) return false;
+
+    const EntryType type = GetEntryType(mFile);
+    mExisted = type != EntryType::Missing && type != EntryType::Link;
+    const DWORD attributes = GetFileAttributesW(ToSystemPath(mFile).c_str());
+    const bool isFolder =
+        attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
+    if (isFolder || mFile.back() == '/') return Fail(EISDIR);
+    if (!mExisted) return true;
+    if (type != EntryType::File) return Fail(EINVAL);
+    const Handle file = OpenExisting(mFile, FILE_READ_ATTRIBUTES);
+    if (!file.IsOpen() ||
+        !GetFileInformationByHandleEx(file.Get(), FileBasicInfo, &mOldInfo, sizeof mOldInfo))
+        return FailWithLastError();
+    // Don't replace a write-protected file, although renaming the temporary file could work.
+    if ((mOldInfo.FileAttributes & FILE_ATTRIBUTE_READONLY) != 0) return Fail(EACCES);
+    return OpenExisting(mFile, FILE_WRITE_DATA).IsOpen() || GetLastError() == ERROR_SHARING_VIOLATION ||
+           FailWithLastError();
+}
+
+bool FileReplacement::Begin()
+{
+    if (!mState->Examine()) return false;
+    if (mState->MakeTemporary()) return true;
+    return mState->mExisted && errno != ENOSPC && mState->BackUpOldFile();
+}
+
+bool FileReplacement::BeginInPlace()
+{
+    return mState->Examine() && mState->BackUpOldFile();
+}
+
+bool FileReplacement::State::MakeTemporary()
+{
+    // A user who may only read a scene can still write its media files.
+    const SecurityDescriptor access =
+        mExisted ? GetAccess(mFile, false) : GetAccess(mScene, !IsWritable(mScene));
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        mTemporary = MakeNameBeside(mBeside, kUnfinished);
+        mHeld = CreateNew(mTemporary, access, mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+        if (mHeld.IsOpen()) return true;
+        const DWORD error = GetLastError();
+        if (error == ERROR_PATH_NOT_FOUND && !mExisted) {
+            // The writer can still create the folder. Use a name that `RemoveAbandoned` doesn't recognize,
+            // since it could delete the file as soon as the writer closes it.
+            mTemporary = MakeNameBeside(mBeside, ".tmp");
+            return true;
+        }
+        mTemporary.clear();
+        if (error != ERROR_FILE_EXISTS) return Fail(ToErrno(error));
+    }
+    return false;
+}
+
+bool FileReplacement::Commit(EWait wait)
+{
+    State& state = *mState;
+    if (!IsInPlace()) {
+        if (!state.FinishTemporary(wait)) return false;
+        if (!state.MoveTemporary()) {
+            // The old file can't be replaced, for example because another program has opened it without
+            // allowing this. Write in place instead.
+            const bool isWritten = state.mExisted && !state.mMustBeNew && state.BackUpOldFile() &&
+                                   CopyContent(state.mTemporary, state.mFile);
+            if (!isWritten) return false;
+            state.RemoveTemporary();
+        }
+        state.mHeld.Reset(nullptr);
+        state.mTemporary.clear();
+        if (wait == eDontWait) NoteUnsynced(state.mFile);
+    } else if (state.mIsWritingInPlace) {
+        // The file can be missing, since a writer might have added an extension to the name, and so created
+        // another file.
+        const bool isMissing = !state.mExisted && !IsTaken(state.mFile);
+        if (!isMissing && !SyncFile(state.mFile)) return false;
+    }
+    if (!state.mKept.empty()) DeleteFile(state.mKept);
+    state.mKept.clear();
+    state.mIsWritingInPlace = false;
+    return true;
+}
+
+bool FileReplacement::CommitNew(EWait wait)
+{
+    mState->mMustBeNew = true;
+    return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
+}
+
+/// Waits for the disk if required, and gives the temporary file the attributes of the old file.
+bool FileReplacement::State::FinishTemporary(EWait wait)
+{
+    // The temporary file isn't open yet if the writer had to create its folder.
+    if (!mHeld.IsOpen()) {
+        mHeld.Reset(CreateFileW(ToSystemPath(mTemporary).c_str(), GENERIC_READ | DELETE, kShareContent,
+                                nullptr, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
+        if (!mHeld.IsOpen()) return FailWithLastError();
+    }
+    if (mExisted) {
+        constexpr DWORD kKeptAttributes =
+            FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
+        CopyOtherStreams(mFile, mTemporary);
+        FILE_BASIC_INFO info{};
+        info.CreationTime = mOldInfo.CreationTime;
+        info.FileAttributes = FILE_ATTRIBUTE_ARCHIVE | (mOldInfo.FileAttributes & kKeptAttributes);
+        SetFileInformationByHandle(mHeld.Get(), FileBasicInfo, &info, sizeof info);
+    }
+    return wait == eDontWait || SyncFile(mTemporary);
+}
+
+bool FileReplacement::State::MoveTemporary()
+{
+    const bool isMoved = RetryWhileInUse([this] {
+        if (Rename(mHeld, mFile, !mMustBeNew)) return true;
+        return mExisted && GetLastError() != ERROR_NOT_SAME_DEVICE && ReplaceInSteps(mHeld, mFile);
+    });
+    if (isMoved) return true;
+    if (GetLastError() != ERROR_NOT_SAME_DEVICE) return FailWithLastError();
+    FileReplacement copy(mFile);
+    const bool isCopied = copy.Begin() && CopyContent(mTemporary, copy.GetNameToWrite()) &&
+                          (mMustBeNew ? copy.CommitNew() : copy.Commit());
+    if (isCopied) RemoveTemporary();
+    return isCopied;
+}
+
+void FileReplacement::State::RemoveTemporary()
+{
+    const int reason = errno;
+    mHeld.Reset(nullptr);
+    if (!mTemporary.empty()) DeleteFile(mTemporary);
+    mTemporary.clear();
+    errno = reason;
+}
+
+/// Copies the old file, so that new content can be written directly to it.
+bool FileReplacement::State::BackUpOldFile()
+{
+    if (!mExisted) {
+        // The name is a symbolic link, or another process has created the file since `Examine`.
+        if (IsTaken(mFile)) return Fail(EEXIST);
+    } else if (!CopyOldFile(mFile) &&
+               !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
+        return false;
+    }
+    mIsWritingInPlace = true;
+    return true;
+}
+
+bool FileReplacement::State::CopyOldFile(const std::string& besideName)
+{
+    mKept = MakeNameBeside(besideName, "");
+    const Handle file =
+        CreateNew(mKept, GetAccess(mFile, false), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+    if (file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError()) return true;
+    if (file.IsOpen()) DeleteOpened(file);
+    mKept.clear();
+    return false;
+}
+
+bool FileReplacement::Undo()
+{
+    State& state = *mState;
+    const int reason = errno;
+    state.RemoveTemporary();
+    bool isBack = true;
+    if (state.mIsWritingInPlace) {
+        state.mIsWritingInPlace = false;
+        if (state.mExisted) {
+            isBack = state.Restore();
+        } else {
+            DeleteFile(state.mFile);
+        }
+    }
+    errno = reason;
+    return isBack;
+}
+
+bool FileReplacement::State::Restore()
+{
+    if (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile)) {
+        FILE_BASIC_INFO info = mOldInfo;
+        info.FileAttributes = 0;  // Doesn't change the attributes.
+        const Handle file = OpenExisting(mFile, FILE_WRITE_ATTRIBUTES);
+        SetFileInformationByHandle(file.Get(), FileBasicInfo, &info, sizeof info);
+        DeleteFile(mKept);
+        return true;
+    }
+    const Handle kept = OpenExisting(mKept, DELETE);
+    return kept.IsOpen() && Rename(kept, mFile, true);
+}
+
+void RemoveAbandoned(const std::string& besideName)
+{
+    const std::string path = NativePath(besideName);
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
+    std::vector<FolderEntry> entries;
+    ListFolder(folder, std::string("*") + kUnfinished, entries);
+    for (const FolderEntry& entry : entries) {
+        if (entry.isFolder) continue;
+        // This fails while a process is writing the file.
+        const Handle file = OpenExisting(folder + entry.name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+        if (file.IsOpen()) DeleteOpened(file);
+    }
+}
+
+bool ExchangeAtOnce(const std::string&, const std::string&)
+{
+    return Fail(ENOSYS);
+}
+
+}  // namespace zemsdk_vq_infra::platform
