@@ -24,8 +24,8 @@ public:
 
     /// Keeps a counter for reuse instead of deleting it, because objects can still be attached to the counter
     /// after its cache has been destroyed.
-    struct ZEMSDK_API KRecycle {
-        void operator()(KChangeCounter* counter) const;
+    struct KRecycle {
+        ZEMSDK_API void operator()(KChangeCounter* counter) const;
     };
     using KOwner = std::unique_ptr<KChangeCounter, KRecycle>;
     static KOwner Create();
