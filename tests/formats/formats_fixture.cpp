@@ -82,7 +82,8 @@ KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
 
 std::string FormatsFixture::GetRelativePath(const std::string& name) const
 {
-    return std::filesystem::relative(std::filesystem::u8path(folder + name)).u8string();
+    const std::string path = std::filesystem::relative(std::filesystem::u8path(folder + name)).u8string();
+    return path.empty() ? folder + name : path;
 }
 
 /// Adds an animated node with a mesh that all formats support, and a camera as its child.

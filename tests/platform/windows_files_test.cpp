@@ -8,11 +8,10 @@
 
 #include <windows.h>
 
-#include "tests/temporary_folder.h"
-
 // <windows.h> defines this name as a macro.
 #undef DeleteFile
 
+#include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
 
 using namespace zemsdk_vq_infra;

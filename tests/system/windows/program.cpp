@@ -11,9 +11,10 @@ namespace {
 /// Encloses an argument in quotation marks, in the way in which programs split their command line.
 std::wstring Quote(const std::string& argument)
 {
+    const std::wstring text = std::filesystem::u8path(argument).wstring();
     std::wstring quoted = L"\"";
     size_t backslashes = 0;
-    for (const wchar_t letter : std::filesystem::u8path(argument).native()) {
+    for (const wchar_t letter : text) {
         // Backslashes have a special meaning only before a quotation mark.
         if (letter == L'"') quoted.append(backslashes + 1, L'\\');
         backslashes = letter == L'\\' ? backslashes + 1 : 0;
