@@ -336,7 +336,7 @@ bool FileReplacement::Commit(EWait wait)
     } else if (state.mIsWritingInPlace) {
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
-        const bool isMissing = !state.mExisted && !IsTaken(state.mFile);
+        const bool isMissing = !state.mExisted && GetEntryType(state.mFile) == EntryType::Missing;
         if (!isMissing && !SyncFile(state.mFile)) return false;
     }
     if (!state.mKept.empty()) DeleteFile(state.mKept);
@@ -401,7 +401,7 @@ bool FileReplacement::State::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
-        if (IsTaken(mFile)) return Fail(EEXIST);
+        if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
     } else if (!CopyOldFile(mFile) &&
                !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
         return false;
@@ -465,6 +465,18 @@ void RemoveAbandoned(const std::string& besideName)
         const Handle file = OpenExisting(folder + entry.name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
         if (file.IsOpen()) DeleteOpened(file);
     }
+}
+
+bool MoveOver(const std::string& newFile, const std::string& name)
+{
+    const Handle file = OpenExisting(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!file.IsOpen()) return FailWithLastError();
+    if (const SecurityDescriptor access = GetAccess(name, false)) {
+        SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
+        CopyOtherStreams(name, newFile);
+    }
+    const auto move = [&] { return Rename(file, name, true) || ReplaceInSteps(file, name); };
+    return RetryWhileInUse(move) || FailWithLastError();
 }
 
 bool ExchangeAtOnce(const std::string&, const std::string&)
