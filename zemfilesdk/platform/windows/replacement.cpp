@@ -444,6 +444,18 @@ void RemoveAbandoned(const std::string& besideName)
     }
 }
 
+bool MoveOver(const std::string& newFile, const std::string& name)
+{
+    const Handle file = OpenExisting(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!file.IsOpen()) return FailWithLastError();
+    if (const SecurityDescriptor access = GetAccess(name, false)) {
+        SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
+        CopyOtherStreams(name, newFile);
+    }
+    const auto move = [&] { return Rename(file, name, true) || ReplaceInSteps(file, name); };
+    return RetryWhileInUse(move) || FailWithLastError();
+}
+
 bool ExchangeAtOnce(const std::string&, const std::string&)
 {
     return Fail(ENOSYS);
