@@ -34,9 +34,9 @@ KString KZemMakeSafeName(const char* name)
         if (kept.empty()) component = WithoutDrive(component);
         if (component.empty() || component == "." || component == "..") continue;
         if (!kept.empty()) kept += '/';
-        kept += platform::GetValidName(component);
+        kept += component;
     }
-    return kept.c_str();
+    return platform::GetValidPath(kept).c_str();
 }
 
 bool KZemLeadsThroughLink(const char* folder, const char* name)
