@@ -5,20 +5,21 @@
 #include <iterator>
 #include <string>
 
-#include <stdlib.h>
+#include "zemfilesdk/platform/files.h"
 
-/// Creates a temporary folder. The destructor deletes the folder and everything in it.
+/// Creates a temporary folder. The destructor deletes the folder and everything in it. All names are in
+/// UTF-8.
 class TemporaryFolder {
 public:
     TemporaryFolder()
     {
-        std::string name = (std::filesystem::temp_directory_path() / "zemfilesdk-test-XXXXXX").string();
-        mPath = mkdtemp(name.data());
+        mPath = zemsdk_vq_infra::platform::MakeTemporaryFolder("", "zemfilesdk-test-");
+        mPath.pop_back();  // The separator at the end.
     }
     ~TemporaryFolder()
     {
         std::error_code ignored;
-        std::filesystem::remove_all(mPath, ignored);
+        std::filesystem::remove_all(std::filesystem::u8path(mPath), ignored);
     }
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
@@ -31,21 +32,22 @@ public:
     /// Creates a file and its missing parent folders. Returns the path of the file.
     std::string Write(const std::string& name, const std::string& content = "") const
     {
-        const std::string path = *this / name;
-        std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+        const std::filesystem::path path = std::filesystem::u8path(*this / name);
+        std::filesystem::create_directories(path.parent_path());
         std::ofstream(path, std::ios::binary) << content;
-        return path;
+        return *this / name;
     }
 
     std::string Read(const std::string& name) const
     {
-        std::ifstream file(*this / name, std::ios::binary);
+        std::ifstream file(std::filesystem::u8path(*this / name), std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
     bool Has(const std::string& name) const
     {
-        return std::filesystem::exists(std::filesystem::symlink_status(*this / name));
+        return std::filesystem::exists(
+            std::filesystem::symlink_status(std::filesystem::u8path(*this / name)));
     }
 
 private:

@@ -6,6 +6,7 @@
 #include <new>
 
 #include "tests/animation/curve_node_helpers.h"
+#include "tests/system/memory.h"
 #include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/math/kernel_types.h"
@@ -233,6 +234,7 @@ static int gAllocations = 0;
 TEST(CurveNodeEvaluation, RepeatedGeneralEvaluateAllocatesNoMemory)
 {
     // `gAllocations` counts the calls of `operator new`.
+    ShareOperatorNewWithLibrary();
     const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
     rotation->CreateLayerAt(1);
     rotation->CreateLayerAt(2);

@@ -1,40 +1,12 @@
 #include "zemfilesdk/base/config_file.h"
 
-#include <csignal>
-#include <cstdlib>
-
-#include <fcntl.h>
-#include <sys/resource.h>
-#include <sys/stat.h>
-
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/application.h"
 #include "zemfilesdk/base/computer.h"
 #include "zemfilesdk/base/memory.h"
 
 using namespace zemsdk_vq_infra;
-
-static bool gNextReadFails = false;
-static bool gHasReadFailed = false;
-
-// `fread`, `ferror` and `fstat` replace the functions of the C library, so that a test can make them fail.
-extern "C" __attribute__((visibility("default"))) size_t fread(void* buffer, size_t size, size_t count,
-                                                               FILE* file)
-{
-    gHasReadFailed = std::exchange(gNextReadFails, false);
-    return gHasReadFailed ? 0 : fread_unlocked(buffer, size, count, file);
-}
-extern "C" __attribute__((visibility("default"))) int ferror(FILE* file) noexcept
-{
-    return gHasReadFailed ? 1 : ferror_unlocked(file);
-}
-
-static bool gTellsNoSize = false;
-
-extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* status) noexcept
-{
-    return gTellsNoSize ? -1 : fstatat(file, "", status, AT_EMPTY_PATH);
-}
 
 namespace {
 
@@ -197,14 +169,12 @@ TEST_F(ConfigFile, SetKeepsOldFileIfDiskIsFull)
 {
     const std::string before = "[A]\nk = " + std::string(6000, 'x') + "\n";
     SetContent(before);
-    const auto setOnAFullDisk = [this] {
-        std::signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{4096, 4096};  // No file can grow beyond this size, as if the disk were full.
-        setrlimit(RLIMIT_FSIZE, &limit);
+    {
+        const DiskLimit limit(4096);
         KConfigFile file = Open();
-        std::_Exit(file.Set("A", "l", "2") || file.Set("B", "k", "2"));  // 0 if both calls fail.
-    };
-    EXPECT_EXIT(setOnAFullDisk(), testing::ExitedWithCode(0), "");
+        EXPECT_FALSE(file.Set("A", "l", "2"));
+        EXPECT_FALSE(file.Set("B", "k", "2"));
+    }
     EXPECT_EQ(Content(), before);
     EXPECT_EQ(CountFiles(), 1);  // No temporary file is left.
 }
@@ -226,18 +196,6 @@ TEST_F(ConfigFile, AtSignBeforeFileNameIsReplacedByComputerNameAndDot)
     ASSERT_TRUE(KLib_GetComputerName(computer, sizeof computer));
     EXPECT_TRUE(KConfigFile("@Application.txt", mFolder.Path().c_str()).Set("A", "k", "1"));
     EXPECT_EQ(mFolder.Read(std::string(computer) + ".Application.txt"), "[A]\nk = 1\n\n");
-}
-
-TEST_F(ConfigFile, FileIsInUsersConfigurationFolderByDefault)
-{
-    // Without a folder, `KConfigFile` stores the file in the library's own folder, which is in the user's
-    // configuration folder. `XDG_CONFIG_HOME` contains the path of the latter.
-    const auto setInNewHome = [this] {
-        setenv("XDG_CONFIG_HOME", (mFolder / "home").c_str(), 1);
-        const bool isSet = KConfigFile("own.txt", false).Set("A", "k", "1");
-        std::_Exit(isSet && mFolder.Read("home/zemfilesdk/own.txt") == "[A]\nk = 1\n\n" ? 0 : 1);
-    };
-    EXPECT_EXIT(setInNewHome(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
@@ -268,21 +226,4 @@ TEST_F(VirtualConfigFile, DestructorWritesFileOnlyIfValueWasSet)
     // each key. Comments are omitted, and so are keys before the first section.
     EXPECT_EQ(Content(), "[A]\nz = 26\n\n[b]\na = 1\nk = longer than before\n\n[C]\nnew = 26\n");
     EXPECT_EQ(CountFiles(), 1);
-}
-
-TEST_F(ConfigFile, SetAndGetOrSetKeepFileThatCannotBeRead)
-{
-    // If the file can't be read, nobody knows which settings it contains. So it must not be replaced.
-    SetContent("[A]\nPort = 7\n");
-    gNextReadFails = true;  // `fread` fails once.
-    EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
-    EXPECT_FALSE(gNextReadFails) << "the read wasn't tried";
-    EXPECT_EQ(Content(), "[A]\nPort = 7\n");
-    gTellsNoSize = true;  // `fstat` fails, so the file can't be read.
-    EXPECT_FALSE(Open().Set("A", "Speed", "1"));
-    gTellsNoSize = false;
-    EXPECT_EQ(Content(), "[A]\nPort = 7\n");
-    // The file can be read again, so `GetOrSet` finds the existing value.
-    EXPECT_TRUE(Open().GetOrSet("A", "Port", "1"));
-    EXPECT_STREQ(Open().Get("A", "Port"), "7");
 }

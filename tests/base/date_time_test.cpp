@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "tests/system/environment.h"
 #include "zemfilesdk/platform/clock.h"
 
 namespace zemsdk_vq_infra {
@@ -13,20 +14,15 @@ int64_t gClockSetTo = 0;
 /// Changes the time zone of the process until the end of the scope.
 class TimeZone {
 public:
-    explicit TimeZone(const char* name)
-    {
-        if (const char* before = std::getenv("TZ")) mBefore = before;
-        setenv("TZ", name, 1);
-        tzset();
-    }
+    explicit TimeZone(const char* name) : mVariable(std::in_place, "TZ", name) { tzset(); }
     ~TimeZone()
     {
-        mBefore.empty() ? unsetenv("TZ") : setenv("TZ", mBefore.c_str(), 1);
+        mVariable.reset();
         tzset();
     }
 
 private:
-    std::string mBefore;
+    std::optional<EnvironmentVariable> mVariable;
 };
 
 std::string Text(const KDateTime& value)

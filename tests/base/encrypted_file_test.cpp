@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/base/temporary_file.h"
+#include "tests/system/disk_limit.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/twofish_p.h"
 
@@ -186,11 +187,12 @@ TEST(EncryptedFile, GetMemoryFileInfoIncludesBufferedLastBlock)
 
 TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 {
-    // Writing to this device always fails, as on a full disk. 40 bytes are only buffered at first, so the
-    // error occurs in `SetPosition`. The second `SetPosition` must not clear it.
+    // Writing to this file always fails, as on a full disk. 40 bytes are only buffered at first, so the error
+    // occurs in `SetPosition`. The second `SetPosition` must not clear it.
+    const FullFile full;
     for (const size_t size : {40, 100000}) {
         KChainedFile bottom;
-        if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
+        if (!bottom.Open(full.Name().c_str(), "r+b")) GTEST_SKIP() << full.Name() << " is missing";
         KEncryptedFile file(kKey, 0, &bottom, KChainedFile::eWrite, false);
         const std::string data(size, 'x');
         file.Write(data.data(), data.size());
@@ -206,10 +208,11 @@ TEST(EncryptedFile, WriteErrorIsReportedUntilClearError)
 TEST(EncryptedFile, ReportsFailedWriteOfDataBeforeBaseOffset)
 {
     // The first 4 bytes of the file aren't encrypted, so they are written directly to `bottom`. Writing to
-    // this device always fails, as on a full disk.
+    // this file always fails, as on a full disk.
+    const FullFile full;
     KChainedFile bottom;
-    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
-    bottom.Write("head", 4);  // Only buffered. Writing to the device fails later.
+    if (!bottom.Open(full.Name().c_str(), "r+b")) GTEST_SKIP() << full.Name() << " is missing";
+    bottom.Write("head", 4);  // Only buffered. Writing to the file fails later.
     KEncryptedFile file(kKey, 4, &bottom, KChainedFile::eWrite, false);
     file.SetPosition(4);
     EXPECT_NE(file.GetError(), 0);

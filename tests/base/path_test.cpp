@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <random>
 
+#include "tests/system/program.h"
 #include "zemfilesdk/base/directory.h"
 
 namespace zemsdk_vq_infra {
@@ -15,16 +16,13 @@ std::string Text(const KString& text)
 
 /// Runs the program `realpath`, and returns the lines of its output. The option `-m` allows paths that don't
 /// exist, and `-s` ignores symbolic links.
-std::vector<std::string> AskRealpath(const std::string& arguments)
+std::vector<std::string> AskRealpath(const std::vector<std::string>& paths, const std::string& option = "-m")
 {
+    std::vector<std::string> arguments = {"realpath", "-ms", option};
+    arguments.insert(arguments.end(), paths.begin(), paths.end());
+    std::istringstream output(RunProgram(arguments).output);
     std::vector<std::string> answers;
-    FILE* const pipe = popen(("realpath -ms " + arguments).c_str(), "r");
-    char line[4096];
-    while (std::fgets(line, sizeof line, pipe)) {
-        answers.emplace_back(line);
-        answers.back().pop_back();
-    }
-    pclose(pipe);
+    for (std::string line; std::getline(output, line);) answers.push_back(line);
     return answers;
 }
 
@@ -39,13 +37,6 @@ std::vector<std::string> RandomPaths(int count, unsigned seed)
         paths.push_back(path);
     }
     return paths;
-}
-
-std::string Join(const std::vector<std::string>& paths)
-{
-    std::string joined;
-    for (const std::string& path : paths) joined += " " + path;
-    return joined;
 }
 
 TEST(Path, KCleanPathNormalizesPaths)
@@ -91,7 +82,7 @@ TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 {
     // `AskRealpath` passes the paths to the program `realpath`, and returns the normalized paths.
     const std::vector<std::string> paths = RandomPaths(400, 1);
-    const std::vector<std::string> expected = AskRealpath(Join(paths));
+    const std::vector<std::string> expected = AskRealpath(paths);
     ASSERT_EQ(expected.size(), paths.size());
     for (size_t i = 0; i < paths.size(); ++i)
         EXPECT_EQ(Text(KCleanPath(paths[i].c_str())), expected[i]) << paths[i];
@@ -102,7 +93,7 @@ TEST(Path, GetRelativePathMatchesRealpath)
     // `AskRealpath` runs the program `realpath`, and returns the paths that lead from `folder` to `files`.
     const std::vector<std::string> files = RandomPaths(200, 2);
     for (const std::string& folder : RandomPaths(20, 3)) {
-        const std::vector<std::string> expected = AskRealpath("--relative-to=" + folder + Join(files));
+        const std::vector<std::string> expected = AskRealpath(files, "--relative-to=" + folder);
         ASSERT_EQ(expected.size(), files.size());
         KString base = KCleanPath(folder.c_str());
         KAppendPathSeparator(base);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "tests/base/temporary_file.h"
+#include "tests/system/disk_limit.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -146,7 +147,8 @@ TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
     EXPECT_TRUE(mText.Close());
     EXPECT_FALSE(mText.Close());  // The file is already closed.
     EXPECT_EQ(mFile.Content(), "    7 2.5\n");
-    if (mText.Open("/dev/full", "w")) {  // This device behaves like a full disk.
+    const FullFile full;
+    if (mText.Open(full.Name().c_str(), "w")) {
         mText.Print(0, "lost");
         EXPECT_FALSE(mText.Close());
     }

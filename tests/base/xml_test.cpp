@@ -1,18 +1,14 @@
 #include "zemfilesdk/base/xml.h"
 
-#include <csignal>
 #include <cstdlib>
-#include <future>
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>
-#include <netinet/in.h>
-#include <sys/resource.h>
-#include <sys/socket.h>
-#include <sys/stat.h>
-#include <unistd.h>
 #include <zlib.h>
 
+#include "tests/system/disk_limit.h"
+#include "tests/system/local_server.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 
 using namespace zemsdk_vq_infra;
@@ -120,16 +116,13 @@ TEST(XmlWriter, SaveKeepsOldFileIfDiskIsFull)
 {
     const TemporaryFolder folder;
     const std::string name = folder.Write("x.xml", "<old/>");
-    const auto saveOnAFullDisk = [&] {
-        std::signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{4096, 4096};  // Files can't grow beyond 4096 bytes.
-        setrlimit(RLIMIT_FSIZE, &limit);
-        EasyXmlWriter writer;
-        // The document has more than 10000 bytes. The process exits with 0 if `Save` fails, as it should.
-        std::_Exit(
-            writer.WriteElement("a", std::string(10000, 'x').c_str()) && !writer.Save(name.c_str()) ? 0 : 1);
-    };
-    EXPECT_EXIT(saveOnAFullDisk(), testing::ExitedWithCode(0), "");
+    EasyXmlWriter writer;
+    EXPECT_TRUE(writer.WriteElement("a", std::string(10000, 'x').c_str()));
+    {
+        // Files can't grow beyond 4096 bytes.
+        const DiskLimit limit(4096);
+        EXPECT_FALSE(writer.Save(name.c_str()));
+    }
     EXPECT_EQ(folder.Read("x.xml"), "<old/>");
 }
 
@@ -148,18 +141,10 @@ TEST(XmlHelper, GetFileRootNodePrintsNameOfMissingOrInvalidFile)
 TEST(XmlHelper, GetFileRootNodeDoesNotReadStandardInput)
 {
     // These file names mean the standard input. It contains a valid document here, which must not be read.
-    const int standardInput = dup(STDIN_FILENO);
     for (const char* name : {"-", "/dev/stdin"}) {
-        int ends[2];
-        ASSERT_EQ(pipe(ends), 0);
-        EXPECT_EQ(write(ends[1], "<a/>", 4), 4);
-        close(ends[1]);
-        dup2(ends[0], STDIN_FILENO);
-        close(ends[0]);
+        const StandardInput input("<a/>");
         EXPECT_EQ(XmlHelper::getFileRootNode(name, XML_PARSE_NOERROR, nullptr), nullptr) << name;
     }
-    dup2(standardInput, STDIN_FILENO);
-    close(standardInput);
 }
 
 TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
@@ -185,7 +170,7 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
     const std::string entity = "<!ENTITY e 'known'>";
     folder.Write("plain.dtd", entity + "<!ENTITY % more SYSTEM 'pipe'>%more;");
     pack("packed.dtd", entity);
-    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    MakePipe(folder / "pipe");
     // A document of about 100 KB that expands to 100 MB.
     std::string large = "<!DOCTYPE a [<!ENTITY e '" + std::string(100000, 'x') + "'>]><a v='";
     for (int i = 0; i < 1000; ++i) large += "&e;";
@@ -204,24 +189,10 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
 
 TEST(XmlHelper, NeverAccessesNetwork)
 {
-    // Start a local server that counts its connections. Then parse documents that refer to this server.
-    const int server = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    if (bind(server, reinterpret_cast<sockaddr*>(&address), size) != 0 || listen(server, 8) != 0) {
-        close(server);
-        GTEST_SKIP() << "no local address here";
-    }
-    getsockname(server, reinterpret_cast<sockaddr*>(&address), &size);
-    auto requests = std::async(std::launch::async, [server] {
-        int count = 0;
-        for (int client = 0; (client = accept(server, nullptr, nullptr)) >= 0; close(client)) ++count;
-        return count;
-    });
-
-    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/x";
+    // Parse documents that refer to a local server.
+    LocalServer server;
+    const std::string url = server.Url();
+    if (url.empty()) GTEST_SKIP() << "no local address here";
     const std::string text = "<!DOCTYPE r SYSTEM '" + url + "' [<!ENTITY e SYSTEM '" + url + "'>]><r>&e;</r>";
     constexpr int kOptions = XML_PARSE_NOENT | XML_PARSE_DTDLOAD | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
     for (xmlParserCtxt* context : {static_cast<xmlParserCtxt*>(nullptr), xmlNewParserCtxt()}) {
@@ -229,10 +200,7 @@ TEST(XmlHelper, NeverAccessesNetwork)
         XmlHelper::freeXmlDoc(XmlHelper::getBufferRootNode(text.c_str(), kOptions, context));
         xmlFreeParserCtxt(context);
     }
-    shutdown(server, SHUT_RDWR);
-    // The server was never contacted.
-    EXPECT_EQ(requests.get(), 0);
-    close(server);
+    EXPECT_EQ(server.Stop(), 0) << "The server was contacted.";
 }
 
 TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsDirectChildren)

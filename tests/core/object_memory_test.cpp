@@ -1,22 +1,15 @@
 // Tests of the memory that objects need during queries and while they are destroyed.
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <string>
 #include <vector>
 
 #include "tests/core/stand_in.h"
+#include "tests/system/memory.h"
 
 using namespace zemsdk_vq_infra;
 
 namespace {
-
-double GetHeapInUse()
-{
-    const auto heap = mallinfo2();
-    return double(heap.uordblks + heap.hblkhd);
-}
 
 /// Measures the heap when it is destroyed. `most` is the largest result.
 class Gauge : public KZemObject {

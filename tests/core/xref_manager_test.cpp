@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
@@ -142,12 +143,13 @@ TEST_F(XRefManager, FoldersOfDocumentAreSearchedBeforeProjectsForRelativePath)
 
 TEST_F(XRefManager, MediaFoldersAreNotSearchedThroughSymbolicLinks)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // Such links could have come with a scene, and lead to any file of the user.
     // The media folders of "a.zem" and "b.zem" are "a.zmf" and "b.zmf".
     folder.Write("home/key");
     folder.Write("a.zmf/own.png");
-    std::filesystem::create_symlink(folder / "home/key", folder / "a.zmf/key");
-    std::filesystem::create_symlink("home", folder / "b.zmf");
+    MakeLink(folder / "home/key", folder / "a.zmf/key");
+    MakeLink("home", folder / "b.zmf");
     Set(info.mDocumentUrl, folder / "a.zem");
     Set(info.mSrcDocumentUrl, folder / "b.zem");
     EXPECT_EQ(Resolve("own.png", document), "/a.zmf/own.png");
@@ -206,9 +208,10 @@ TEST_F(XRefManager, GetResolvedUrlFindsFilesThatWereMovedWithTheDocument)
 
 TEST_F(XRefManager, GetResolvedUrlKeepsDotDotAfterSymbolicLink)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     folder.Write("real/scenes/scene.zem");
     folder.Write("real/a.png");
-    std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
+    MakeLink(folder / "real/scenes", folder / "link");
     Set(info.mDocumentUrl, folder / "link/scene.zem");
     // "link" leads to "real/scenes", so "/link/../a.png" is the file "/real/a.png". Without "link/..", the
     // path would be "/a.png", which doesn't exist.

@@ -1,10 +1,9 @@
 #include <chrono>
 #include <numeric>
 
-#include <malloc.h>
-
 #include "tests/fileio/record_text.h"
 #include "tests/fileio/records.h"
+#include "tests/system/memory.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/field_list.h"
 
@@ -128,13 +127,13 @@ TEST(AsciiFieldList, LongLineIsNotKeptInMemoryForEachNestedBlock)
     static size_t held;  // The number of allocated bytes.
     held = 0;
     SetReallocHandler([](void* block, size_t size) {
-        held -= malloc_usable_size(block);
+        held -= GetBlockSize(block);
         block = std::realloc(block, size);
-        held += malloc_usable_size(block);
+        held += GetBlockSize(block);
         return block;
     });
     SetFreeHandler([](void* block) {
-        held -= std::min(held, malloc_usable_size(block));
+        held -= std::min(held, GetBlockSize(block));
         std::free(block);
     });
     KZemFieldList top(file, 0, file.Size(), false, false);

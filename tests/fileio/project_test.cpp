@@ -1,8 +1,8 @@
 #include <cstring>
 #include <random>
 
-#include "tests/fileio/disk_limit.h"
 #include "tests/fileio/scene_bytes.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine_hooks.h"

@@ -1,9 +1,7 @@
 #include <functional>
 
-#include <signal.h>
-#include <sys/resource.h>
-
 #include "tests/fileio/record_sink.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/encrypted_file.h"
 
@@ -237,15 +235,10 @@ TEST(RecordWriter, WritingAndClosingFailIfFileExceeds2GiB)
 TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
 {
     const TemporaryFolder folder;
-    // Writes a file with about `size` bytes, and ends the process. The exit code is 1 if the whole file was
-    // saved, 2 if a write function has reported the full disk, and 0 if only closing the file has failed.
+    // Writes a file with about `size` bytes to a disk that is full after 100000 bytes. Returns whether a
+    // write function has reported this, and whether closing the file has succeeded.
     const auto write = [&](int size) {
-        // Limits the size of files to 100000 bytes, which has the same effect as a full disk. Without the
-        // first line, exceeding the limit would end the process.
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{100000, 100000};
-        setrlimit(RLIMIT_FSIZE, &limit);
-
+        const DiskLimit limit(100000);
         KChainedFile base;
         base.Open((folder / "file").c_str(), "w+b");
         KZem file;
@@ -263,12 +256,10 @@ TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
         file.FieldWriteI("Next", 1);
         const bool reported = file.GetLastErrorID() == KZem::eOutOfDiskSpace;
         const bool kept = state.mWindow.Detach() && base.Close();
-        _exit(2 * reported + kept);
+        return std::pair(reported, kept);
     };
-    // Each call runs in a child process, because the limit applies to all files of a process.
-    EXPECT_EXIT(write(50000), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(write(50000), std::pair(false, true));
     // These records fit into the buffer, so they are written only when the file is closed.
-    EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "")
-        << "Only closing the file reports the full disk.";
-    EXPECT_EXIT(write(2000000), testing::ExitedWithCode(2), "");
+    EXPECT_EQ(write(99900), std::pair(false, false));
+    EXPECT_EQ(write(2000000), std::pair(true, false));
 }

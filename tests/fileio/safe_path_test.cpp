@@ -1,5 +1,6 @@
 #include "zemfilesdk/fileio/safe_path.h"
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 
 using namespace zemsdk_vq_infra;
@@ -45,16 +46,17 @@ TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 
 TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     const TemporaryFolder folder;
     const std::string media = folder / "media";
     folder.Write("media/maps/skin.png");
     folder.Write("secret/key");
     // Inside the folder "media", these three paths are links: "maps/link", "key" and "missing". The target of
     // "missing" doesn't exist.
-    std::filesystem::create_symlink(folder / "secret", media + "/maps/link");
-    std::filesystem::create_symlink(folder / "secret/key", media + "/key");
-    std::filesystem::create_symlink(folder / "missing", media + "/missing");
-    std::filesystem::create_symlink(media, folder / "shortcut");
+    MakeLink(folder / "secret", media + "/maps/link");
+    MakeLink(folder / "secret/key", media + "/key");
+    MakeLink(folder / "missing", media + "/missing");
+    MakeLink(media, folder / "shortcut");
 
     const struct {
         std::string folder;
@@ -77,13 +79,14 @@ TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)
 
 TEST(SafePath, LeadsThroughLinkFindsSymbolicLinksInFolderAndName)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // `KZemLeadsThroughLink` returns whether the folder itself, or a part of the name inside the folder, is a
     // symbolic link. Here, "media/maps/link" and "shortcut" are links.
     const TemporaryFolder folder;
     const std::string media = folder / "media";
     folder.Write("media/maps/skin.png");
-    std::filesystem::create_symlink(folder.Path(), media + "/maps/link");
-    std::filesystem::create_symlink("media", folder / "shortcut");
+    MakeLink(folder.Path(), media + "/maps/link");
+    MakeLink("media", folder / "shortcut");
     const struct {
         std::string folder;
         const char* name;

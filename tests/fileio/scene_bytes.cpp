@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "tests/system/program.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/encrypted_file.h"
 #include "zemfilesdk/base/memory.h"
@@ -60,14 +61,11 @@ std::string WalkRecords(const std::string& scene, bool encrypted)
     const TemporaryFolder folder;
     const std::string path = folder.Write("scene.zem", encrypted ? Decipher(scene) : scene);
     const std::string walker = scene[0] == ';' ? "walk_text.py" : "walk_records.py";
-    const std::string command =
-        "python3 '" FILEIO_TESTS + walker + "' '" + path + (encrypted ? "' enciphered" : "'");
-    FILE* output = popen((command + " 2>&1").c_str(), "r");
-    std::string text;
-    char block[4096];
-    while (const size_t count = std::fread(block, 1, sizeof(block), output)) text.append(block, count);
-    EXPECT_EQ(pclose(output), 0) << text;
-    return text;
+    std::vector<std::string> arguments = {path};
+    if (encrypted) arguments.push_back("enciphered");
+    const ProgramResult result = RunPython(FILEIO_TESTS + walker, arguments);
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    return result.output;
 }
 
 }  // namespace zemsdk_vq_infra

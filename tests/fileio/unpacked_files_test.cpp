@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/fileio/unpacked_files_p.h"
 
@@ -86,17 +87,17 @@ TEST(UnpackedFiles, PutFailsForIncompleteContentAndExistingFileIsKept)
 
 TEST(UnpackedFiles, PutRejectsMediaFolderThatIsLinkAndCopiesPermissionsOfScene)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // The media folder of the scene "a.zem" is "a.zmf". It must not be a symbolic link, because another user
     // could have created the link. Other folders can be links, because the user or the host has chosen them.
     const TemporaryFolder folder;
     const KString scene = folder.Write("scenes/a.zem").c_str();
-    std::filesystem::permissions(scene.Buffer(), std::filesystem::perms(0600));
+    MakePrivate(scene.Buffer());
     std::filesystem::create_directory(folder / "home");
     // There are three links: "scenes/a.zmf" and "scenes/chosen" lead to the folder "home", and "chosen" leads
     // to the folder "scenes".
-    for (const char* link : {"scenes/a.zmf", "scenes/chosen"})
-        std::filesystem::create_directory_symlink("../home", folder / link);
-    std::filesystem::create_directory_symlink("scenes", folder / "chosen");
+    for (const char* link : {"scenes/a.zmf", "scenes/chosen"}) MakeLink("../home", folder / link);
+    MakeLink("scenes", folder / "chosen");
     // Stores the file "wood.png" in the folder `media`. Returns whether this has succeeded.
     const auto put = [&](const std::string& media, const KString& sceneFile) {
         KZemUnpackedFiles::KUnpackedFile place;
@@ -110,11 +111,8 @@ TEST(UnpackedFiles, PutRejectsMediaFolderThatIsLinkAndCopiesPermissionsOfScene)
     // The link "chosen" is followed, so this file is stored in "scenes/other".
     EXPECT_TRUE(put("chosen/other", (folder / "chosen/a.zem").c_str())) << "The parent folder can be a link.";
     // Like the scene, the new files can be read and written only by their owner.
-    for (const char* name : {"scenes/media", "elsewhere/media", "scenes/other"}) {
-        EXPECT_EQ(std::filesystem::status(folder / name + "/wood.png").permissions(),
-                  std::filesystem::perms(0600))
-            << name;
-    }
+    for (const char* name : {"scenes/media", "elsewhere/media", "scenes/other"})
+        EXPECT_TRUE(IsPrivate(folder / name + "/wood.png")) << name;
     // The link "scenes/chosen" is followed too. The media folder "a.zmf" inside it isn't a link.
     EXPECT_TRUE(put("scenes/chosen/1F/a.zmf", scene) && folder.Has("home/1F/a.zmf/wood.png"))
         << "The folder \"scenes/chosen\" can be a link.";

@@ -211,7 +211,7 @@ TEST_F(EveryFormat, ImportRestoresImagesEmbeddedInNativeFiles)
     // The last argument embeds the images.
     for (const EForm form : kForms) Export(name(form), form, nullptr, true);
     // Delete the original images.
-    std::filesystem::remove_all(folder + "my maps");
+    platform::DeleteFolder(folder + "my maps", true);
     for (const EForm form : kForms) {
         // The textures of the imported scene have to refer to images with the same content.
         KZemScene* copy = Import(name(form));

@@ -1,7 +1,6 @@
 #include "tests/formats/formats_fixture.h"
 
 #include <filesystem>
-#include <fstream>
 #include <utility>
 
 #include "tests/shading/textured_scene.h"
@@ -12,7 +11,7 @@ namespace zemsdk_vq_infra {
 
 FormatsFixture::FormatsFixture()
 {
-    std::filesystem::create_directories(folder);
+    platform::MakeFolders(folder);
     testScene.AddTestContent();
     AddKite();
     AddOthers();
@@ -44,7 +43,7 @@ void FormatsFixture::Export(const std::string& name, int format, KZemScene* scen
 {
     SCOPED_TRACE(name);
     KZemScene* own = std::exchange(testScene.mScene, scene ? scene : testScene.mScene);
-    EXPECT_EQ(testScene.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
+    EXPECT_EQ(testScene.Save(GetRelativePath(name), EForm(format), withMedia), "");
     testScene.mScene = own;
 }
 
@@ -54,7 +53,7 @@ void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
     KZemFileHeaderInfo info;
     info.mFileVersion = 5800;
     KZem file;
-    const std::string path = std::filesystem::relative(folder + name);
+    const std::string path = GetRelativePath(name);
     EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false, &info));
     // Version 5 supports textures only in the layers of meshes.
     KZemMaterialConverter converter(*testScene.mManager);
@@ -70,14 +69,20 @@ void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
 KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
 {
     using std::filesystem::perms;
+    const std::filesystem::path path = std::filesystem::u8path(folder);
     if (!scene) scene = KZemScene::Create(testScene.mManager.get(), "");
-    std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
+    std::filesystem::permissions(path, perms::owner_read | perms::owner_exec);
     std::string error;
-    const bool isRead = ImportFile(scene, std::filesystem::relative(folder + name), testScene.mManager.get(),
+    const bool isRead = ImportFile(scene, GetRelativePath(name), testScene.mManager.get(),
                                    [&](KZemImporter& importer) { error = importer.GetLastErrorString(); });
-    std::filesystem::permissions(folder, perms::owner_all);
+    std::filesystem::permissions(path, perms::owner_all);
     EXPECT_TRUE(isRead) << name << ": " << error;
     return scene;
+}
+
+std::string FormatsFixture::GetRelativePath(const std::string& name) const
+{
+    return std::filesystem::relative(std::filesystem::u8path(folder + name)).u8string();
 }
 
 /// Adds an animated node with a mesh that all formats support, and a camera as its child.
@@ -181,13 +186,14 @@ void FormatsFixture::AddOthers()
 /// so that tests can tell the images apart.
 void FormatsFixture::WritePictures()
 {
-    std::filesystem::create_directory(folder + "my maps");
     for (int i = 0; i < testScene.mScene->GetTextureCount(); ++i) {
         KZemTexture& texture = *testScene.mScene->GetTexture(i);
         if (KZemCheckedCast<KZemLayeredTexture>(&texture)) continue;
         const std::string name = std::string(texture.GetName()) + ".tif";
-        std::ofstream(folder + "my maps/" + name) << name;
-        texture.SetFileName((folder + "my maps/" + name).c_str());
+        const std::string path = folder + "my maps/" + name;
+        platform::MakeFolders(folder + "my maps");
+        platform::ReplaceFile(path, name);
+        texture.SetFileName(path.c_str());
     }
 }
 

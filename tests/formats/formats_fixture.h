@@ -32,6 +32,8 @@ protected:
     TestScene testScene;
 
 private:
+    /// Returns the path of a file in `folder` relative to the current folder.
+    std::string GetRelativePath(const std::string& name) const;
     void AddKite();
     void AddOthers();
     void WritePictures();

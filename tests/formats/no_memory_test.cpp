@@ -11,6 +11,7 @@
 #include <libxml/xmlmemory.h>
 
 #include "tests/formats/refused_block.h"
+#include "tests/system/memory.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
@@ -41,6 +42,7 @@ protected:
         const auto reallocate = [](void* block, size_t size) {
             return RefusedBlock::IsNext() ? nullptr : std::realloc(block, size);
         };
+        ShareOperatorNewWithLibrary();
         SetMallocHandler(allocate);
         SetReallocHandler(reallocate);
         xmlMemGet(&xmlRelease, &xmlAllocate, &xmlReallocate, &xmlDuplicate);
@@ -293,7 +295,7 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
     exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension("dae"));
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
-    const auto whole = std::filesystem::file_size(file);
+    const auto whole = std::filesystem::file_size(std::filesystem::u8path(file));
     // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
     // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
     RefuseEach(1, [&] {
@@ -301,7 +303,7 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
         RefusedBlock::number = 0;
         // If the export fails, the previous file is kept. If it succeeds, the new file has the same size. So
         // the size must never change.
-        EXPECT_EQ(std::filesystem::file_size(file), whole)
+        EXPECT_EQ(std::filesystem::file_size(std::filesystem::u8path(file)), whole)
             << "number of allocations: " << RefusedBlock::asked;
     });
 }

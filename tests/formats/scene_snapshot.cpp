@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <set>
 
@@ -25,7 +26,7 @@ Numbers Join(Numbers numbers, std::initializer_list<double> more)
 
 std::string ReadFile(const char* name)
 {
-    std::ifstream file(name, std::ios::binary);
+    std::ifstream file(std::filesystem::u8path(name), std::ios::binary);
     return file ? std::string(std::istreambuf_iterator<char>(file), {}) : std::string("no file ") + name;
 }
 

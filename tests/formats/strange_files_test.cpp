@@ -4,8 +4,7 @@
 
 #include <filesystem>
 
-#include <sys/stat.h>
-
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/round_trip/test_scene.h"
@@ -42,10 +41,10 @@ TEST(StrangeFiles, ImportReportsUnreadableFilesAndStillReadsValidFilesAfterwards
     };
     for (const std::string& extension : extensions) {
         std::string reason;
-        std::filesystem::create_directory(folder / "folder." + extension);
+        platform::MakeFolder(folder / "folder." + extension);
         // Try a pipe only as a native file. The other readers would wait until a program writes to it.
         if (extension == "zem") {
-            ASSERT_EQ(mkfifo((folder / "pipe.zem").c_str(), 0600), 0);
+            MakePipe(folder / "pipe.zem");
             EXPECT_FALSE(import(folder / "pipe.zem", reason));
         }
         // The import also fails for a folder and for a missing file.

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "tests/geometry/edited_mesh.h"
+#include "tests/system/program.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/math/geometry.h"
@@ -536,12 +537,9 @@ TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
         file << "endsolid prism" << std::endl;
 
         // The program `admesh` calculates the volume, and finds holes and reversed triangles.
-        std::string report(1 << 14, '\0');
-        FILE* pipe = popen(("admesh '" + name + "'").c_str(), "r");
-        ASSERT_NE(pipe, nullptr);
-        report.resize(std::fread(report.data(), 1, report.size(), pipe));
-        EXPECT_EQ(pclose(pipe), 0);
-        const auto read = [&](const char* label) {
+        const auto [exitCode, report, errors] = RunProgram({"admesh", name});
+        EXPECT_EQ(exitCode, 0) << errors;
+        const auto read = [&report = report](const char* label) {
             return std::stod(report.substr(report.find(':', report.find(label)) + 1));
         };
         EXPECT_NEAR(surface, c.surface, 1e-9);

@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "tests/system/program.h"
 #include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/geometry/nurb_surface_evaluator.h"
 
@@ -103,21 +104,17 @@ struct Surface {
     /// Evaluates the surface with scipy. Returns six numbers for each sample: the point and the normal.
     Doubles AskScipy() const
     {
-        std::ostringstream command;
-        command.precision(17);
-        command << "echo";
+        std::ostringstream input;
+        input.precision(17);
         for (const Direction& d : {u, v}) {
-            command << ' ' << d.order << ' ' << d.count << ' ' << d.closed << ' ' << d.step;
-            for (const double knot : d.knots) command << ' ' << knot;
+            input << ' ' << d.order << ' ' << d.count << ' ' << d.closed << ' ' << d.step;
+            for (const double knot : d.knots) input << ' ' << knot;
         }
-        for (const double value : grid) command << ' ' << value;
-        // Use this Python, because scipy is installed for it as a Debian package.
-        command << " | /usr/bin/python3 '" SAMPLE_NURBS "'";
-        FILE* output = popen(command.str().c_str(), "r");
-        Doubles answer;
-        for (double value; output && fscanf(output, "%lf", &value) == 1;) answer.push_back(value);
-        EXPECT_TRUE(output && pclose(output) == 0);
-        return answer;
+        for (const double value : grid) input << ' ' << value;
+        const ProgramResult result = RunPython(SAMPLE_NURBS, {}, input.str());
+        EXPECT_EQ(result.exitCode, 0) << result.errors;
+        std::istringstream output(result.output);
+        return {std::istream_iterator<double>(output), {}};
     }
 
     Direction u, v;

@@ -6,8 +6,11 @@
 #include <zlib.h>
 
 #include "tests/attributes/manager_fixture.h"
-#include "tests/fileio/disk_limit.h"
 #include "tests/io/message_log.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/environment.h"
+#include "tests/system/program.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/size_limits_p.h"
@@ -78,10 +81,9 @@ protected:
     /// compressed ("pressed" or "stored"), and its date.
     Lines ListPackage(const std::string& name) const
     {
-        const std::string command =
-            "python3 '" LIST_PACKAGE "' '" + folder / name + "' > '" + folder / "said" + "'";
-        EXPECT_EQ(std::system(command.c_str()), 0) << command;
-        std::istringstream said(folder.Read("said"));
+        const ProgramResult result = RunPython(LIST_PACKAGE, {folder / name});
+        EXPECT_EQ(result.exitCode, 0) << result.errors;
+        std::istringstream said(result.output);
         Lines lines;
         for (std::string line; std::getline(said, line);) lines.push_back(line);
         return lines;
@@ -137,8 +139,8 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     }
     // Links in a library from somebody else could lead to private files of the user.
     folder.Write("home/key", "private");
-    fs::create_symlink("../../../home", folder / "lib/wood.zmf/tex/home");
-    fs::create_symlink(folder / "home/key", folder / "lib/wood.zmf/key");
+    MakeLink("../../../home", folder / "lib/wood.zmf/tex/home");
+    MakeLink(folder / "home/key", folder / "lib/wood.zmf/key");
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
 
@@ -183,7 +185,7 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
         EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     }
     // Reading from this pipe would block forever, so the writer must not open it.
-    ASSERT_EQ(std::system(("mkfifo '" + folder / "wood.zmf/pipe" + "'").c_str()), 0);
+    MakePipe(folder / "wood.zmf/pipe");
     EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     fs::remove(folder / "wood.zmf/pipe");
 
@@ -218,7 +220,7 @@ TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
     // that refer to the images from the package.
     fs::create_directory(folder / "tmp");
     // The writer creates its temporary files in this folder.
-    setenv("TMPDIR", (folder / "tmp").c_str(), true);
+    const TemporaryFilesIn temporaryFiles(folder / "tmp");
     for (const bool useZem6 : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
         // Two images have the same name. The third texture has no video, so the writer creates one.
@@ -267,7 +269,6 @@ TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
         }
         library->Destroy();
     }
-    unsetenv("TMPDIR");
 }
 
 TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
@@ -481,13 +482,16 @@ TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
     const std::string package = MakePackage({"plain.zem", "plain.zmf/a"});
     folder.Write("to/x.zem", "old");
     folder.Write("to/x.zmf/a", "old");
-    // The system kills the process as soon as an unpacked file exceeds 100 bytes.
+    // On Windows, the child process repeats the test from its start, with a new folder. So pass the folder of
+    // the first process to it.
+    const char* const first = std::getenv("FIRST_FOLDER");
+    const std::string library = (first ? first : folder.Path()) + "/to/x.zem";
+    const EnvironmentVariable forChild("FIRST_FOLDER", first ? first : folder.Path());
     const auto read = [&] {
-        const rlimit limit = {100, 100};
-        setrlimit(RLIMIT_FSIZE, &limit);
-        reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str());
+        EndProcessAtFileSize(100);
+        reader.ReadPackagedLibrary(package.c_str(), library.c_str());
     };
-    EXPECT_EXIT(read(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_EXIT(read(), HasReachedFileSize, "");
     EXPECT_EQ(folder.Read("to/x.zem") + folder.Read("to/x.zmf/a"), "oldold");
 }
 

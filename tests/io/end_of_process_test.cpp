@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstdlib>
 
@@ -49,7 +46,7 @@ struct Host {
         const bool isSame = Work(*manager, folder) == count;
         manager->Destroy();
         manager = KZemSdkManager::Create();
-        _exit(isSame && manager ? 0 : 1);
+        std::_Exit(isSame && manager ? 0 : 1);
     }
 
     KZemSdkManager* manager = nullptr;
@@ -62,10 +59,7 @@ struct Host {
 TEST(EndOfProcess, DestructorsOfGlobalObjectsCanExportAndImport)
 {
     const TemporaryFolder folder;
-    std::fflush(nullptr);
-    // Use a child process, because global objects are destroyed when the process ends.
-    const pid_t child = fork();
-    if (child == 0) {
+    const auto end = [&] {
         sHost.folder = folder.Path();
         sHost.manager = KZemSdkManager::Create();
         // Exports a scene to all formats, and imports the native files again.
@@ -73,8 +67,7 @@ TEST(EndOfProcess, DestructorsOfGlobalObjectsCanExportAndImport)
         // The destructor of the global object `sHost` does the same again. It sets the exit code to 1 if the
         // result is different.
         std::exit(sHost.count > 0 ? 0 : 1);
-    }
-    int status = -1;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    };
+    // Use a child process, because global objects are destroyed when the process ends.
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }

@@ -5,8 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/light.h"
@@ -523,38 +524,36 @@ TEST_F(Exporter, ExportFailsIfBuiltInWriterWritesToAnotherFile)
 
 TEST_F(Exporter, FileIsWrittenToOriginalFolderIfCurrentFolderChanges)
 {
-    const auto exportAndLeave = [&] {
-        fs::current_path(folder.Path());
-        script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { fs::current_path("/"); };
-        exporter->SetFileFormat(exporter->GetZemSdkManager()->GetIOPluginRegistry()->GetNativeWriterFormat());
-        return exporter->Initialize("a.zem") && exporter->Export(KZemScene::Create(manager, ""));
-    };
-    // Use another process, so that the current folder of the tests stays the same.
-    EXPECT_EXIT(_exit(exportAndLeave() ? 0 : 1), testing::ExitedWithCode(0), "");
+    const fs::path before = fs::current_path();
+    fs::current_path(folder.Path());
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { fs::current_path("/"); };
+    exporter->SetFileFormat(exporter->GetZemSdkManager()->GetIOPluginRegistry()->GetNativeWriterFormat());
+    EXPECT_TRUE(exporter->Initialize("a.zem") && exporter->Export(KZemScene::Create(manager, "")));
+    fs::current_path(before);
     EXPECT_EQ(List(), Names{"a.zem"});
 }
 
 TEST_F(Exporter, ReplacingFileKeepsSymbolicLinksAndPermissions)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // "a.zem" is a link to "store/next", which is a link to the file "store/real.bin".
-    const fs::perms secret = fs::perms::owner_read | fs::perms::owner_write;
-    fs::permissions(folder.Write("store/real.bin", "old"), secret);
-    fs::create_symlink("real.bin", folder / "store/next");
-    fs::create_symlink("store/next", folder / "a.zem");
+    MakePrivate(folder.Write("store/real.bin", "old"));
+    MakeLink("real.bin", folder / "store/next");
+    MakeLink("store/next", folder / "a.zem");
     // The path that the writer gets is in the folder of "a.zem", not in "store". The file at this path
     // already has the permissions of the old file.
     script.duringTransfer = [&](KZemDocument*, KZemStreamOptions*) {
-        EXPECT_EQ(fs::status(script.name).permissions(), secret);
+        EXPECT_TRUE(IsPrivate(script.name));
         EXPECT_EQ(fs::path(script.name).parent_path(), folder.Path());
     };
     // Export to "a.zem" several times. Only successful exports may change "store/real.bin".
     EXPECT_TRUE(ReplacesOnSuccessOnly("a.zem", "store/real.bin"));
     EXPECT_TRUE(fs::is_symlink(folder / "a.zem") && fs::is_symlink(folder / "store/next"));
-    EXPECT_EQ(fs::status(folder / "a.zem").permissions(), secret);
+    EXPECT_TRUE(IsPrivate(folder / "a.zem"));
 
     // The file to which this link leads doesn't exist yet.
     script = {};
-    fs::create_symlink("store/new", folder / "b.zem");
+    MakeLink("store/new", folder / "b.zem");
     EXPECT_TRUE(Export(eOwnNative, "b.zem"));
     EXPECT_EQ(folder.Read("store/new"), script.content);
 }
@@ -574,7 +573,7 @@ TEST_F(Exporter, ExportFailsForFolderOrReadOnlyFileButSucceedsForPipe)
 
     // Exporting to a pipe succeeds. The pipe isn't replaced with a file.
     const std::string pipe = folder / "pipe.zem";
-    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    if (!MakePipe(pipe)) return;
     // Opening a pipe for writing blocks until somebody opens it for reading, so open the other end too.
     std::fstream otherEnd(pipe, std::ios::in | std::ios::out);
     for (const Kind kind : kAllKinds) EXPECT_TRUE(Export(kind, "pipe.zem"));
@@ -583,20 +582,17 @@ TEST_F(Exporter, ExportFailsForFolderOrReadOnlyFileButSucceedsForPipe)
 
 TEST_F(Exporter, FileCanBeOverwrittenInReadOnlyOrSharedFolder)
 {
-    constexpr uid_t kNobody = 65534;
     fs::permissions(folder.Write("a.zem", "old"), fs::perms(0666));
     // With the first mode, no files can be created in the folder. With the second mode, users can replace
     // only their own files there.
     for (const int mode : {0555, 01777}) {
         fs::permissions(folder.Path(), fs::perms(mode));
-        const auto asOrdinaryUser = [&] {
-            // The system ignores permissions for root.
-            if (geteuid() == 0 && setuid(kNobody) != 0) return false;
-            // Export to "a.zem" several times. Only successful exports may change the file.
-            return ReplacesOnSuccessOnly("a.zem", "a.zem");
-        };
-        EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "") << mode;
+        // The system ignores permissions for root.
+        const OrdinaryUser user;
+        // Export to "a.zem" several times. Only successful exports may change the file.
+        EXPECT_TRUE(ReplacesOnSuccessOnly("a.zem", "a.zem")) << mode;
     }
+    fs::permissions(folder.Path(), fs::perms::owner_all);
 }
 
 TEST_F(Exporter, HostWriterMayMakeFileReadOnlyOrCreateFolderInstead)
@@ -611,15 +607,14 @@ TEST_F(Exporter, HostWriterMayMakeFileReadOnlyOrCreateFolderInstead)
         fs::create_directory(script.name);
     };
     fs::permissions(folder.Path(), fs::perms::all);
-    const auto asOrdinaryUser = [&] {
-        // The system ignores permissions for root, so become the user "nobody".
-        if (geteuid() == 0 && setuid(65534) != 0) return false;
+    {
+        // The system ignores permissions for root.
+        const OrdinaryUser user;
         script.duringTransfer = protect;
-        if (!Export(eForeign, "protected")) return false;
+        EXPECT_TRUE(Export(eForeign, "protected"));
         script.duringTransfer = makeFolder;
-        return Export(eForeign, "new folder");
-    };
-    EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "");
+        EXPECT_TRUE(Export(eForeign, "new folder"));
+    }
     EXPECT_EQ(List(), (Names{"new folder", "protected"}));
 }
 

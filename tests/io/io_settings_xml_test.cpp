@@ -1,11 +1,11 @@
-#include <cstdlib>
-#include <optional>
-
-#include "tests/fileio/disk_limit.h"
 #include "tests/own_registry.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/environment.h"
+#include "tests/system/program.h"
 #include "zemfilesdk/base/registry.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/machine.h"
 
 using namespace zemsdk_vq_infra;
 using testing::HasSubstr;
@@ -195,7 +195,7 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
         // `WriteXMLFile` returns false if it has left out an option or its value. The file is valid XML
         // anyway.
         EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
-        EXPECT_EQ(std::system(("xmllint --huge --noout 2>/dev/null '" + file + "'").c_str()), 0);
+        EXPECT_EQ(RunProgram({"xmllint", "--huge", "--noout", file}).exitCode, 0);
         AddText(c.name, "old");
         AddText("Note", "cold");
         EXPECT_TRUE(settings->ReadXMLFile(file.c_str()));
@@ -342,19 +342,24 @@ TEST_F(IOSettingsXml, ReadXmlPropFromRegistryRestoresValuesButNotGroupLabel)
 
 TEST_F(IOSettingsXml, OptionsCanBeSavedAndReadInDocumentsFolderOfUser)
 {
-    const char* old = std::getenv("XDG_CONFIG_HOME");
-    const auto kept = old ? std::optional<std::string>(old) : std::nullopt;
-    // Make "Papers" the documents folder of the user, and create an empty file "Shop/tea.xml" in it.
+    // Make "Papers" the documents folder of the user. This isn't possible on Windows, so the test uses a new
+    // folder in the real documents folder there.
     folder.Write("user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"" + folder / "Papers\"\n");
-    folder.Write("Papers/Shop/tea.xml");
-    setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
+    std::filesystem::create_directory(folder / "Papers");
+    const EnvironmentVariable home("XDG_CONFIG_HOME", folder.Path());
+    const std::string documents = platform::GetUserDocumentsFolder();
+    const std::string shop = platform::MakeTemporaryFolder(documents, "zemfilesdk-test-");
+    const std::string name = std::filesystem::path(shop).parent_path().filename().string();
+    platform::ReplaceFile(shop + "tea.xml", "");
 
-    EXPECT_TRUE(settings->WriteXmlPropToMyDocument("\\Shop", "tea.xml", "Tea"));
-    EXPECT_THAT(folder.Read("Papers/Shop/tea.xml"), HasSubstr("hot"));
+    EXPECT_TRUE(settings->WriteXmlPropToMyDocument(("\\" + name).c_str(), "tea.xml", "Tea"));
+    std::string content;
+    EXPECT_TRUE(platform::ReadFile(shop + "tea.xml", content));
+    EXPECT_THAT(content, HasSubstr("hot"));
     AddText("Note", "cold");
-    EXPECT_TRUE(settings->ReadXmlPropFromMyDocument("/Shop", "tea.xml"));
+    EXPECT_TRUE(settings->ReadXmlPropFromMyDocument(("/" + name).c_str(), "tea.xml"));
     EXPECT_EQ(GetText("Note"), "hot");
-    kept ? setenv("XDG_CONFIG_HOME", kept->c_str(), 1) : unsetenv("XDG_CONFIG_HOME");
+    platform::DeleteFolder(shop, true);
 }
 
 TEST_F(IOSettingsXml, BrixRuntimeLanguageIsFirstLanguageWithRegistryKey)

@@ -1,12 +1,9 @@
 #include "zemfilesdk/io/product_info.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
-#include <signal.h>
-
-#include "tests/temporary_folder.h"
+#include "tests/environment.h"
+#include "tests/http_server.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -43,29 +40,14 @@ int CompareVersions(const void* a, const void* b)
                        (*static_cast<const KZemProductInfo* const*>(b))->GetVersion());
 }
 
-/// Runs Python's web server, which serves the files in a temporary folder.
 class ProductInfo : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        setenv("no_proxy", "*", 1);
-        folder.Write("list.xml", kList);
-        const std::string command =
-            "echo $$; exec python3 -u -m http.server -b 127.0.0.1 -d " + folder.Path() + " 0 2>/dev/null";
-        server = popen(command.c_str(), "r");
-        ASSERT_EQ(std::fscanf(server, "%d Serving HTTP on %*s port %d", &process, &port), 2);
-    }
-    ~ProductInfo() override
-    {
-        KDeleteArrayElements(found);
-        if (process > 0) kill(process, SIGTERM);
-        if (server) pclose(server);
-    }
+    ProductInfo() { SetEnvironment("no_proxy", "*"); }  // Connect to the test server directly.
+    ~ProductInfo() override { KDeleteArrayElements(found); }
 
-    bool Fetch(const std::string& name, const char* language)
+    bool Fetch(const std::string& address, const char* language)
     {
         const KZemProductInfo installed("Kettle", "", "", "2", "", "", "ENU", "");
-        const std::string address = "http://127.0.0.1:" + std::to_string(port) + "/" + name;
         return KZemProductInfoBuilder().FillArray(address.c_str(), found, &installed, CompareProducts,
                                                   CompareVersions, language);
     }
@@ -85,10 +67,6 @@ protected:
         return lines;
     }
 
-    TemporaryFolder folder;
-    FILE* server = nullptr;
-    int process = 0;
-    int port = 0;
     KArrayTemplate<KZemProductInfo*> found;
 };
 
@@ -96,11 +74,12 @@ protected:
 
 TEST_F(ProductInfo, FillArrayAddsNewerVersionsWithMessagesInRequestedLanguage)
 {
+    const HttpServer server({{"/list.xml", HttpServer::Announce(kList)}});
     // The installed version is 2. The downloaded list contains the newer versions 3 and 4, and entries that
     // are ignored, for example because they are hidden or belong to another product.
     // The array already contains the version 3.5. It is kept, and sorted together with the new versions.
     found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
-    ASSERT_TRUE(Fetch("list.xml", "DEU"));
+    ASSERT_TRUE(Fetch(server.Url() + "/list.xml", "DEU"));
     // Each string: version, package version, operating system, build number, URL, language and message. Empty
     // values are omitted. Version 3 has no package version and no URL in the list, so those of the previous
     // entry are used.
@@ -110,25 +89,27 @@ TEST_F(ProductInfo, FillArrayAddsNewerVersionsWithMessagesInRequestedLanguage)
 
     // If the language is English, `FillArray` ignores everything after the element "message" of an entry. In
     // version 3, this is the build number 30, so the one of the previous entry is used.
-    ASSERT_TRUE(Fetch("list.xml", "ENU"));
+    ASSERT_TRUE(Fetch(server.Url() + "/list.xml", "ENU"));
     EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 40 http://shop/4?a&b Newer",
                                         "4 P4 Linux 40 http://shop/4?a&b Boils"));
 }
 
 TEST_F(ProductInfo, FillArrayAddsNothingIfListIsInvalidOrUnreachable)
 {
-    // The end of this list is missing.
-    folder.Write("cut.xml", std::string(kList, sizeof kList - 5));
-    folder.Write("empty.xml");
-    folder.Write("other.xml", "<list><os><zemplugin name='Kettle'><version_number>3</version_number>"
-                              "</zemplugin></os></list>");
-    EXPECT_FALSE(Fetch("cut.xml", "ENU"));
-    EXPECT_FALSE(Fetch("empty.xml", "ENU"));
+    const char other[] =
+        "<list><os><zemplugin name='Kettle'><version_number>3</version_number></zemplugin></os></list>";
+    const HttpServer server({
+        // The end of this list is missing.
+        {"/cut.xml", HttpServer::Announce(std::string(kList, sizeof kList - 5))},
+        {"/empty.xml", HttpServer::Announce("")},
+        {"/other.xml", HttpServer::Announce(other)},
+    });
+    EXPECT_FALSE(Fetch(server.Url() + "/cut.xml", "ENU"));
+    EXPECT_FALSE(Fetch(server.Url() + "/empty.xml", "ENU"));
     // The function succeeds if the file is valid XML. But it ignores the entry, since the root element isn't
     // "zeminfo".
-    EXPECT_TRUE(Fetch("other.xml", "ENU"));
+    EXPECT_TRUE(Fetch(server.Url() + "/other.xml", "ENU"));
     // There is no server at this port.
-    port = 0;
-    EXPECT_FALSE(Fetch("list.xml", "ENU"));
+    EXPECT_FALSE(Fetch("http://127.0.0.1:0/list.xml", "ENU"));
     EXPECT_EQ(found.GetCount(), 0);
 }

@@ -1,5 +1,5 @@
-#include "tests/fileio/disk_limit.h"
 #include "tests/io/plain_format.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory_file.h"
 #include "zemfilesdk/fileio/engine.h"

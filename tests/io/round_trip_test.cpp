@@ -1,14 +1,10 @@
 // Exports scenes and imports them again, mostly in the native format.
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <stdexcept>
 
-#include "tests/fileio/disk_limit.h"
-#include "tests/io/scripted_format.h"
+#include "tests/io/round_trip_fixture.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/object_property_changed.h"
@@ -27,81 +23,6 @@
 using namespace scripted;
 
 namespace {
-
-constexpr int kAscii6 = 1;
-constexpr int kBinary7 = 3;
-constexpr int kAscii7 = 4;
-constexpr int kEncrypted7 = 5;
-
-class RoundTrip : public Fixture {
-protected:
-    RoundTrip()
-    {
-        scene->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
-        scene->GetDocumentInfo()->mTitle = "A sail";
-        scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
-        scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
-        KZemNode* mast = KZemNode::Create(scene, "Mast");
-        KZemNode* sail = KZemNode::Create(scene, "Sail");
-        scene->GetRootNode()->AddChild(mast);
-        mast->AddChild(sail);
-        sail->SetDefaultT(KZemVector4(1, 2.5, -3));
-        KZemProperty cloth = KZemProperty::Create(sail, "Cloth", DTString);
-        cloth.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
-        KZemTypedProperty<KString>(cloth).Set("Linen");
-
-        KZemMesh* mesh = KZemMesh::Create(scene, "");
-        mesh->InitControlPoints(3);
-        mesh->BeginPolygon();
-        for (int i = 0; i < 3; ++i) {
-            mesh->SetControlPointAt(KZemVector4(i, i * i, 0.5), i);
-            mesh->AddPolygon(i);
-        }
-        mesh->EndPolygon();
-        sail->SetNodeAttribute(mesh);
-    }
-
-    bool Export(int format)
-    {
-        exporter->SetFileFormat(format);
-        return exporter->Initialize(name.c_str()) && exporter->Export(scene);
-    }
-
-    KZemScene* scene = KZemScene::Create(manager, "");
-    const std::string name = folder / "a.zem";
-};
-
-void ExpectSameProperties(const KZemObject& written, const KZemObject& read)
-{
-    for (KZemProperty p = written.GetFirstProperty(); p.IsValid(); p = written.GetNextProperty(p)) {
-        const KString path = p.GetHierarchicalName();
-        const KZemProperty other = read.FindPropertyHierarchical(path);
-        ASSERT_TRUE(other.IsValid()) << path.Buffer();
-        const EZemType type = p.GetPropertyDataType().GetType();
-        if (path == "DocumentUrl" || path == "SrcDocumentUrl" || type == eZemNone || type == eZemReference)
-            continue;
-        EXPECT_TRUE(p.CompareValue(other)) << written.GetName() << ": " << path.Buffer();
-    }
-}
-
-void ExpectSameChildren(KZemNode& written, KZemNode& read)
-{
-    ASSERT_EQ(read.GetChildCount(), written.GetChildCount());
-    for (int i = 0; i < written.GetChildCount(); ++i) {
-        KZemNode &a = *written.GetChild(i), &b = *read.GetChild(i);
-        EXPECT_STREQ(b.GetName(), a.GetName());
-        ExpectSameProperties(a, b);
-        if (const auto* mesh = dynamic_cast<KZemMesh*>(a.GetNodeAttribute())) {
-            const auto* other = dynamic_cast<KZemMesh*>(b.GetNodeAttribute());
-            ASSERT_NE(other, nullptr);
-            ExpectSameProperties(*mesh, *other);
-            ASSERT_EQ(other->GetControlPointsCount(), mesh->GetControlPointsCount());
-            EXPECT_EQ(other->GetControlPoints()[2][1], mesh->GetControlPoints()[2][1]);
-            EXPECT_EQ(other->GetPolygonCount(), mesh->GetPolygonCount());
-        }
-        ExpectSameChildren(a, b);
-    }
-}
 
 /// Destroys `victim` as soon as a property of `changed` changes.
 class Destroyer : public kzemevents::KZemListener {
@@ -359,7 +280,7 @@ TEST_F(RoundTrip, ExportAndImportResolveDotDotWithoutFollowingLinks)
     // "link/.." means the folder that contains the link, and not the parent folder of the link's target.
     folder.Write("store/a.zem", "another scene");
     std::filesystem::create_directory(folder / "store/inner");
-    std::filesystem::create_directory_symlink("store/inner", folder / "link");
+    if (CanMakeLinks()) MakeLink("store/inner", folder / "link");
     exporter->SetFileFormat(kBinary7);
     // Both paths lead to "a.zem". If links were followed, the first one would lead to "store/a.zem".
     for (const char* way : {"link/../a.zem", "missing/../a.zem"}) {
@@ -372,41 +293,6 @@ TEST_F(RoundTrip, ExportAndImportResolveDotDotWithoutFollowingLinks)
         EXPECT_TRUE(importer->Initialize((folder / way).c_str()) && importer->Import(read));
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
     }
-}
-
-TEST_F(RoundTrip, ExportWritesCompleteFileToNamedPipe)
-{
-    const std::string pipe = folder / "pipe.zem";
-    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-    const int end = open(pipe.c_str(), O_RDWR | O_NONBLOCK);
-    for (const int format : {kAscii6, kBinary7, kEncrypted7}) {
-        exporter->SetFileFormat(format);
-        ASSERT_TRUE(exporter->Initialize(pipe.c_str()) && exporter->Export(scene)) << format;
-        // Read the file from the pipe, save it as "arrived.zem" and import it.
-        std::string arrived(1 << 16, '\0');
-        arrived.resize(size_t(std::max<ssize_t>(read(end, arrived.data(), arrived.size()), 0)));
-        KZemScene* copy = KZemScene::Create(manager, "");
-        EXPECT_TRUE(importer->Initialize(folder.Write("arrived.zem", arrived).c_str()) &&
-                    importer->Import(copy));
-        ExpectSameChildren(*scene->GetRootNode(), *copy->GetRootNode());
-    }
-    close(end);
-
-    // If an export fails, the process at the other end of the pipe reads the end of the file, instead of
-    // waiting forever.
-    const pid_t reader = fork();
-    if (reader == 0) {
-        alarm(10);
-        char byte;
-        _exit(int(read(open(pipe.c_str(), O_RDONLY), &byte, 1)));
-    }
-    EXPECT_FALSE(exporter->Initialize(pipe.c_str()) && exporter->Export(nullptr));
-    int status = -1;
-    waitpid(reader, &status, 0);
-    EXPECT_EQ(status, 0) << "the other process hasn't reached the end of the file";
-    // The folder contains only the pipe and "arrived.zem".
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2)
-        << "unexpected files in the folder";
 }
 
 TEST_F(RoundTrip, ImportFailsIfStreamThrowsException)

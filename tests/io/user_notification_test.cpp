@@ -7,6 +7,8 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/message_log.h"
+#include "tests/system/environment.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
@@ -207,9 +209,7 @@ TEST_F(UserNotification, NotificationNotOwnedByManagerCanOutliveManager)
 TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
 {
     namespace fs = std::filesystem;
-    const char* before = getenv("TMPDIR");
-    const auto restore = before ? std::optional<std::string>(before) : std::nullopt;
-    setenv("TMPDIR", folder.Path().c_str(), 1);
+    const TemporaryFilesIn temporaryFiles(folder.Path());
     const auto logOnce = [&] {
         Notification::Destroy(manager);
         Notification::Create(manager, "a.log", "Hello");
@@ -223,7 +223,7 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     // By default, the log is in a private folder in the folder for temporary files.
     const fs::path own = fs::path(platform::GetPrivateFolder()).parent_path();
     EXPECT_EQ(own.parent_path(), folder.Path());
-    EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);
+    EXPECT_TRUE(IsPrivate(own.string()));
     EXPECT_TRUE(fs::exists(own / "a.log"));
 
     // If other users have access, the folder isn't used.
@@ -233,13 +233,12 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     fs::remove(own / "a.log");
     // Replace the folder with a link. The link isn't followed, and the log is written to another folder.
     fs::rename(own, folder / "trap");
-    fs::create_directory_symlink(folder / "trap", own);
+    MakeLink(folder / "trap", own.string());
     logOnce();
     EXPECT_FALSE(folder.Has("trap/a.log"));
     KString spare;
     manager->GetUserNotification()->GetLogFilePath(spare);
     EXPECT_TRUE(fs::exists(fs::path(spare.Buffer()) / "a.log"));
-    restore ? setenv("TMPDIR", restore->c_str(), 1) : unsetenv("TMPDIR");
 }
 
 }  // namespace

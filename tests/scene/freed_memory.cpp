@@ -1,12 +1,11 @@
 #include "tests/scene/freed_memory.h"
+#include "tests/system/memory.h"
 
 #ifdef __SANITIZE_ADDRESS__
 
 void PoisonFreedMemory() {}
 
 #else
-
-#include <malloc.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -16,6 +15,7 @@ static bool sIsPoisoned = false;
 
 void PoisonFreedMemory()
 {
+    ShareOperatorNewWithLibrary();
     sIsPoisoned = true;
 }
 
@@ -32,7 +32,7 @@ void operator delete(void* block) noexcept
     if (!sIsPoisoned)
         std::free(block);
     else if (block)
-        std::memset(block, kPoison, malloc_usable_size(block));
+        std::memset(block, kPoison, GetBlockSize(block));
 }
 
 void operator delete(void* block, size_t) noexcept

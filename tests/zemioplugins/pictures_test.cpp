@@ -12,6 +12,7 @@
 #include <string>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/environment.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/attributes/light.h"
@@ -197,13 +198,11 @@ TEST_F(Pictures, UsedByOtherFileAreNotOverwrittenByImportOfNewerFile)
 
 TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
 {
-    const char* former = std::getenv("TMPDIR");
-    const std::string old = former ? former : "";
     const std::string temporary = folder / "temporary";
+    const TemporaryFilesIn temporaryFiles(temporary);
     const int collada = manager->GetIOPluginRegistry()->FindWriterIDByDescription("Collada DAE (*.dae)");
     for (const int format : kFormats) {
         std::filesystem::create_directory(temporary);
-        setenv("TMPDIR", temporary.c_str(), 1);
         Pack("a/scene.zem", "a", format);
         // Write a file with the name of the media folder. The importer then can't create this folder, and
         // extracts the image to the temporary folder.
@@ -227,7 +226,6 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
         Save(scene, "b/scene.zem", format, false);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << "saved once more";
     }
-    old.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", old.c_str(), 1);
 }
 
 TEST_F(Pictures, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/system/environment.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/attributes/cache.h"
@@ -143,9 +144,7 @@ TEST_F(ScenesInStreams, ImportIgnoresMaterialFilesInTemporaryAndCurrentFolder)
     // folder is unknown, so the importer must not use any material file.
     const std::string temporary = folder / "tmp";
     fs::create_directory(temporary);
-    const char* former = getenv("TMPDIR");
-    const std::string kept = former ? former : "";
-    setenv("TMPDIR", temporary.c_str(), 1);
+    const TemporaryFilesIn temporaryFiles(temporary);
     // The library copies the stream to the temporary folder. Write material files there and to the current
     // folder.
     for (const char* place : {"tmp/house.mtl", "house.mtl"})
@@ -160,7 +159,6 @@ TEST_F(ScenesInStreams, ImportIgnoresMaterialFilesInTemporaryAndCurrentFolder)
         EXPECT_STREQ(scene->GetRootNode()->GetChild(0)->GetName(), "house_root");
     }
     EXPECT_TRUE(fs::is_empty(temporary) || fs::exists(temporary + "/house.mtl"));
-    former ? setenv("TMPDIR", kept.c_str(), 1) : unsetenv("TMPDIR");
 }
 
 TEST_F(ScenesInStreams, ImportDoesNotMakeImageNamesRelativeToCurrentFolder)

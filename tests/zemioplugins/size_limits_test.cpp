@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "tests/system/environment.h"
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -79,10 +80,8 @@ TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
     std::filesystem::resize_file(folder / "0.png", 256 << 20);
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const char* const embedded = "Export|AdvOptGrp|Zem|EMBEDDED";
-    const char* const temporary = std::getenv("TMPDIR");
-    const std::string formerTemporary = temporary ? temporary : "";
     std::filesystem::create_directory(folder / "temporary");
-    setenv("TMPDIR", (folder / "temporary").c_str(), 1);
+    const TemporaryFilesIn temporaryFiles(folder / "temporary");
     settings.SetBoolProp(embedded, true);
     // Replace the usual limit of 2 GB by 3 MB. The message still mentions the usual limit.
     gZemSizeLimits.binaryFile = 3 << 20;
@@ -98,5 +97,4 @@ TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
         EXPECT_TRUE(std::filesystem::is_empty(folder / "temporary")) << format;
     }
     settings.SetBoolProp(embedded, false);
-    temporary ? setenv("TMPDIR", formerTemporary.c_str(), 1) : unsetenv("TMPDIR");
 }

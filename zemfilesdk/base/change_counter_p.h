@@ -25,7 +25,7 @@ public:
     /// Keeps a counter for reuse instead of deleting it, because objects can still be attached to the counter
     /// after its cache has been destroyed.
     struct KRecycle {
-        void operator()(KChangeCounter* counter) const;
+        ZEMSDK_API void operator()(KChangeCounter* counter) const;
     };
     using KOwner = std::unique_ptr<KChangeCounter, KRecycle>;
     static KOwner Create();

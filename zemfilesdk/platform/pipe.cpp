@@ -1,7 +1,5 @@
 #include "zemfilesdk/platform/pipe.h"
 
-#include <algorithm>
-#include <chrono>
 #include <cinttypes>
 #include <cstdio>
 
@@ -17,19 +15,6 @@ std::string GetShortPipeName(const std::string& name)
     char text[20];
     std::snprintf(text, sizeof text, "%%%%%016" PRIx64, hash);
     return text;
-}
-
-Deadline::Deadline(int milliseconds)
-    : mIsEndless(milliseconds < 0),
-      mEnd(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds))
-{
-}
-
-int Deadline::GetRest() const
-{
-    if (mIsEndless) return -1;
-    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(mEnd - std::chrono::steady_clock::now());
-    return std::max(static_cast<int>(rest.count()), 0);
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -51,7 +51,7 @@ private:
     /// A list that destroys the created nodes, even if the constructor of `KZemOneGeometryPerNode` throws an
     /// exception.
     struct KNodes : std::vector<KZemWeakPointer<KZemNode>> {
-        ~KNodes();
+        ZEMSDK_API ~KNodes();
     };
 
     class KAssignedMaterials;

@@ -7,6 +7,8 @@
 #include <unistd.h>
 #include <zlib.h>
 
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
@@ -219,12 +221,12 @@ TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
     EXPECT_TRUE(stream.close());
     EXPECT_EQ(folder.Read("library\xFF"), "abCde");
 
-    // Writing to this device fails, as if the disk were full. The stream notices this only when it flushes
-    // its buffer, which is larger than the library.
-    FileDataStream full(L"/dev/full", L"wb", 1 << 16);
-    ASSERT_TRUE(full.open());
-    EXPECT_THROW(Own(assets.createLibrary({}))->serialize(full, paths), std::runtime_error);
-    EXPECT_FALSE(full.close());
+    // On a full disk, the stream fails only when it flushes its buffer, which is larger than the library.
+    const FullFile full;
+    FileDataStream lost(UTF8String(full.Name().c_str()), L"wb", 1 << 16);
+    ASSERT_TRUE(lost.open());
+    EXPECT_THROW(Own(assets.createLibrary({}))->serialize(lost, paths), std::runtime_error);
+    EXPECT_FALSE(lost.close());
 }
 
 TEST(AssetStream, FileDataStreamWritesIntoPipe)
@@ -479,7 +481,7 @@ TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
     EXPECT_EQ(open("x", 2), nullptr);
     folder.Write("media/other");
     // This link leads out of the target folder.
-    std::filesystem::create_directory_symlink(folder.Path(), folder / "media/link");
+    if (CanMakeLinks()) MakeLink(folder.Path(), folder / "media/link");
     // The names of embedded files, and the paths of the extracted files. An empty path means that the file
     // can't be extracted.
     const struct {

@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/environment.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -22,12 +24,7 @@ namespace {
 
 class LastingMedia : public ManagerFixture {
 protected:
-    LastingMedia()
-    {
-        std::filesystem::create_directory(folder / "temporary");
-        setenv("TMPDIR", (folder / "temporary").c_str(), 1);
-    }
-    ~LastingMedia() override { former.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", former.c_str(), 1); }
+    LastingMedia() { std::filesystem::create_directory(folder / "temporary"); }
 
     KZemTexture* AddTexture(const char* name)
     {
@@ -42,8 +39,8 @@ protected:
         exporter->Destroy();
     }
 
-    const std::string former = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "";
     TemporaryFolder folder;
+    const TemporaryFilesIn temporaryFiles{folder / "temporary"};
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
@@ -68,8 +65,9 @@ TEST_F(LastingMedia, TexturesReferToCopiesWhilePersistentMediaExists)
 
 TEST_F(LastingMedia, FileWithSeveralPathsIsCopiedOnlyOnce)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // This link in the temporary folder leads to the folder itself, so all paths below lead to the same file.
-    std::filesystem::create_directory_symlink(".", folder / "temporary/same");
+    MakeLink(".", folder / "temporary/same");
     KZemTexture* first = AddTexture("picture");
     for (const char* way : {"./", "same/", "same/./same/"})
         KZemTexture::Create(scene, way)->SetFileName((folder / "temporary/" + way + "picture").c_str());
@@ -125,9 +123,9 @@ TEST_F(LastingMedia, CopiesHavePermissionsOfSceneFile)
 {
     AddTexture("picture");
     // Only the owner can read the existing scene file.
-    std::filesystem::permissions(folder.Write("a.zem"), std::filesystem::perms(0600));
+    MakePrivate(folder.Write("a.zem"));
     const KZemPersistentMedia media(*scene, (folder / "a.zem").c_str());
-    EXPECT_EQ(std::filesystem::status(folder / "a.zmf/picture").permissions(), std::filesystem::perms(0600));
+    EXPECT_TRUE(IsPrivate(folder / "a.zmf/picture"));
 }
 
 TEST_F(LastingMedia, MediaThatWriterEmbedsInSceneFileAreNotCopied)

@@ -2,9 +2,8 @@
 
 #include <set>
 
-#include <sys/stat.h>
-
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/collection.h"
@@ -125,7 +124,7 @@ TEST_F(Processor, CloneHasClassAndNameOfOriginal)
 TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesOfURLProperties)
 {
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
-    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    MakePipe(folder / "pipe");
     // `ProcessCollection` doesn't search the properties of the collection itself, so this file isn't found.
     Name(collection->GetRootProperty(), "File", "own.png");
     const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();

@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
-#include <sys/stat.h>
-
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/collection.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -84,6 +83,7 @@ TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
     folder.Write("unknown.fx", "#include \"good.fx\"\n#include \"nowhere.h\"");
     folder.Write("includes-empty.fx", "#include \"empty.h\"");
     folder.Write("large.fx", "#include \"good.fx\"" + std::string(0x500000, ' '));
+    const EndlessFile endless;
     // `isGood` is true if the files can be copied. The binding table then refers to the copies.
     const struct {
         std::string files;
@@ -92,7 +92,7 @@ TEST_F(ShaderDependency, ProcessObjectFailsAndKeepsUrlIfFileCannotBeCopied)
         {"", false},
         {folder / "missing.fx", false},
         {good + "|" + folder / "missing.fx", false},
-        {"/dev/zero", false},
+        {endless.Name(), false},
         // This file includes an empty file, which can't be copied.
         {folder / "includes-empty.fx", false},
         // Copied without changes, because an included file is missing.
@@ -172,10 +172,7 @@ TEST_F(ShaderDependency, TemporaryFolderIsPrivateAndDeletedWithProcessor)
     processor->mRootProcessPath.Set("");
     EXPECT_TRUE(processor->ProcessObject(AddTable(folder.Write("main.fx", "main"))));
     const std::string path = processor->mRootProcessPath.Get().Buffer();
-    struct stat status {};
-    ASSERT_EQ(stat(path.c_str(), &status), 0);
-    // Only the owner has access to the folder.
-    EXPECT_EQ(status.st_mode & 0777, 0700u);
+    EXPECT_TRUE(IsPrivate(path));
     // The clone has to create its own folder, because the original deletes this one.
     EXPECT_TRUE(processor->TypedClone(nullptr, KZemObject::eDeepClone)->mRootProcessPath.Get().IsEmpty());
     processor->Destroy();

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/directory.h"
@@ -126,7 +127,7 @@ TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
     folder.Write("out/old.png", "old");
     const std::string renewed = folder.Write("a/old.png", "new");
     // The last object refers to "out/wood.png" through this link, so no copy may replace this file.
-    std::filesystem::create_directory_symlink(folder / "out", folder / "way");
+    MakeLink(folder / "out", folder / "way");
     const KZemProperty properties[] = {Add(a), Add(b),       Add("wood.png"),
                                        Add(a), Add(renewed), Add(folder / "way/wood.png")};
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -167,10 +168,11 @@ TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 {
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
-    std::filesystem::create_symlink(outside, folder / "out/link.png");
+    MakeLink(outside, folder / "out/link.png");
     // These can't be copied: a device, an empty file, a file whose copy would replace a link, and a folder.
     // Each property also refers to "outside.png", which can be copied.
-    const Strings files = {"/dev/zero", folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
+    const EndlessFile endless;
+    const Strings files = {endless.Name(), folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
                            folder / "a"};
     std::vector<KZemProperty> properties;
     for (const std::string& file : files) properties.push_back(Add(file + "|" + outside));

@@ -1,10 +1,10 @@
 // Compares TIFF files with the results of libtiff's command-line tools, and reads files that the tests have
 // assembled byte by byte.
 
-#include <sys/stat.h>
-
-#include "tests/fileio/disk_limit.h"
 #include "tests/shading/images/image_fixture.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/program.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
@@ -65,9 +65,14 @@ Bytes BytesOf(const ImageConverterBuffer& buffer)
 
 class Tiff : public ImageFixture {
 protected:
-    bool Run(const std::string& commands) const
+    /// Runs a program of libtiff for the files `ours` and `theirs`. `command` contains its name and its
+    /// options.
+    bool Run(const std::string& command) const
     {
-        return std::system(("cd '" + folder.Path() + "' && " + commands).c_str()) == 0;
+        std::istringstream words(command);
+        std::vector<std::string> arguments(std::istream_iterator<std::string>(words), {});
+        arguments.insert(arguments.end(), {ours, theirs});
+        return RunProgram(arguments).exitCode == 0;
     }
 
     TemporaryFolder folder;
@@ -86,15 +91,15 @@ TEST_F(Tiff, SaveConvertsBGRImagesToRGB)
     // compares both files.
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
-    EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
+    EXPECT_TRUE(Run("tiffcmp -t"));
     // `Save` compresses the image.
-    EXPECT_TRUE(Run("tiffinfo ours.tif | grep -q LZW"));
+    EXPECT_THAT(RunProgram({"tiffinfo", ours}).output, testing::HasSubstr("LZW"));
 
     // Two pixels with 8 bits per channel and an alpha channel.
     ASSERT_TRUE(
         Make({Format::e8Bit, Format::eBGRA}, 2, 1, Bytes{3, 2, 1, 4, 7, 6, 5, 8})->Save(ours.c_str()));
     // The program tiff2rgba decodes the saved file.
-    ASSERT_TRUE(Run("tiff2rgba ours.tif theirs.tif") && ReadFromTif(theirs.c_str(), buffer, false));
+    ASSERT_TRUE(Run("tiff2rgba") && ReadFromTif(theirs.c_str(), buffer, false));
     EXPECT_EQ(BytesOf(buffer), (Bytes{1, 2, 3, 4, 5, 6, 7, 8}));
 }
 
@@ -109,8 +114,8 @@ TEST_F(Tiff, LoadFlipsImageAccordingToOrientationTag)
     for (const std::string layout :
          {"-r 8 -c zip", "-r 99 -c none -B", "-t -w 16 -l 16", "-p separate -r 5", "-8"}) {
         for (int orientation = 1; orientation <= 8; ++orientation) {
-            ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif && tiffset -s 274 " +
-                            std::to_string(orientation) + " theirs.tif"));
+            ASSERT_TRUE(Run("tiffcp " + layout));
+            ASSERT_EQ(RunProgram({"tiffset", "-s", "274", std::to_string(orientation), theirs}).exitCode, 0);
             // Tag 274 is the orientation. The values 1 to 4 say whether the image is mirrored or upside down.
             // The values 5 to 8 also mean swapped rows and columns, which `Load` ignores.
             const bool mirrored = orientation % 4 >= 2;
@@ -221,7 +226,7 @@ TEST_F(Tiff, ReadFromTifReturnsPixelsWrittenByWriteToTif)
             ASSERT_TRUE(WriteToTif(ours.c_str(), compress, written));
             EXPECT_EQ(IsCompressedTif(ours.c_str()), compress);
             // A copy by another program, with two rows in each strip.
-            ASSERT_TRUE(Run("tiffcp -r 2 -c lzw ours.tif theirs.tif 2>/dev/null"));
+            ASSERT_TRUE(Run("tiffcp -r 2 -c lzw"));
             for (const std::string& name : {ours, theirs}) {
                 ImageConverterBuffer read;
                 // `true`: remove the file after reading.
@@ -287,12 +292,12 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
     ASSERT_TRUE(WriteToTif(ours.c_str(), false, NoiseBuffer(20, 20, 0, 3)));
     // Files with tiles, or with separate planes for the colors, are rejected too.
     for (const std::string layout : {"-t", "-p separate"}) {
-        ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif"));
+        ASSERT_TRUE(Run("tiffcp " + layout));
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << layout;
     }
     // A named pipe is rejected, because opening it could block forever.
     const std::string pipe = folder / "pipe.tif";
-    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    MakePipe(pipe);
     EXPECT_FALSE(ReadFromTif(pipe.c_str(), buffer, true) || loaded->Load(pipe.c_str()) ||
                  IsCompressedTif(pipe.c_str()));
 }
@@ -314,7 +319,7 @@ TEST_F(Tiff, FilesTooSmallForTheirImageSizeAreRejected)
     std::memset(plane.GetData(), 9, 3000 * 3000 * 3);
     ASSERT_TRUE(WriteToTif(ours.c_str(), false, plane));
     for (const std::string compression : {"lzw", "zip", "packbits"}) {
-        ASSERT_TRUE(Run("tiffcp -r 3000 -c " + compression + " ours.tif theirs.tif"));
+        ASSERT_TRUE(Run("tiffcp -r 3000 -c " + compression));
         EXPECT_TRUE(loaded->Load(theirs.c_str())) << compression;
     }
 }

@@ -5,6 +5,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/shading/ui/description.h"
 #include "tests/shading/ui/recording_host.h"
+#include "tests/system/program.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -167,7 +168,7 @@ TEST_F(LocalizationBuilder, UserInterfaceShowsTranslationsOfAllCollectedTexts)
     const std::string file = folder / "Wood-fra.xlf";
     ASSERT_TRUE(builder.writeLocalization(file.c_str()));
     // The program translates each text as "<é text>".
-    ASSERT_EQ(std::system(("/usr/bin/python3 '" TRANSLATOR "' '" + file + "'").c_str()), 0);
+    ASSERT_EQ(RunPython(TRANSLATOR, {file}).exitCode, 0);
 
     // Builds the user interface. It shows the original texts, because no locale is set yet.
     RecordingNode root;

@@ -1,3 +1,6 @@
+#include "tests/system/environment.h"
+#include "tests/system/program.h"
+#include "tests/system/special_files.h"
 #include "tests/zemioplugins/collada/writer_steps.h"
 #include "tests/zemioplugins/import_file.h"
 
@@ -187,7 +190,7 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
     // An image has a relative URL if it is in the folder of the document, in one of the two folders above it,
     // or in a subfolder of these.
     std::filesystem::create_directories(folder / "home/models/chairs");
-    std::filesystem::create_directory_symlink(folder / "home/models/chairs", folder / "link");
+    MakeLink(folder / "home/models/chairs", folder / "link");
     const struct {
         const char* document;
         const char* picture;
@@ -223,16 +226,14 @@ TEST_F(ColladaMaterialWriter, ImagesOutsideHomeFolderHaveAbsoluteUrls)
 {
     // The document is in the home folder of Ann. The image in the folder of Bob probably belongs to another
     // project, so its URL isn't relative to the document.
-    const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
     std::filesystem::create_directories(folder / "users/ann");
-    setenv("HOME", (folder / "users/ann").c_str(), 1);
+    const EnvironmentVariable home("HOME", folder / "users/ann");
     steps.mFileName = (folder / "users/ann/red.dae").c_str();
     for (const char* picture : {"users/ann/maps/oak.png", "users/bob/oak.png"}) {
         KZemTexture* texture = builder.Texture(picture);
         texture->SetFileName((folder / picture).c_str());
         steps.ExportImage(*texture);
     }
-    home.empty() ? unsetenv("HOME") : setenv("HOME", home.c_str(), 1);
     EXPECT_THAT(
         Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
         ElementsAre("./maps/oak.png", "file://" + std::string((folder / "users/bob/oak.png").c_str())));
@@ -519,19 +520,11 @@ TEST_F(ColladaMaterialWriter, LayeredTexturesUseTheirOwnUVSets)
 /// Returns the output of list_polygons.py, which reads the file with another library.
 std::vector<std::string> ListPolygons(const std::string& file)
 {
-    // The Python module that the program needs is only installed for the system's own Python.
-    const std::string command = "/usr/bin/python3 '" LIST_POLYGONS "' '" + file + "' 2>&1";
-    std::vector<std::string> lines(1);
-    FILE* pipe = popen(command.c_str(), "r");
-    for (int c; pipe && (c = std::fgetc(pipe)) != EOF;) {
-        if (c == '\n') {
-            lines.emplace_back();
-        } else {
-            lines.back() += char(c);
-        }
-    }
-    if (pipe) pclose(pipe);
-    lines.pop_back();
+    const ProgramResult result = RunPython(LIST_POLYGONS, {file});
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    std::istringstream output(result.output);
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(output, line);) lines.push_back(line);
     return lines;
 }
 

@@ -3,14 +3,9 @@
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
 
-#include <cstdio>
-#include <fstream>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
-
-#include "tests/temporary_folder.h"
 
 namespace zemsdk_vq_infra {
 
@@ -65,33 +60,6 @@ private:
 /// references to missing ids. Returns the errors, or an empty string if there are none.
 ///
 ///     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-inline std::string CheckCollada(const std::string& file)
-{
-    const std::string schemas = "/usr/lib/python3/dist-packages/collada/resources/";
-    const TemporaryFolder folder;
-    const std::string catalog =
-        folder.Write("catalog.xml", "<catalog xmlns='urn:oasis:names:tc:entity:xmlns:xml:catalog'>"
-                                    "<system systemId='http://www.w3.org/2001/03/xml.xsd' uri='file://" +
-                                        schemas + "xsd.xml'/></catalog>");
-    const std::string command = "XML_CATALOG_FILES='" + catalog +
-                                "' xmllint --huge --nonet --noout --schema '" + schemas +
-                                "schema-1.4.1.xml' '" + file + "' 2>&1";
-    std::string output;
-    FILE* pipe = popen(command.c_str(), "r");
-    if (!pipe) return "unable to start xmllint";
-    char piece[4096];
-    while (const size_t size = std::fread(piece, 1, sizeof piece, pipe)) output.append(piece, size);
-    std::string errors = pclose(pipe) == 0 ? "" : output;
-
-    std::ifstream stream(file, std::ios::binary);
-    const ColladaDocument document({std::istreambuf_iterator<char>(stream), {}});
-    std::set<std::string> ids;
-    for (const std::string& id : document.FindAll("//@id")) ids.insert("#" + id);
-    for (const std::string& reference :
-         document.FindAll("//@url | //@source | //instance_material/@target")) {
-        if (ids.count(reference) == 0) errors += "reference to a missing id: " + reference + "\n";
-    }
-    return errors;
-}
+std::string CheckCollada(const std::string& file);
 
 }  // namespace zemsdk_vq_infra

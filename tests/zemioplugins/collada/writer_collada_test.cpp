@@ -1,3 +1,4 @@
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/collada/writer_steps.h"
 
 #include <regex>
@@ -121,8 +122,8 @@ TEST_F(ColladaExport, WriteToFullDiskFailsAndDoesNotChangeTheScene)
     KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eToCollada);
     const int objectCount = CountLiving<KZemObject>();
     KZemWriterCollada writer(*manager, 0);
-    // Each write to this device fails, as on a full disk.
-    ASSERT_TRUE(writer.FileCreate("/dev/full"));
+    const FullFile full;
+    ASSERT_TRUE(writer.FileCreate(full.Name().c_str()));
     EXPECT_FALSE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);

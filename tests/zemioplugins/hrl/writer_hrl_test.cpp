@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/hrl/hrl_fixture.h"
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/attributes/shape.h"

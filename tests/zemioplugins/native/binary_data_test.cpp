@@ -1,4 +1,4 @@
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/native/record_fixture.h"
 #include "zemfilesdk/io/reader.h"

@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/native/record_fixture.h"
 #include "zemfilesdk/animation/curve.h"
@@ -125,7 +126,7 @@ TEST_F(SummaryRecords, ReadSummaryUsesOnlyRegularTakeFilesInFolderOfScene)
     folder.Write("outside.tak", "Comments: \"outside\"\n");
     folder.Write("scene/walk.tak", "Comments: \"beside\"\n");
     // Reading this pipe would block forever.
-    ASSERT_EQ(mkfifo((folder / "scene/pipe.tak").c_str(), 0600), 0);
+    MakePipe(folder / "scene/pipe.tak");
     // The scene's own description of the take, "inline", is used only if the file can't be opened and the
     // scene is `embedded`.
     const struct {

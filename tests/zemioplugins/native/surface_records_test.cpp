@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <sstream>
 
+#include "tests/system/program.h"
 #include "tests/zemioplugins/native/record_fixture.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
@@ -42,20 +43,18 @@ protected:
 /// Lets scipy sample the surface. Returns six numbers for each sample: its position and its normal.
 std::vector<double> AskScipy(const KZemNurb& nurb)
 {
-    std::ostringstream command;
-    command.precision(17);
-    command << "echo " << nurb.GetUOrder() << ' ' << nurb.GetUCount() << " 0 " << nurb.GetUStep();
-    for (int i = 0; i < nurb.GetUKnotCount(); ++i) command << ' ' << nurb.GetUKnotVector()[i];
-    command << ' ' << nurb.GetVOrder() << ' ' << nurb.GetVCount() << " 0 " << nurb.GetVStep();
-    for (int i = 0; i < nurb.GetVKnotCount(); ++i) command << ' ' << nurb.GetVKnotVector()[i];
+    std::ostringstream input;
+    input.precision(17);
+    input << nurb.GetUOrder() << ' ' << nurb.GetUCount() << " 0 " << nurb.GetUStep();
+    for (int i = 0; i < nurb.GetUKnotCount(); ++i) input << ' ' << nurb.GetUKnotVector()[i];
+    input << ' ' << nurb.GetVOrder() << ' ' << nurb.GetVCount() << " 0 " << nurb.GetVStep();
+    for (int i = 0; i < nurb.GetVKnotCount(); ++i) input << ' ' << nurb.GetVKnotVector()[i];
     for (int i = 0; i < 4 * nurb.GetControlPointsCount(); ++i)
-        command << ' ' << nurb.GetControlPoints()[i / 4][i % 4];
-    command << " | /usr/bin/python3 '" SAMPLE_NURBS "'";
-    FILE* output = popen(command.str().c_str(), "r");
-    std::vector<double> answer;
-    for (double value; output && fscanf(output, "%lf", &value) == 1;) answer.push_back(value);
-    EXPECT_TRUE(output && pclose(output) == 0);
-    return answer;
+        input << ' ' << nurb.GetControlPoints()[i / 4][i % 4];
+    const ProgramResult result = RunPython(SAMPLE_NURBS, {}, input.str());
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    std::istringstream output(result.output);
+    return {std::istream_iterator<double>(output), {}};
 }
 
 TEST_F(SurfaceRecords, TriangulatedNurbMatchesScipyBeforeAndAfterSaves)

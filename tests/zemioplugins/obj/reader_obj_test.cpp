@@ -3,10 +3,9 @@
 #include <gmock/gmock.h>
 #include <tiny_obj_loader.h>
 
-#include <sys/stat.h>
-
 #include "tests/attributes/manager_fixture.h"
 #include "tests/fileio/hostile.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -431,9 +430,10 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
 {
     folder.Write("a.mtl", "newmtl red\nmap_Ks a.tif\nbump b.tif\nmap_Ks c.tif\nnewmtl last");
     // Reading this pipe would block forever.
-    ASSERT_EQ(mkfifo((folder / "pipe.mtl").c_str(), 0600), 0);
+    MakePipe(folder / "pipe.mtl");
+    const EndlessFile endless;
     // Only the last library can be read. It doesn't contain the material "Last".
-    ASSERT_TRUE(Read("mtllib gone.mtl /dev/zero pipe.mtl a.mtl\n" + kPoints +
+    ASSERT_TRUE(Read("mtllib gone.mtl " + endless.Name() + " pipe.mtl a.mtl\n" + kPoints +
                      "usemtl red\nf 1 2 3\nusemtl Last\nf 1 2 3\nusemtl Last\nusemtl last\nusemtl\nf 1 2 3"));
     EXPECT_EQ(
         message,

@@ -2,7 +2,8 @@
 
 #include <tiny_obj_loader.h>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/rig_fixture.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
@@ -602,9 +603,9 @@ TEST_F(ObjWriter, UnnamedNodeGetsUniqueGroupName)
 TEST_F(ObjWriter, ReportsTexturesThatCantBeCopiedAndKeepsExistingFiles)
 {
     AddTextured(MakeTexture("maps/missing.png", false));
+    const EndlessFile device;
     KZemTexture* endless = MakeTexture("maps/endless.png", false);
-    // Reading this device would never end.
-    endless->SetFileName("/dev/zero");
+    endless->SetFileName(device.Name().c_str());
     AddTextured(endless);
     AddTextured(MakeTexture("maps/large.png"));
     folder.Write("maps/large.png", std::string(50'000, 'x'));
@@ -620,13 +621,13 @@ TEST_F(ObjWriter, ReportsTexturesThatCantBeCopiedAndKeepsExistingFiles)
         ASSERT_TRUE(Export("out.obj"));
     }
     EXPECT_THAT(error, HasSubstr("large.png"));
-    EXPECT_EQ(message,
-              "Unable to locate texture file \"" + folder / "maps/missing.png" +
-                  "\".\nUnable to locate texture file \"/dev/zero\".\nError writing texture file \"" +
-                  folder / "large.png" + "\".\n");
+    EXPECT_EQ(message, "Unable to locate texture file \"" + folder / "maps/missing.png" +
+                           "\".\nUnable to locate texture file \"" + device.Name() +
+                           "\".\nError writing texture file \"" + folder / "large.png" + "\".\n");
     // The material library refers to all textures, even if they couldn't be copied.
     EXPECT_THAT(Lines("map_Kd", "out.mtl"),
-                ElementsAre("missing.png", "zero", "large.png", "present.png", "other1.png"));
+                ElementsAre("missing.png", device.Name().substr(device.Name().rfind('/') + 1), "large.png",
+                            "present.png", "other1.png"));
     EXPECT_FALSE(folder.Has("large.png"));
     EXPECT_EQ(folder.Read("other.png"), "of another model");
     EXPECT_EQ(folder.Read("other1.png"), "maps/other.png");
@@ -699,7 +700,7 @@ TEST_F(ObjWriter, MaterialLibraryReplacesSymbolicLinkButNotItsTarget)
 {
     AddNode("node", MakeQuads(1, {0}), {builder.Material("red")});
     // The path of the library is a link to a file of the user, which must not be overwritten.
-    std::filesystem::create_symlink(folder.Write("elsewhere/notes", "mine"), folder / "out.mtl");
+    MakeLink(folder.Write("elsewhere/notes", "mine"), folder / "out.mtl");
     EXPECT_TRUE(Export("out.obj"));
     EXPECT_EQ(folder.Read("elsewhere/notes"), "mine");
     EXPECT_THAT(Lines("newmtl", "out.mtl"), ElementsAre("red"));

@@ -5,10 +5,8 @@
 
 #include <random>
 
-#include <sys/prctl.h>
-#include <unistd.h>
-
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/round_trip/test_scene.h"
 #include "zemfilesdk/animation/anim_stack.h"
@@ -62,34 +60,6 @@ T* Find(const TestScene& testScene, const std::string& name)
     }
     return nullptr;
 }
-
-/// While this object exists, a test that runs as root becomes an ordinary user, who owns the folder. File
-/// permissions have no effect on root.
-class OrdinaryUser {
-public:
-    explicit OrdinaryUser(const std::string& folder) : mFolder(folder)
-    {
-        if (!mWasRoot) return;
-        EXPECT_EQ(chown(folder.c_str(), kNobody, kNobody), 0);
-        for (const auto& entry : fs::recursive_directory_iterator(folder))
-            EXPECT_EQ(chown(entry.path().c_str(), kNobody, kNobody), 0);
-        EXPECT_EQ(setresuid(kNobody, kNobody, 0), 0);
-    }
-    ~OrdinaryUser()
-    {
-        for (const auto& entry : fs::recursive_directory_iterator(mFolder))
-            fs::permissions(entry, fs::perms::owner_all, fs::perm_options::add);
-        if (!mWasRoot) return;
-        EXPECT_EQ(setresuid(0, 0, 0), 0);
-        // The leak checker needs this to read the memory of the process. Changing the user has turned it off.
-        prctl(PR_SET_DUMPABLE, 1);
-    }
-
-private:
-    static constexpr uid_t kNobody = 65534;
-    const std::string mFolder;
-    const bool mWasRoot = geteuid() == 0;
-};
 
 /// Makes the folder and everything in it read-only.
 void Protect(const std::string& folder)
@@ -492,9 +462,10 @@ TEST_F(Media, EmbeddingIsOnByDefaultWhileOptionsObjectOfVersion7Exists)
 TEST_F(Media, ExportReportsEachFileThatCantBeEmbedded)
 {
     AddTexture("here", folder.Write("here.png"));
-    AddTexture("locked", folder.Write("locked.png"));
+    const std::string locked = folder.Write("locked.png");
+    AddTexture("locked", locked);
     AddTexture("gone", folder / "gone.png");
-    fs::permissions(folder / "locked.png", fs::perms::none);
+    const UnreadableFile unreadable(locked);
     // Root could read "locked.png", so the test continues as an ordinary user.
     const OrdinaryUser user(folder.Path());
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
@@ -635,8 +606,8 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
     // Names with ".." and symbolic links must not lead to files outside the media folder, "scene.zmf".
     const std::string victim = folder.Write("victim", "mine");
     fs::create_directory(folder / "home/scene.zmf");
-    fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
-    fs::create_symlink(victim, folder / "home/scene.zmf/link");
+    MakeLink(folder.Path(), folder / "home/scene.zmf/door");
+    MakeLink(victim, folder / "home/scene.zmf/link");
     const Files before = UsersFiles();
     // The name of the embedded file, and the path in the media folder to which it is extracted. If the path
     // is empty, the file isn't extracted, and loading reports an error.

@@ -4,6 +4,7 @@
 
 #include <regex>
 
+#include "tests/system/program.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/round_trip/scene_facts.h"
 #include "tests/zemioplugins/round_trip/test_scene.h"
@@ -47,10 +48,15 @@ protected:
     /// writes the same scene as a binary file, and `how` contains the byte order and the seed.
     void MakeOldFile(const std::string& how)
     {
-        const std::string command =
-            how == "text" ? "cp '" OTHER_PROGRAMS "oldest_scene.txt' '" + name + "'"
-                          : "python3 '" OTHER_PROGRAMS "oldest_program.py' write '" + name + "' " + how;
-        ASSERT_EQ(std::system(command.c_str()), 0) << command;
+        if (how == "text") {
+            std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", name);
+            return;
+        }
+        std::istringstream words(how);
+        std::vector<std::string> arguments = {"write", name};
+        for (std::string word; words >> word;) arguments.push_back(word);
+        const ProgramResult result = RunPython(OTHER_PROGRAMS "oldest_program.py", arguments);
+        ASSERT_EQ(result.exitCode, 0) << result.errors;
     }
 
     /// Returns the value of the property, which can be animated in the take.

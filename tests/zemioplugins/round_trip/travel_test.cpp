@@ -9,6 +9,7 @@
 #include <sstream>
 #include <utility>
 
+#include "tests/system/program.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/round_trip/scene_facts.h"
 #include "tests/zemioplugins/round_trip/test_scene.h"
@@ -39,10 +40,11 @@ protected:
     /// Runs the Python program `program` for the file `name`, and returns the lines that the program prints.
     std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
     {
-        const std::string command = "python3 '" OTHER_PROGRAMS + program + "' " + verb + " '" + name + "' " +
-                                    rest + " >'" + folder / "said" + "'";
-        EXPECT_EQ(std::system(command.c_str()), 0) << command;
-        return Split(folder.Read("said"), '\n');
+        std::vector<std::string> arguments = {verb, name};
+        for (const std::string& argument : Split(rest, ' ')) arguments.push_back(argument);
+        const ProgramResult result = RunPython(OTHER_PROGRAMS + program, arguments);
+        EXPECT_EQ(result.exitCode, 0) << result.errors;
+        return Split(result.output, '\n');
     }
 
     /// Returns the facts that the Python program finds in the file.

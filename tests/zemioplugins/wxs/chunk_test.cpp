@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <random>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 
 namespace chunk_test {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <regex>
 
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/wxs/database_fixture.h"
 
 namespace database_fixture {
@@ -154,12 +155,14 @@ TEST_F(WxsDump, DumpAndPrintFunctionsReportErrors)
     EXPECT_THAT(Printed(DumpChunkDatawxs, top, 0), EndsWith("Length is 8 (8H) \n"));
     EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
 
-    // Writing to /dev/full always fails.
-    FILE* full = std::fopen("/dev/full", "w");
-    ASSERT_NE(full, nullptr);
-    std::setbuf(full, nullptr);
-    DumpChunkDatawxs(full, top, 0);
-    std::fclose(full);
+    {
+        const FullFile full;
+        FILE* file = std::fopen(full.Name().c_str(), "w");
+        ASSERT_NE(file, nullptr);
+        std::setbuf(file, nullptr);
+        DumpChunkDatawxs(file, top, 0);
+        std::fclose(file);
+    }
     EXPECT_EQ(TakeErrors(), Codes{ERR_WRITING_FILE});
 
     // Null arguments cause an error and print nothing.

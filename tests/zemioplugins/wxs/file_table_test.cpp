@@ -1,6 +1,7 @@
 #include <filesystem>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 
 namespace chunk_test {
@@ -118,7 +119,7 @@ TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenUnderAnyName)
         SCOPED_TRACE("opened as "s + c.read[0] + ", overwritten as " + c.written);
         const TemporaryFolder folder;
         fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
-        fs::create_symlink("a", folder / "link");
+        MakeLink("a", folder / "link");
         std::vector<filewxs*> readers;
         for (const char* name : c.read) readers.push_back(OpenFilewxs((folder / name).c_str(), "rb"));
 

@@ -1,4 +1,5 @@
 #include "tests/zemioplugins/wxs/scene_fixture.h"
+#include "tests/system/program.h"
 
 #include <cstdlib>
 #include <sstream>
@@ -25,12 +26,9 @@ std::string WxsSceneFixture::WriteScene(const std::string& objects, const std::s
     const std::string listing =
         folder.Write("listing", "M3DMAGIC\n  M3D_VERSION 3\n  MDATA\n    MESH_VERSION 3\n" + Indent(objects) +
                                     "  KFDATA\n    KFHDR 5 \"\" 30\n" + Indent(nodes));
-    const std::string path = folder / name;
-    const std::string command =
-        "python3 '" WXS_TESTS "walk_chunks.py' write '" + listing + "' > '" + path + "'";
-    if (std::system(command.c_str()) != 0)
-        throw std::runtime_error("walk_chunks.py can't convert the listing");
-    return path;
+    const ProgramResult result = RunPython(WXS_TESTS "walk_chunks.py", {"write", listing});
+    if (result.exitCode != 0) throw std::runtime_error(result.errors);
+    return folder.Write(name, result.output);
 }
 
 }  // namespace zemsdk_vq_infra

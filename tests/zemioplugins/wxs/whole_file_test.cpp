@@ -9,7 +9,8 @@
 #include <fstream>
 #include <random>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
+#include "tests/system/program.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 #include "tests/zemioplugins/wxs/short_heap.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
@@ -46,10 +47,9 @@ std::string Listing(Lines lines)
 std::string Walker(const std::string& task, const std::string& input)
 {
     const TemporaryFolder folder;
-    const std::string command = "python3 '" WXS_TESTS "walk_chunks.py' " + task + " '" +
-                                folder.Write("in", input) + "' > '" + folder / "out" + "'";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    return folder.Read("out");
+    const ProgramResult result = RunPython(WXS_TESTS "walk_chunks.py", {task, folder.Write("in", input)});
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    return result.output;
 }
 
 /// Owns a structure of the toolkit, and releases it in the destructor.

@@ -1,6 +1,6 @@
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/wxs/export_scene_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <map>
 
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5/record_fixture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/native/native_file_fixture.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
@@ -295,19 +296,18 @@ TEST_F(Zem6Scene, SavingToFullDiskFailsAndDoesNotChangeTheScene)
     // compare only later saves.
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
     const std::vector<std::string> before = SaveNative();
-    // Writing to this device fails as on a full disk.
-    std::error_code error;
-    std::filesystem::create_symlink("/dev/full", folder / "full.zem", error);
-    if (error) GTEST_SKIP() << "no full device here";
-
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
         KZemWriterZem6 writer(*manager, *exporter, 0);
         writer.SetFileMode(mode);
         writer.SetFileExportVersion("ZEM60_QD60");
         KZemStreamOptions* options = writer.GetWriteOptions();
-        bool isWritten = writer.FileCreate((folder / "full.zem").c_str()) && writer.Write(scene, options);
-        isWritten = writer.FileClose() && isWritten;
+        bool isWritten = true;
+        {
+            const FullFile full(folder / "full.zem");
+            isWritten = writer.FileCreate(full.Name().c_str()) && writer.Write(scene, options);
+            isWritten = writer.FileClose() && isWritten;
+        }
         options->Destroy();
         EXPECT_FALSE(isWritten);
         EXPECT_NE(writer.GetLastErrorID(), KZemWriter::eNoError);

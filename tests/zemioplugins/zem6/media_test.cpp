@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "tests/attributes/manager_fixture.h"
-#include "tests/fileio/disk_limit.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"

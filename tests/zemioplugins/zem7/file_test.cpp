@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/native/native_file_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -409,9 +410,9 @@ TEST_F(Zem7File, PluginsGetPostEventsOnlyIfImportOrExportSucceeds)
     EXPECT_TRUE(Load());
     EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreImport", 1}, {"KZemEventPostImport", 2}}));
 
-    // The export fails, because writing to this device fails as on a full disk.
+    // The export fails if the disk is full.
     path = folder / "full.zem";
-    std::filesystem::create_symlink("/dev/full", path);
+    const FullFile full(path);
     EXPECT_NE(Save(), KZemWriter::eNoError);
     EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreExport", 2}}));
 }
@@ -590,9 +591,8 @@ TEST_F(Zem7File, ReaderAndWriterReportInvalidCallsAndFullDisk)
     EXPECT_TRUE(writer.Write(scene, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eStreamOptionsNotSet);
 
-    // Writing to this device fails as on a full disk.
     path = folder / "full.zem";
-    std::filesystem::create_symlink("/dev/full", path);
+    const FullFile full(path);
     for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
         EXPECT_NE(Save(mode), KZemWriter::eNoError) << mode;
     }

@@ -11,6 +11,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include "zemfilesdk/platform/deadline_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/pipe_p.h"
 

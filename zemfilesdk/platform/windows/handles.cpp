@@ -44,8 +44,13 @@ bool ClearReadOnly(const Handle& file)
 
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags)
 {
+    return OpenExisting(ToSystemPath(name), access, flags);
+}
+
+Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags)
+{
     const NoMessageBoxes quiet;
-    return Handle(CreateFileW(ToSystemPath(name).c_str(), access, kShareAll, nullptr, OPEN_EXISTING,
+    return Handle(CreateFileW(path.c_str(), access, kShareAll, nullptr, OPEN_EXISTING,
                               FILE_FLAG_BACKUP_SEMANTICS | flags, nullptr));
 }
 

@@ -13,7 +13,9 @@ namespace zemsdk_vq_infra::platform {
 
 /// Opens an existing file or folder. Follows links, unless `flags` contains FILE_FLAG_OPEN_REPARSE_POINT.
 /// Other programs can still read, change, rename and delete the file.
+/// `path` is a result of `ToSystemPath`.
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags = 0);
+Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags = 0);
 
 /// Opens or creates a file or folder inside the open folder `folder`. `path` has the separator `\`, and can't
 /// contain ".." or a link. `disposition` and `options` are those of `NtCreateFile`. With

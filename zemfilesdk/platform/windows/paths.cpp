@@ -90,8 +90,8 @@ EntryType GetEntryType(const std::filesystem::path& path)
         return GetLastError() == ERROR_SHARING_VIOLATION ? EntryType::File : EntryType::Missing;
     }
     if ((attributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0) {
-        const Handle entry = OpenExisting(ToUtf8(name), FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
-        // If the entry can't be opened, treat it as a link, because callers don't trust links.
+        const Handle entry = OpenExisting(name, FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
+        // If the entry can't be examined, assume that it is a link, because callers don't trust links.
         if (!entry.IsOpen() || IsLink(entry)) return EntryType::Link;
     }
     return (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0 ? EntryType::Folder : EntryType::File;
@@ -149,8 +149,7 @@ std::string GetRealPath(const std::string& name)
     const size_t rootSize = GetRootSize(path);
     for (size_t end = path.size(); end != std::string::npos && end >= rootSize && end > 0;
          end = path.rfind('/', end - 1)) {
-        const Handle entry = OpenExisting(path.substr(0, end), FILE_READ_ATTRIBUTES);
-        std::string real = entry.IsOpen() ? GetFinalPath(entry) : std::string();
+        std::string real = GetFinalPath(OpenExisting(path.substr(0, end), FILE_READ_ATTRIBUTES));
         if (real.empty()) continue;
         // Only the path of a root folder ends with a separator.
         if (end < path.size() && real.back() == '/') real.pop_back();

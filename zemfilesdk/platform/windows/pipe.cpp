@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "zemfilesdk/platform/deadline_p.h"
 #include "zemfilesdk/platform/pipe_p.h"
 #include "zemfilesdk/platform/windows/private_access_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"

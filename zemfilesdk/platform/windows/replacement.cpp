@@ -336,7 +336,7 @@ bool FileReplacement::Commit(EWait wait)
     } else if (state.mIsWritingInPlace) {
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
-        const bool isMissing = !state.mExisted && !IsTaken(state.mFile);
+        const bool isMissing = !state.mExisted && GetEntryType(state.mFile) == EntryType::Missing;
         if (!isMissing && !SyncFile(state.mFile)) return false;
     }
     if (!state.mKept.empty()) DeleteFile(state.mKept);
@@ -401,7 +401,7 @@ bool FileReplacement::State::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
-        if (IsTaken(mFile)) return Fail(EEXIST);
+        if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
     } else if (!CopyOldFile(mFile) &&
                !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
         return false;

@@ -60,7 +60,7 @@ protected:
 
 private:
     struct KFree {
-        void operator()(unsigned char* block) const;
+        ZEMSDK_API void operator()(unsigned char* block) const;
     };
 
     void MakeBlock(int64_t pixelCount);

@@ -1,0 +1,63 @@
+#include "tests/system/memory.h"
+
+#include <new>
+#include <vector>
+
+#include <malloc.h>
+#include <windows.h>
+
+#include "tests/system/windows/redirect_calls.h"
+
+size_t GetBlockSize(void* block)
+{
+    return block ? _msize(block) : 0;
+}
+
+double GetHeapInUse()
+{
+    std::vector<HANDLE> heaps(GetProcessHeaps(0, nullptr));
+    heaps.resize(GetProcessHeaps(DWORD(heaps.size()), heaps.data()));
+    double bytes = 0;
+    for (const HANDLE heap : heaps) {
+        HeapLock(heap);
+        PROCESS_HEAP_ENTRY entry = {};
+        while (HeapWalk(heap, &entry)) {
+            if (entry.wFlags & PROCESS_HEAP_ENTRY_BUSY) bytes += entry.cbData;
+        }
+        HeapUnlock(heap);
+    }
+    return bytes;
+}
+
+void ShareOperatorNewWithLibrary()
+{
+    // The linker has replaced the functions only in the program. The library calls those in the DLL of the
+    // compiler.
+    const auto allocate = [](size_t size) { return ::operator new(size); };
+    const auto tryToAllocate = [](size_t size, const std::nothrow_t&) noexcept -> void* {
+        try {
+            return ::operator new(size);
+        } catch (const std::bad_alloc&) {
+            return nullptr;
+        }
+    };
+    const auto release = [](void* block) noexcept { ::operator delete(block); };
+    const auto releaseSized = [](void* block, size_t) noexcept { ::operator delete(block); };
+    const struct {
+        const char* name;
+        void* replacement;
+    } functions[] = {
+        // `new`, and `new[]`.
+        {"_Znwy", reinterpret_cast<void*>(+allocate)},
+        {"_Znay", reinterpret_cast<void*>(+allocate)},
+        // The same with `std::nothrow`.
+        {"_ZnwyRKSt9nothrow_t", reinterpret_cast<void*>(+tryToAllocate)},
+        {"_ZnayRKSt9nothrow_t", reinterpret_cast<void*>(+tryToAllocate)},
+        // `delete` and `delete[]`, without and with the size of the block.
+        {"_ZdlPv", reinterpret_cast<void*>(+release)},
+        {"_ZdaPv", reinterpret_cast<void*>(+release)},
+        {"_ZdlPvy", reinterpret_cast<void*>(+releaseSized)},
+        {"_ZdaPvy", reinterpret_cast<void*>(+releaseSized)},
+    };
+    for (const auto& f : functions) RedirectCalls(FindFunction(L"libstdc++-6.dll", f.name), f.replacement);
+}
