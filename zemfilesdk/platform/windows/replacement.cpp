@@ -452,7 +452,7 @@ bool MoveOver(const std::string& newFile, const std::string& name)
         SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
         CopyOtherStreams(name, newFile);
     }
-    const auto move = [&] { return Rename(file, name, true) || ReplaceInSteps(file, name); };
+    const auto move = [&] { return RenameOpened(file, name, true) || ReplaceInSteps(file, name); };
     return RetryWhileInUse(move) || FailWithLastError();
 }
 
