@@ -498,9 +498,9 @@ void KZemFieldInstance::GetValues(int index, bool swap, T* values, uint32_t coun
     }
 }
 
-template void KZemFieldInstance::GetValues(int, bool, int*, uint32_t);
-template void KZemFieldInstance::GetValues(int, bool, float*, uint32_t);
-template void KZemFieldInstance::GetValues(int, bool, double*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, int*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, float*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, double*, uint32_t);
 
 char KZemFieldInstance::GetValueCH(int index, bool)
 {
