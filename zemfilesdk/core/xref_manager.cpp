@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
@@ -114,7 +115,7 @@ bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
                                   KZemLeadsThroughLink(folder.mPath, url));
     // Don't clean the path: after a symbolic link, ".." means the parent of the link's target, and not the
     // previous folder in the path.
-    if (isFound) result = platform::NativePath(candidate.Buffer()).c_str();
+    if (isFound) result = KFromSystemPath(platform::NativePath(candidate.Buffer()));
     return isFound;
 }
 

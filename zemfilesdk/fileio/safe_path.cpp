@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/paths.h"
@@ -85,7 +86,7 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
         // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (type == platform::EntryType::Missing) break;
     }
-    path = MakeFullPathNoClean(folder, kept);
+    path = KFromSystemPath(MakeFullPathNoClean(folder, kept).Buffer());
     if (relativeName) *relativeName = kept;
     return true;
 }
