@@ -152,7 +152,7 @@ std::wstring ToInnerPath(const std::string& name)
         const std::string entry = path.substr(begin, end - begin);
         begin = end + 1;
         if (entry.empty() || entry == ".") continue;
-        if (GetValidName(entry) != entry) return {};
+        if (entry == ".." || GetValidPath(entry) != entry) return {};
         inner += inner.empty() ? entry : '\\' + entry;
     }
     return ToWide(inner);
