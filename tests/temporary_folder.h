@@ -11,16 +11,17 @@
 #include <gtest/gtest.h>
 #endif
 
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/platform/files.h"
 
 /// Creates a temporary folder. The destructor deletes the folder and everything in it. All names are in
-/// UTF-8.
+/// UTF-8. On Windows, paths have the separator `\`, like those that the library returns to hosts.
 class TemporaryFolder {
 public:
     TemporaryFolder() : mPath(FindFolderOfParent())
     {
         if (!mPath.empty()) return;
-        mPath = zemsdk_vq_infra::platform::MakeTemporaryFolder("", "zemfilesdk-test-");
+        mPath = InHostForm(zemsdk_vq_infra::platform::MakeTemporaryFolder("", "zemfilesdk-test-"));
         mPath.pop_back();  // The separator at the end.
         TellChildren(mPath);
     }
@@ -36,7 +37,7 @@ public:
     /// Returns the path of the folder, without a separator at the end.
     const std::string& Path() const { return mPath; }
 
-    std::string operator/(const std::string& name) const { return mPath + "/" + name; }
+    std::string operator/(const std::string& name) const { return InHostForm(mPath + "/" + name); }
 
     /// Creates a file and its missing parent folders. Returns the path of the file.
     std::string Write(const std::string& name, const std::string& content = "") const
@@ -60,6 +61,11 @@ public:
     }
 
 private:
+    static std::string InHostForm(const std::string& path)
+    {
+        return zemsdk_vq_infra::KFromSystemPath(path).Buffer();
+    }
+
 #ifdef _WIN32
 
     // On Windows, the child process of a death test repeats the test from its start. It has to use the same

@@ -260,7 +260,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
                 return KZemAssetReader::eFileNotWritten;
             missing -= uint64_t(count);
         }
-        if (std::fclose(file.release()) != 0) return KZemAssetReader::eFileNotWritten;
+        if (!platform::CloseFile(file.release())) return KZemAssetReader::eFileNotWritten;
         return missing == 0 ? KZemAssetReader::eNoError : KZemAssetReader::ePackageNotRead;
     };
     const KZemAssetReader::EError error = copy();

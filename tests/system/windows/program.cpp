@@ -11,10 +11,10 @@ namespace {
 /// Encloses an argument in quotation marks, in the way in which programs split their command line.
 std::wstring Quote(const std::string& argument)
 {
-    const std::wstring text = std::filesystem::u8path(argument).wstring();
     std::wstring quoted = L"\"";
     size_t backslashes = 0;
-    for (const wchar_t letter : text) {
+    const std::filesystem::path text = std::filesystem::u8path(argument);
+    for (const wchar_t letter : text.native()) {
         // Backslashes have a special meaning only before a quotation mark.
         if (letter == L'"') quoted.append(backslashes + 1, L'\\');
         backslashes = letter == L'\\' ? backslashes + 1 : 0;

@@ -263,6 +263,11 @@ bool FlushFile(FILE* file)
     return std::fflush(file) == 0;
 }
 
+bool CloseFile(FILE* file)
+{
+    return std::fclose(file) == 0;
+}
+
 void ChangeDirection(FILE*) {}
 
 bool ResizeFile(FILE* file, uint64_t size)

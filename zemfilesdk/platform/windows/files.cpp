@@ -152,7 +152,7 @@ std::wstring ToInnerPath(const std::string& name)
         const std::string entry = path.substr(begin, end - begin);
         begin = end + 1;
         if (entry.empty() || entry == ".") continue;
-        if (GetValidName(entry) != entry) return {};
+        if (entry == ".." || GetValidPath(entry) != entry) return {};
         inner += inner.empty() ? entry : '\\' + entry;
     }
     return ToWide(inner);
@@ -372,6 +372,12 @@ bool FlushFile(FILE* file)
     return true;
 }
 
+bool CloseFile(FILE* file)
+{
+    const bool isFlushed = std::fflush(file) == 0;
+    return std::fclose(file) == 0 && isFlushed;
+}
+
 void ChangeDirection(FILE* file)
 {
     _fseeki64(file, 0, SEEK_CUR);
@@ -570,7 +576,8 @@ bool DeleteFile(const std::string& name)
     if (!GetFileInformationByHandleEx(file.Get(), FileStandardInfo, &info, sizeof info))
         return FailWithLastError();
     if (info.Directory && !IsLink(file)) return Fail(EISDIR);
-    return DeleteOpened(file) || FailWithLastError();
+    constexpr bool kFreesName = true;
+    return DeleteOpened(file, kFreesName) || FailWithLastError();
 }
 
 bool RenameFile(const std::string& oldName, const std::string& newName)

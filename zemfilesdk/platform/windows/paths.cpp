@@ -43,6 +43,20 @@ bool IsDeviceName(std::string_view name)
                                    has(kNumbers, text.substr(kLength)));
 }
 
+/// Returns the name for a component of a path.
+std::string GetValidName(std::string name)
+{
+    if (name == "." || name == "..") return name;
+    constexpr char kForbidden[] = "\"*:<>?|";
+    const auto isForbidden = [&](char c) {
+        return static_cast<unsigned char>(c) < ' ' || std::strchr(kForbidden, c) != nullptr;
+    };
+    std::replace_if(name.begin(), name.end(), isForbidden, '_');
+    // Windows ignores dots and spaces at the end of a name, so `..  ` could lead to another folder.
+    if (!name.empty() && (name.back() == '.' || name.back() == ' ')) name.back() = '_';
+    return IsDeviceName(name) ? '_' + name : name;
+}
+
 /// Returns the absolute path of a file, or of a device such as `\\.\NUL`. Returns an empty string on failure.
 std::wstring GetFullPath(const std::wstring& path)
 {
@@ -144,17 +158,16 @@ std::string GetRealPath(const std::string& name)
     return path;
 }
 
-std::string GetValidName(std::string_view name)
+std::string GetValidPath(const std::string& relativePath)
 {
-    constexpr char kForbidden[] = "\"*/:<>?\\|";
-    std::string valid(name);
-    const auto isForbidden = [&](char c) {
-        return static_cast<unsigned char>(c) < ' ' || std::strchr(kForbidden, c) != nullptr;
-    };
-    std::replace_if(valid.begin(), valid.end(), isForbidden, '_');
-    // Windows ignores dots and spaces at the end of a name, so `..  ` could lead to another folder.
-    if (!valid.empty() && (valid.back() == '.' || valid.back() == ' ')) valid.back() = '_';
-    return IsDeviceName(valid) ? '_' + valid : valid;
+    std::string path;
+    for (size_t begin = 0; begin < relativePath.size();) {
+        const size_t end = std::min(relativePath.find_first_of("/\\", begin), relativePath.size());
+        path += GetValidName(relativePath.substr(begin, end - begin));
+        path += relativePath.substr(end, 1);
+        begin = end + 1;
+    }
+    return path;
 }
 
 std::string GetNameKey(const std::string& name)
