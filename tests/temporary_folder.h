@@ -5,19 +5,29 @@
 #include <iterator>
 #include <string>
 
+#ifdef _WIN32
+#include <cstdlib>
+
+#include <gtest/gtest.h>
+#endif
+
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/platform/files.h"
 
 /// Creates a temporary folder. The destructor deletes the folder and everything in it. All names are in
-/// UTF-8.
+/// UTF-8. On Windows, paths have the separator `\`, like those that the library returns to hosts.
 class TemporaryFolder {
 public:
-    TemporaryFolder()
+    TemporaryFolder() : mPath(FindFolderOfParent())
     {
-        mPath = zemsdk_vq_infra::platform::MakeTemporaryFolder("", "zemfilesdk-test-");
+        if (!mPath.empty()) return;
+        mPath = InHostForm(zemsdk_vq_infra::platform::MakeTemporaryFolder("", "zemfilesdk-test-"));
         mPath.pop_back();  // The separator at the end.
+        TellChildren(mPath);
     }
     ~TemporaryFolder()
     {
+        TellChildren("");
         std::error_code ignored;
         std::filesystem::remove_all(std::filesystem::u8path(mPath), ignored);
     }
@@ -27,7 +37,7 @@ public:
     /// Returns the path of the folder, without a separator at the end.
     const std::string& Path() const { return mPath; }
 
-    std::string operator/(const std::string& name) const { return mPath + "/" + name; }
+    std::string operator/(const std::string& name) const { return InHostForm(mPath + "/" + name); }
 
     /// Creates a file and its missing parent folders. Returns the path of the file.
     std::string Write(const std::string& name, const std::string& content = "") const
@@ -51,5 +61,45 @@ public:
     }
 
 private:
+    static std::string InHostForm(const std::string& path)
+    {
+        return zemsdk_vq_infra::KFromSystemPath(path).Buffer();
+    }
+
+#ifdef _WIN32
+
+    // On Windows, the child process of a death test repeats the test from its start. It has to use the same
+    // folders, so that the parent process can check them. An environment variable contains the path of each
+    // folder. Its name consists of the test and the number of folders that the test has created before.
+
+    std::string FindFolderOfParent()
+    {
+        static std::string test;
+        static int count = 0;
+        const testing::TestInfo* info = testing::UnitTest::GetInstance()->current_test_info();
+        const std::string current = info ? std::string(info->test_suite_name()) + "." + info->name() : "";
+        if (test != current) count = 0;
+        test = current;
+        mVariable = "TEST_FOLDER " + test + " " + std::to_string(count++);
+        const char* folder = std::getenv(mVariable.c_str());
+        return folder ? folder : "";
+    }
+    void TellChildren(const std::string& path) const
+    {
+        _putenv_s(mVariable.c_str(), path.c_str());
+    }
+
+    std::string mVariable;
+
+#else
+
+    static std::string FindFolderOfParent()
+    {
+        return {};
+    }
+    static void TellChildren(const std::string&) {}
+
+#endif
+
     std::string mPath;
 };

@@ -18,3 +18,42 @@
 #define ZEMSDK_TEMPLATE_API ZEMSDK_API
 #define ZEMSDK_PLUGIN_API ZEMSDK_API
 #endif
+
+/// `ZEMSDK_PRINTF` lets the compiler check the arguments of a function that works like `printf`. `format` is
+/// the position of the format string, and `arguments` that of the first value. Both start at 1, or at 2 in
+/// classes.
+///
+/// `ZEMSDK_VIEW` marks types that are also used to access the elements of other objects. Without this macro,
+/// GCC could optimize such accesses incorrectly.
+#if defined(__clang__)
+#define ZEMSDK_PRINTF(format, arguments) __attribute__((__format__(printf, format, arguments)))
+#define ZEMSDK_VIEW __attribute__((may_alias))
+#elif defined(__GNUC__)
+#define ZEMSDK_PRINTF(format, arguments) __attribute__((__format__(gnu_printf, format, arguments)))
+#define ZEMSDK_VIEW __attribute__((may_alias))
+#else
+#define ZEMSDK_PRINTF(format, arguments)
+#define ZEMSDK_VIEW
+#endif
+
+/// <windows.h> defines macros for some names. For example, a call of `GetMessage` in a host becomes a call of
+/// `GetMessageA` or `GetMessageW`. `ZEMSDK_WINDOWS_NAMES` declares member functions with these two names,
+/// which call the function `name`. Use it in the class that declares `name`, and disable the macro there.
+#if defined(_WIN32)
+#define ZEMSDK_WINDOWS_NAMES(name)                                                                           \
+    ZEMSDK_WINDOWS_NAME(name, name##A)                                                                       \
+    ZEMSDK_WINDOWS_NAME(name, name##W)
+#define ZEMSDK_WINDOWS_NAME(name, alias)                                                                     \
+    template <typename... Arguments>                                                                         \
+    decltype(auto) alias(Arguments&&... arguments)                                                           \
+    {                                                                                                        \
+        return name(static_cast<Arguments&&>(arguments)...);                                                 \
+    }                                                                                                        \
+    template <typename... Arguments>                                                                         \
+    decltype(auto) alias(Arguments&&... arguments) const                                                     \
+    {                                                                                                        \
+        return name(static_cast<Arguments&&>(arguments)...);                                                 \
+    }
+#else
+#define ZEMSDK_WINDOWS_NAMES(name)
+#endif

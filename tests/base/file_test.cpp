@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/base/temporary_file.h"
+#include "tests/system/disk_limit.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -138,10 +139,10 @@ TEST(File, FailedOpenClosesPreviousFileAndStoresNewName)
     ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
     file.Write("kept", 4);
     // The first path doesn't exist, and the second is a folder.
-    for (const char* name : {"/nowhere/at/all", "/tmp"}) {
-        EXPECT_FALSE(file.Open(name, kFileRead, false));
+    for (const std::string& name : {std::string("/nowhere/at/all"), platform::GetTemporaryFolder()}) {
+        EXPECT_FALSE(file.Open(name.c_str(), kFileRead, false));
         EXPECT_FALSE(file.IsOpened());
-        EXPECT_STREQ(file.GetFullFileName().Buffer(), name);
+        EXPECT_STREQ(file.GetFullFileName().Buffer(), name.c_str());
     }
     EXPECT_EQ(temporary.Content(), "kept");
 }
@@ -200,6 +201,24 @@ TEST(File, TruncateAlsoShortensBufferedData)
     EXPECT_EQ(temporary.Content(), "abcd");
 }
 
+TEST(File, ReadingAndWritingContinueAtSamePositionWithoutSeek)
+{
+    const TemporaryFile temporary("abcdefgh");
+    KFile file;
+    char text[2] = "";
+    ASSERT_TRUE(file.Open(temporary.Name(), "r+b"));
+    const auto read = [&] { return file.Read(text, 1) == 1 ? text : ""; };
+    EXPECT_STREQ(read(), "a");
+    EXPECT_EQ(file.Write("BC", 2), 2u);
+    EXPECT_STREQ(read(), "d");
+    EXPECT_TRUE(file.Flush());
+    EXPECT_STREQ(read(), "e");
+    EXPECT_EQ(file.Truncate(6), 0);
+    EXPECT_STREQ(read(), "f");
+    EXPECT_TRUE(file.Close());
+    EXPECT_EQ(temporary.Content(), "aBCdef");
+}
+
 TEST(File, FormatWritesStringsOfAnyLength)
 {
     const TemporaryFile temporary;
@@ -213,9 +232,10 @@ TEST(File, FormatWritesStringsOfAnyLength)
 
 TEST(File, FlushAndCloseFailIfDiskIsFull)
 {
-    // Writing to this device always fails, as on a full disk. `Write` only fills a buffer, so it succeeds.
+    // `Write` only fills a buffer, so it succeeds.
+    const FullFile full;
     KFile file;
-    if (!file.Open("/dev/full", "r+b")) GTEST_SKIP() << "/dev/full is missing";
+    ASSERT_TRUE(file.Open(full.Name().c_str(), "r+b"));
     EXPECT_EQ(file.Write("abc", 3), 3u);
     EXPECT_FALSE(file.Flush());
     EXPECT_NE(file.GetError(), 0);

@@ -42,7 +42,7 @@ TEST(Settings, SerialPortsComeFromSettingsFileOrSystem)
             const int count = KLib_GetSerialDeviceCount();
             for (int i = -1; i <= count; ++i) ports.push_back(KLib_GetSerialDevicePortNumber(i));
             const bool isRight = ports == c.ports && folder.Read(file) == c.contentAfterwards;
-            std::filesystem::remove_all(folder.Path());
+            std::filesystem::remove_all(folder.Path());  // `_Exit` doesn't call the destructor of `folder`.
             return isRight;
         };
         // A process reads the settings file only once, so each case runs in a new process.

@@ -1,4 +1,5 @@
-execute_process(COMMAND ${DEMO} RESULT_VARIABLE result OUTPUT_VARIABLE output)
+execute_process(COMMAND ${EMULATOR} ${DEMO} RESULT_VARIABLE result OUTPUT_VARIABLE output)
+string(REPLACE "\r" "" output "${output}")
 file(READ ${README} text)
 string(FIND "${text}" "\n${output}" position)
 if(result OR position EQUAL -1)

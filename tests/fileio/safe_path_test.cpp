@@ -5,15 +5,28 @@
 
 using namespace zemsdk_vq_infra;
 
+namespace {
+
+#ifdef _WIN32
+constexpr bool kIsWindows = true;
+#else
+constexpr bool kIsWindows = false;
+#endif
+
+}  // namespace
+
 TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 {
     const TemporaryFolder folder;
     // `KZemMakeSafePath` removes drives, `.` and `..` from the name. `relative` is the resulting path inside
-    // the folder, or null if nothing remains of the name.
-    const struct {
+    // the folder, or null if nothing remains of the name. `onWindows` is the path there, if it is different:
+    // Windows doesn't allow all names, and some lead to devices or to other files.
+    struct Case {
         const char* name;
         const char* relative;
-    } cases[] = {
+        const char* onWindows = nullptr;
+    };
+    const Case cases[] = {
         {"skin.png", "skin.png"},
         {"maps\\skin.png", "maps/skin.png"},
         {"../../etc/passwd", "etc/passwd"},
@@ -26,21 +39,25 @@ TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
         {"volume:/skin.png", "skin.png"},
         {"\\\\server\\share\\skin.png", "server/share/skin.png"},
         // These colons don't belong to a drive, so they are kept.
-        {"take 12:30.png", "take 12:30.png"},
-        {"maps/a:b.png", "maps/a:b.png"},
-        {"...", "..."},
+        {"take 12:30.png", "take 12:30.png", "take 12_30.png"},
+        {"maps/a:b.png", "maps/a:b.png", "maps/a_b.png"},
+        {"...", "...", ".._"},
+        {"../.. /skin.png.", ".. /skin.png.", ".._/skin.png_"},
+        {"nul/con.png", "nul/con.png", "_nul/_con.png"},
+        {"skin?.png", "skin?.png", "skin_.png"},
         {"", nullptr},
         {nullptr, nullptr},
         {"../..", nullptr},
         {"C:", nullptr},
         {"/", nullptr},
     };
-    for (const auto& c : cases) {
+    for (const Case& c : cases) {
+        const char* expected = kIsWindows && c.onWindows ? c.onWindows : c.relative;
         KString path = "as before", relative;
         const bool made = KZemMakeSafePath(folder.Path().c_str(), c.name, path, &relative);
-        EXPECT_EQ(made, c.relative != nullptr) << c.name;
-        EXPECT_STREQ(path, made ? (folder / c.relative).c_str() : "as before");
-        EXPECT_STREQ(relative, made ? c.relative : "");
+        EXPECT_EQ(made, expected != nullptr) << c.name;
+        EXPECT_STREQ(path, made ? (folder / expected).c_str() : "as before");
+        EXPECT_STREQ(relative, made ? expected : "");
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/message_log.h"
+#include "tests/system/crash.h"
 #include "tests/system/disk_limit.h"
 #include "tests/system/environment.h"
 #include "tests/system/program.h"
@@ -67,7 +68,7 @@ protected:
     {
         Files files;
         for (const auto& entry : fs::recursive_directory_iterator(folder / name)) {
-            const std::string path = fs::relative(entry.path(), folder / name);
+            const std::string path = fs::relative(entry.path(), folder / name).generic_u8string();
             if (entry.is_directory()) {
                 files[path + "/"];
             } else {
@@ -329,7 +330,7 @@ TEST_F(AssetPackage, ContainsBothImagesIfTheyHaveTheSameFileName)
         for (const char* place : {"a", "b"}) {
             const auto* texture =
                 KZemCheckedCast<KZemTexture>(reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, place));
-            const std::string file = fs::relative(texture->GetFileName().Buffer(), folder.Path());
+            const std::string file = fs::relative(texture->GetFileName().Buffer(), folder.Path()).string();
             EXPECT_EQ(folder.Read(file), place) << isOldFormat;
         }
     }
@@ -482,16 +483,12 @@ TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
     const std::string package = MakePackage({"plain.zem", "plain.zmf/a"});
     folder.Write("to/x.zem", "old");
     folder.Write("to/x.zmf/a", "old");
-    // On Windows, the child process repeats the test from its start, with a new folder. So pass the folder of
-    // the first process to it.
-    const char* const first = std::getenv("FIRST_FOLDER");
-    const std::string library = (first ? first : folder.Path()) + "/to/x.zem";
-    const EnvironmentVariable forChild("FIRST_FOLDER", first ? first : folder.Path());
     const auto read = [&] {
-        EndProcessAtFileSize(100);
-        reader.ReadPackagedLibrary(package.c_str(), library.c_str());
+        // The process ends as soon as an unpacked file exceeds 100 bytes.
+        KillAtFileSize(100);
+        reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str());
     };
-    EXPECT_EXIT(read(), HasReachedFileSize, "");
+    EXPECT_EXIT(read(), WasKilled, "");
     EXPECT_EQ(folder.Read("to/x.zem") + folder.Read("to/x.zmf/a"), "oldold");
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "tests/io/scripted_format.h"
+#include "tests/system/crash.h"
 #include "tests/system/disk_limit.h"
 #include "tests/system/special_files.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -72,7 +73,7 @@ protected:
     {
         Names names;
         for (const auto& entry : fs::recursive_directory_iterator(folder.Path())) {
-            names.insert(entry.path().lexically_relative(folder.Path()));
+            names.insert(entry.path().lexically_relative(folder.Path()).generic_u8string());
         }
         return names;
     }
@@ -200,8 +201,8 @@ TEST_F(Exporter, OldFileIsKeptIfProcessIsKilledDuringExport)
     // The library's own writers write to a temporary file, which replaces the old file only at the end.
     folder.Write("a.zem", "old");
     for (const Kind kind : {eOwnForeign, eOwnNative}) {
-        script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { std::raise(SIGKILL); };
-        EXPECT_EXIT(Export(kind), testing::KilledBySignal(SIGKILL), "");
+        script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { KillThisProcess(); };
+        EXPECT_EXIT(Export(kind), WasKilled, "");
         EXPECT_EQ(folder.Read("a.zem"), "old");
     }
 }

@@ -1,3 +1,4 @@
+#include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory_file.h"

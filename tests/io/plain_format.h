@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "tests/core/registered_object.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 

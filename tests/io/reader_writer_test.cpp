@@ -1,3 +1,4 @@
+#include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
 #include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/file.h"

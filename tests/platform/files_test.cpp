@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 
 using namespace zemsdk_vq_infra::platform;
@@ -61,9 +62,42 @@ TEST(Files, ListFolderReturnsMatchingEntriesSortedByName)
     const TemporaryFolder folder;
     for (const char* name : {"b.zem", "!", "a.zem", "d/x"}) folder.Write(name);
     // "." and ".." come first. `List` adds a "/" to the names of folders.
-    EXPECT_EQ(List(folder.Path(), "*.*"), (Names{"./", "../", "!", "a.zem", "b.zem", "d/"}));
+    Names names{"./", "../", "!", "a.zem", "b.zem", "d/"};
+    if (CanMakeLinks()) {
+        MakeLink("d", folder / "link");
+        MakeLink("nowhere", folder / "link to nowhere");
+        names.insert(names.end(), {"link/", "link to nowhere"});
+    }
+    EXPECT_EQ(List(folder.Path(), "*.*"), names);
     EXPECT_EQ(List(folder.Path(), "*.zem"), (Names{"a.zem", "b.zem"}));
     EXPECT_EQ(List(folder / "nowhere", "*"), Names{});
+}
+
+TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
+{
+    // Neither symbolic links nor backslashes in the name of a file may lead `DeleteFolder` to files outside
+    // the folder.
+    const TemporaryFolder folder;
+    folder.Write("outside/kept.txt", "kept");
+    folder.Write("doomed/inner/deeper/file");
+    // On Linux, the name of this file contains backslashes. On Windows, this is the next file.
+    folder.Write("doomed/inner/..\\..\\kept.txt");
+    folder.Write("kept.txt", "kept");
+    if (CanMakeLinks()) {
+        MakeLink("../outside", folder / "doomed/link");
+        MakeLink("nowhere", folder / "doomed/inner/broken");
+        MakeLink("outside", folder / "way");
+    }
+
+    EXPECT_FALSE(DeleteFolder(folder / "doomed", false));  // Subfolders are only deleted recursively.
+    EXPECT_TRUE(folder.Has("doomed/inner/deeper/file"));
+    EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
+    EXPECT_FALSE(folder.Has("doomed"));
+    // Deletes the link, but not the folder "outside".
+    EXPECT_EQ(DeleteFolder(folder / "way/", true), CanMakeLinks());
+    EXPECT_FALSE(folder.Has("way"));
+    EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));  // Fails for files.
+    EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
 }
 
 TEST(Files, RenameFileNeverReplacesExistingFile)

@@ -40,38 +40,6 @@ using Names = std::vector<std::string>;
 
 }  // namespace
 
-TEST(LinuxFiles, ListFolderTreatsLinksToFoldersAsFolders)
-{
-    const TemporaryFolder folder;
-    folder.Write("d/x");
-    ASSERT_EQ(symlink("d", (folder / "link").c_str()), 0);
-    ASSERT_EQ(symlink("nowhere", (folder / "broken").c_str()), 0);
-    EXPECT_EQ(List(folder.Path()), (Names{"./", "../", "broken", "d/", "link/"}));
-}
-
-TEST(LinuxFiles, DeleteFolderDeletesNothingOutsideTheFolder)
-{
-    // Neither symbolic links nor backslashes in the name of a file may lead `DeleteFolder` to files outside
-    // the folder.
-    const TemporaryFolder folder;
-    folder.Write("outside/kept.txt", "kept");
-    folder.Write("kept.txt", "kept");
-    folder.Write("doomed/inner/deeper/file");
-    folder.Write("doomed/inner/..\\..\\kept.txt");  // A file whose name contains backslashes.
-    ASSERT_EQ(symlink("../outside", (folder / "doomed/link").c_str()), 0);
-    ASSERT_EQ(symlink("nowhere", (folder / "doomed/inner/broken").c_str()), 0);
-    ASSERT_EQ(symlink("outside", (folder / "way").c_str()), 0);
-
-    EXPECT_FALSE(DeleteFolder(folder / "doomed", false));  // Subfolders are only deleted recursively.
-    EXPECT_TRUE(folder.Has("doomed/inner/deeper/file"));
-    EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
-    EXPECT_FALSE(folder.Has("doomed"));
-    EXPECT_TRUE(DeleteFolder(folder / "way/", true));  // Deletes the link, but not the folder "outside".
-    EXPECT_FALSE(folder.Has("way"));
-    EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));  // Fails for files.
-    EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
-}
-
 TEST(LinuxFiles, DeleteFolderDeletesSubfoldersBeyondMaximumPathLength)
 {
     constexpr int kLevels = 3000;

@@ -15,10 +15,10 @@ using namespace zemsdk_vq_infra;
 TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
 {
     const TemporaryFolder folder;
-    // The escapes are letters in UTF-8, such as an "e" with an accent. "\xE9.png" isn't valid UTF-8.
-    for (const char* file : {"textures/wood.png", "Twice/a.png", "twice/A.png", "caf\xC3\xA9.png",
-                             "vi\xE1\xBB\x87t.png", "\xE3\x81\x8C.png", "\xED\x95\x9C.png",
-                             "\xCF\x86\xCF\x89\xCF\x82.png", "\xE9.png", "cafe.png", "folder.png/x"})
+    // The escapes are letters in UTF-8, such as an "e" with an accent.
+    for (const char* file : {"textures/wood.png", "twice/a.png", "twice/a\xCC\x81.png", "twice/\xC3\xA1.png",
+                             "caf\xC3\xA9.png", "vi\xE1\xBB\x87t.png", "\xE3\x81\x8C.png", "\xED\x95\x9C.png",
+                             "\xCF\x86\xCF\x89\xCF\x82.png", "cafe.png", "folder.png/x"})
         folder.Write(file);
     // `name` is the name to search for. `file` is the file that is found, or an empty string.
     const struct {
@@ -28,8 +28,8 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
         {"Textures\\Wood.PNG", "textures/wood.png"},
         {"./gone/../TEXTURES//wood.png", "textures/wood.png"},
         {"gone/TEXTURES/wood.png", ""},
-        // Matches both "Twice/a.png" and "twice/A.png".
-        {"TWICE/a.png", ""},
+        // Matches two files, whose names have a separate accent or none.
+        {"TWICE/\xC3\x81.png", ""},
         // Accents, and the parts of a Korean syllable, are separate characters here.
         {"CAFE\xCC\x81.png", "caf\xC3\xA9.png"},
         {"vie\xCC\xA3\xCC\x82t.png", "vi\xE1\xBB\x87t.png"},
@@ -38,7 +38,6 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
         // The Greek sigma has two lowercase forms.
         {"\xCE\xA6\xCE\xA9\xCE\xA3.png", "\xCF\x86\xCF\x89\xCF\x82.png"},
         // Bytes that aren't UTF-8 are read as Windows code page 1252.
-        {"\xE9.PNG", "\xE9.png"},
         {"caf\xE9.png", "caf\xC3\xA9.png"},
         {"\xE8.png", ""},
         {"Folder.png", ""},  // Matches only a folder.
@@ -46,11 +45,16 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
     };
     platform::SpellingSearch search;
     for (const auto& c : cases) {
-        const std::string file = *c.file ? folder / c.file : "";
+        const std::string file = *c.file ? platform::NativePath(folder / c.file) : "";
         EXPECT_EQ(search.Find(folder.Path(), c.name), file) << c.name;
     }
-    EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), folder / "cafe.png");
+    EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), platform::NativePath(folder / "cafe.png"));
     EXPECT_EQ(search.Find("textures", "wood.png"), "");  // The folder isn't an absolute path.
+    // The path leads to the root folder, where further ".." have no effect.
+    const std::string file = platform::NativePath(folder / "cafe.png");
+    std::string climb;
+    for (int i = 0; i < 50; ++i) climb += "../";
+    EXPECT_EQ(search.Find(folder.Path(), climb + file.substr(file.find('/') + 1)), file);
 }
 
 TEST(SpellingSearch, FindsNewFilesInCachedFolder)
@@ -65,50 +69,29 @@ TEST(SpellingSearch, FindsNewFilesInCachedFolder)
     const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
     wait();
     EXPECT_EQ(find("A.png"), "");
-    const std::string first = folder.Write("a.png");
+    const std::string first = platform::NativePath(folder.Write("a.png"));
     EXPECT_EQ(find("A.png"), first);
 
     wait();
     EXPECT_EQ(find("B.png"), "");
     // Restore the timestamp of the folder, as programs that synchronize folders do.
-    const auto changed = std::filesystem::last_write_time(folder.Path());
-    const std::string second = folder.Write("b.png");
-    std::filesystem::last_write_time(folder.Path(), changed);
+    std::error_code ignored;
+    const std::filesystem::path path = std::filesystem::u8path(folder.Path());
+    const auto changed = std::filesystem::last_write_time(path, ignored);
+    const std::string second = platform::NativePath(folder.Write("b.png"));
+    std::filesystem::last_write_time(path, changed, ignored);
     EXPECT_EQ(find("B.png"), second);
-}
-
-TEST(SpellingSearch, FollowsSymbolicLinksToFolders)
-{
-    const TemporaryFolder folder;
-    folder.Write("project/scenes/deep/a.zem");
-    const std::string file = folder.Write("project/wood.png");
-    for (const char* link : {"project/Same", "project/same"})
-        std::filesystem::create_directory_symlink(".", folder / link);
-    std::filesystem::create_directory_symlink("project/scenes/deep", folder / "link");
-    std::string way, climb;
-    for (int i = 0; i < 200; ++i) way += "SAME/", climb += "../";
-    const struct {
-        std::string start, name;
-    } cases[] = {
-        // "SAME" matches two links, but both lead to the project folder. If the search followed both links
-        // each time, there would be far too many paths.
-        {"project", way + "Wood.png"},
-        // After a link, ".." is the parent of the folder to which the link leads.
-        {"link", "../../Wood.png"},
-        // The path leads to the root folder, where further ".." have no effect.
-        {"project/scenes", climb + (folder / "project/Wood.png").substr(1)},
-    };
-    platform::SpellingSearch search;
-    for (const auto& c : cases) EXPECT_EQ(search.Find(folder / c.start, c.name), file) << c.name;
 }
 
 TEST(SpellingSearch, FindsFileByLongPathThroughAmbiguousFolders)
 {
     const TemporaryFolder folder;
-    for (const char* file : {"tex/a.png", "Tex/b.png"}) folder.Write(file);
+    // The second name has a separate accent.
+    for (const char* file : {"t\xC3\xA9x/a.png", "te\xCC\x81x/b.png"}) folder.Write(file);
     std::string way;
-    while (way.size() < 600) way += "TEX/../";  // Each "TEX" matches two folders.
+    while (way.size() < 600) way += "T\xC3\x89X/../";  // Each "TÉX" matches two folders.
     // If the search tried each combination of folders, there would be far too many.
     platform::SpellingSearch search;
-    EXPECT_EQ(search.Find(folder.Path(), way + "TEX/A.png"), folder / "tex/a.png");
+    EXPECT_EQ(search.Find(folder.Path(), way + "T\xC3\x89X/A.png"),
+              platform::NativePath(folder / "t\xC3\xA9x/a.png"));
 }

@@ -3,17 +3,15 @@
 #include <cerrno>
 #include <cstdlib>
 #include <fstream>
+#include <string>
+#include <vector>
 
 #include <io.h>
 
-#include <windows.h>
-
 #include "tests/temporary_folder.h"
-
-// <windows.h> defines this name as a macro.
-#undef DeleteFile
-
 #include "zemfilesdk/platform/files.h"
+
+#include "zemfilesdk/platform/windows/api_p.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -43,10 +41,10 @@ TEST(WindowsFiles, OtherProgramsCanRenameAndDeleteOpenFile)
     EXPECT_TRUE(platform::IsSameFile(file, folder / "A"));
     EXPECT_TRUE(MoveFileA((folder / "a").c_str(), (folder / "b").c_str()));
     EXPECT_TRUE(platform::DeleteFile(folder / "b"));
+    EXPECT_FALSE(folder.Has("b"));  // The name is free although the file is still open.
     platform::DropUnwritten(file);
     EXPECT_FALSE(IsInherited(file));
     std::fclose(file);
-    EXPECT_FALSE(folder.Has("b"));
 }
 
 TEST(WindowsFiles, OpeningAndDeletingFailWhileOtherProgramDoesntShareFile)

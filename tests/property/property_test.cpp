@@ -215,3 +215,18 @@ TEST_F(Property, DestroyKeepsChildrenButDestroyRecursivelyDoesNot)
     other.DestroyRecursively();
     EXPECT_FALSE(other.IsValid());
 }
+
+TEST_F(Property, LongGetsAndSetsOnlyItsOwnBytes)
+{
+    // `long` has 32 or 64 bits, depending on the system.
+    struct {
+        long value = 0;
+        long next = 7;
+    } numbers;
+    KZemTypedProperty<long> property(Add("a"));
+    EXPECT_TRUE(property.Set(-5));
+    EXPECT_EQ(property.Get(), -5);
+    EXPECT_TRUE(property.KZemProperty::Get(&numbers.value, KZemTypeOf<long>::value));
+    EXPECT_EQ(numbers.value, -5);
+    EXPECT_EQ(numbers.next, 7);
+}

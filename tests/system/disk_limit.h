@@ -17,13 +17,6 @@ private:
     std::unique_ptr<State> mState;
 };
 
-/// Ends this process without any clean-up, as in a crash, as soon as it writes a file with more than `size`
-/// bytes. Call this function only in the child process of a death test.
-void EndProcessAtFileSize(size_t size);
-
-/// Whether the exit status of a death test means that `EndProcessAtFileSize` has ended the process.
-bool HasReachedFileSize(int exitStatus);
-
 /// Returns how often this process has waited until the content of a file was on the disk. The first call
 /// starts to count.
 int CountDiskWaits();

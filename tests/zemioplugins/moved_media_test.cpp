@@ -73,7 +73,7 @@ protected:
     {
         KZemScene* scene = KZemScene::Create(manager, "");
         for (const char* picture : pictures)
-            KZemTexture::Create(scene, fs::path(picture).filename().c_str())
+            KZemTexture::Create(scene, fs::path(picture).filename().string().c_str())
                 ->SetFileName((folder / picture).c_str());
         Save(scene, file);
         scene->Destroy();

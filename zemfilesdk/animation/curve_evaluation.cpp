@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/base/compiler_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -16,7 +17,7 @@ namespace {
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
     uint64_t reach;
-    if (count == KFCURVE_EXTRAP_ENDLESS || __builtin_mul_overflow(span, uint64_t(count), &reach)) {
+    if (count == KFCURVE_EXTRAP_ENDLESS || KMultiplyOverflows(span, count, reach)) {
         reach = distance;
     }
     return double(std::min(reach, distance)) / double(KTime::kSecondTicks);

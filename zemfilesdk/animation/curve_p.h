@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/base/compiler_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -41,7 +42,7 @@ inline KTime KFCurveMoveTime(KTime time, KTime offset)
     if (time >= KFCURVE_INFINITE_TIME) return KFCURVE_INFINITE_TIME;
     if (time <= KFCURVE_MINUS_INFINITE_TIME) return KFCURVE_MINUS_INFINITE_TIME;
     int64_t sum;
-    if (__builtin_add_overflow(time.Get(), offset.Get(), &sum))
+    if (KAddOverflows(time.Get(), offset.Get(), sum))
         return offset.Get() > 0 ? KFCURVE_INFINITE_TIME : KFCURVE_MINUS_INFINITE_TIME;
     return sum < KFCURVE_MINUS_INFINITE_TIME.Get() ? KFCURVE_MINUS_INFINITE_TIME : KTime(sum);
 }

@@ -1,7 +1,6 @@
 #include "zemfilesdk/attributes/constraint.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <list>
 #include <string>
@@ -9,6 +8,7 @@
 #include <unordered_set>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -62,7 +62,7 @@ public:
         const size_t space = known.rfind(' ');
         const auto plain = space != known.npos ? mFirstFree.find(known.substr(0, space)) : mFirstFree.end();
         if (plain == mFirstFree.end()) return;
-        const long number = std::strtol(known.c_str() + space, nullptr, 10);
+        const int64_t number = ParseInt64(known.c_str() + space);
         if (number > 1 && number < plain->second) plain->second = int(number);
     }
 

@@ -47,7 +47,7 @@ public:
     virtual bool EndOfFile() const;
 
     /// Writes text like `fprintf`, but always with a dot as the decimal separator.
-    virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    virtual void Format(const char* format, ...) ZEMSDK_PRINTF(2, 3);
     virtual int Truncate(uint64_t size);
     virtual void* GetMemoryFileInfo(uint64_t& size);
     /// Writes all buffered data. Returns false if written data couldn't be stored, or if no file is open.

@@ -6,6 +6,7 @@
 #include <ctime>
 #include <limits>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/base/local_time.h"
 #include "zemfilesdk/platform/clock.h"
 
@@ -13,7 +14,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using WideTicks = __int128;
+using WideTicks = KInt128;
 
 constexpr int64_t kSecondsOfDay = 86400;
 constexpr int kMaxDays = std::numeric_limits<int>::max();

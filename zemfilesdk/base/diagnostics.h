@@ -57,7 +57,7 @@ ZEMSDK_API int KTimerTrace(int id, KTime start, KTime stop, int link, float valu
 /// Records an event like `KTimerTrace`, but creates its text from `format` like `printf`. If recording is
 /// stopped or no more events can be stored, returns the index of the last event.
 ZEMSDK_API int KTimerPrintf(int id, KTime start, KTime stop, int link, float value1, float value2,
-                            float value3, const char* format, ...) __attribute__((format(printf, 8, 9)));
+                            float value3, const char* format, ...) ZEMSDK_PRINTF(8, 9);
 
 ZEMSDK_API int KTimerTrace_GetEventCount();
 /// Returns a recorded event, or null if `index` is out of range.
@@ -74,7 +74,7 @@ ZEMSDK_API int KTimerTrace_GetIdCount();
 ZEMSDK_API const char* KTimerTrace_GetIdName(int index);
 
 /// Writes text to the standard output, like `printf`, but only the first 2,047 characters.
-ZEMSDK_API void KTraceFnc(const char* format, ...) __attribute__((format(printf, 1, 2)));
+ZEMSDK_API void KTraceFnc(const char* format, ...) ZEMSDK_PRINTF(1, 2);
 
 /// Shows the user a message with the reason why the last system call failed. The title of the message
 /// contains `context`.

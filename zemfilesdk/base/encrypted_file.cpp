@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/base/file_p.h"
 #include "zemfilesdk/base/twofish_p.h"
 
@@ -323,7 +324,7 @@ void KEncryptedFile::Seek(kSeekPos origin, int64_t offset)
         start = KChainedFile::GetPosition();
     }
     int64_t target = 0;
-    SetPosition(__builtin_add_overflow(start, offset, &target) ? mPosition : target);
+    SetPosition(KAddOverflows(start, offset, target) ? mPosition : target);
 }
 
 int64_t KEncryptedFile::GetPosition() const

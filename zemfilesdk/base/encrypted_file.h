@@ -50,7 +50,7 @@ public:
     bool EndOfFile() const override;
 
     /// Writes formatted text and a terminating zero. Other layers don't write this zero.
-    void Format(const char* format, ...) override __attribute__((format(printf, 2, 3)));
+    void Format(const char* format, ...) override ZEMSDK_PRINTF(2, 3);
     int Truncate(uint64_t size) override;
     void* GetMemoryFileInfo(uint64_t& size) override;
     bool Flush() override;

@@ -150,7 +150,7 @@ bool KFile::Close()
     if (!mPrivate->mOpened) return false;
     mPrivate->mOpened = false;
     const bool intact = !std::ferror(mPrivate->mStream);
-    const bool closed = std::fclose(mPrivate->mStream) == 0;
+    const bool closed = platform::CloseFile(mPrivate->mStream);
     mPrivate->mStream = nullptr;
     return closed && intact;
 }

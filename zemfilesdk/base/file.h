@@ -73,7 +73,7 @@ public:
     virtual bool EndOfFile() const;
 
     /// Writes text like `fprintf`, but always with a dot as the decimal separator.
-    virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    virtual void Format(const char* format, ...) ZEMSDK_PRINTF(2, 3);
     /// Shortens or extends the file to `size` bytes. Returns 0 on success.
     virtual int Truncate(uint64_t size);
     /// Returns the memory block of a `KMemoryFile`, and stores the size of its data in `size`. For a file on

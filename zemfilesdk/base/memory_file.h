@@ -51,7 +51,7 @@ public:
     void ClearError() override;
     /// Whether the current position is at the end of the data, even if no read has failed yet.
     bool EndOfFile() const override;
-    void Format(const char* format, ...) override __attribute__((format(printf, 2, 3)));
+    void Format(const char* format, ...) override ZEMSDK_PRINTF(2, 3);
     void* GetMemoryFileInfo(uint64_t& size) override;
     bool Flush() override;
 

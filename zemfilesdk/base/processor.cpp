@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/processor.h"
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/platform/clock.h"
 
 namespace zemsdk_vq_infra {
@@ -14,8 +15,8 @@ uint64_t kMpGetMicroseconds()
     const int64_t multiplier = isStarted ? kMpInfo.clockMultiplier : kMicrosecondsPerSecond;
     const int64_t divisor = isStarted ? kMpInfo.clockDivisor : platform::GetCounterRate();
     // Uses 128 bits, because the product can exceed 64 bits after the machine has run for a few hours.
-    const auto time = static_cast<unsigned __int128>(counter) * static_cast<uint64_t>(multiplier) /
-                      static_cast<uint64_t>(divisor);
+    const auto time =
+        static_cast<KUInt128>(counter) * static_cast<uint64_t>(multiplier) / static_cast<uint64_t>(divisor);
     return static_cast<uint64_t>(time) + static_cast<uint64_t>(kMpInfo.microsecondOffset);
 }
 

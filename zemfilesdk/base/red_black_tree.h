@@ -469,24 +469,24 @@ private:
                 left ? RotateLeft(parent) : RotateRight(parent);
                 sibling = left ? parent->mRightChild : parent->mLeftChild;
             }
-            RecordType* near = left ? sibling->mLeftChild : sibling->mRightChild;
-            RecordType* far = left ? sibling->mRightChild : sibling->mLeftChild;
-            if (!IsRed(near) && !IsRed(far)) {
+            RecordType* nearChild = left ? sibling->mLeftChild : sibling->mRightChild;
+            RecordType* farChild = left ? sibling->mRightChild : sibling->mLeftChild;
+            if (!IsRed(nearChild) && !IsRed(farChild)) {
                 sibling->mColor = RecordType::eRed;
                 record = parent;
                 parent = record->mParent;
                 continue;
             }
-            if (!IsRed(far)) {
-                near->mColor = RecordType::eBlack;
+            if (!IsRed(farChild)) {
+                nearChild->mColor = RecordType::eBlack;
                 sibling->mColor = RecordType::eRed;
                 left ? RotateRight(sibling) : RotateLeft(sibling);
-                far = sibling;
-                sibling = near;
+                farChild = sibling;
+                sibling = nearChild;
             }
             sibling->mColor = parent->mColor;
             parent->mColor = RecordType::eBlack;
-            far->mColor = RecordType::eBlack;
+            farChild->mColor = RecordType::eBlack;
             left ? RotateLeft(parent) : RotateRight(parent);
             return;
         }

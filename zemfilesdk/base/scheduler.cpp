@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/base/processor.h"
 
 namespace zemsdk_vq_infra {
@@ -27,7 +28,7 @@ uint64_t GetNextDueTime(const KMpTask& task)
     const int64_t index = task.occurrenceCount - task.baseIndex;
     const int64_t periods = index / task.periodOccurrences;
     const int64_t rest = index % task.periodOccurrences;
-    const auto share = static_cast<__int128>(rest) * task.periodMicroseconds / task.periodOccurrences;
+    const auto share = static_cast<KInt128>(rest) * task.periodMicroseconds / task.periodOccurrences;
     return task.startTime + static_cast<uint64_t>(periods) * static_cast<uint64_t>(task.periodMicroseconds) +
            static_cast<uint64_t>(share);
 }
@@ -76,7 +77,7 @@ void KMpScheduler::add(KMpTask* task, uint64_t start, int64_t occurrences, int64
     const std::lock_guard<std::mutex> lock(mMutex);
     if (!mScheduled.insert(task).second) return;
     int64_t microseconds = 0;
-    if (__builtin_mul_overflow(seconds, kMicrosecondsPerSecond, &microseconds)) microseconds = 0;
+    if (KMultiplyOverflows(seconds, kMicrosecondsPerSecond, microseconds)) microseconds = 0;
     const bool isRepeated = occurrences > 0 && microseconds > 0;
     const int64_t divisor = isRepeated ? std::gcd(occurrences, microseconds) : 1;
     task->periodOccurrences = isRepeated ? occurrences / divisor : 0;

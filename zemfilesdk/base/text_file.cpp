@@ -11,6 +11,7 @@
 #include "zemfilesdk/base/file_p.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
 
@@ -64,7 +65,7 @@ bool KTextFile::Close()
     bool stored = false;
     if (mStream) {
         const bool intact = !std::ferror(mStream);
-        stored = std::fclose(mStream) == 0 && intact;
+        stored = platform::CloseFile(mStream) && intact;
     }
     mStream = nullptr;
     mEof = true;

@@ -105,13 +105,13 @@ public:
     /// `Debug`, `Warning` and `Error` pass a formatted message to the callback for this kind of message.
     /// `Debug` and `Warning` always return false, and `Error` always returns true, even if there is no
     /// callback.
-    bool Debug(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    bool Warning(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    bool Error(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    bool Debug(const char* format, ...) ZEMSDK_PRINTF(2, 3);
+    bool Warning(const char* format, ...) ZEMSDK_PRINTF(2, 3);
+    bool Error(const char* format, ...) ZEMSDK_PRINTF(2, 3);
 
     /// Writes formatted text, indented by two spaces for each level of `indent`. Returns the number of
     /// characters without the indentation, or a negative number if writing fails.
-    int Print(int indent, const char* format, ...) __attribute__((format(printf, 3, 4)));
+    int Print(int indent, const char* format, ...) ZEMSDK_PRINTF(3, 4);
 
 private:
     bool LoadLineInBuffer(size_t& length);

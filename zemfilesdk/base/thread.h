@@ -88,9 +88,11 @@ private:
 /// deleted.
 ZEMSDK_API KMpThread* kMpSelf();
 
-/// Ends a process immediately, or the current process if `process` is -1. Otherwise, `process` is the id of
-/// the process or, on Windows, a handle. Returns false if this fails. It always fails for 0, and for negative
-/// numbers other than -1.
+/// Ends a process immediately, or the current process if `process` is -1. Returns false if this fails. It
+/// always fails for 0, and for negative numbers other than -1.
+///
+/// On Windows, `process` is a handle with the right PROCESS_TERMINATE, converted to `int`. Don't pass the id
+/// of a process: the number could be the handle of another one. On other systems, `process` is an id.
 ZEMSDK_API bool kMpKillProcess(int process);
 
 }  // namespace zemsdk_vq_infra

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <string>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/processor.h"
@@ -76,21 +77,7 @@ constexpr KTimeModeLengths kLengths[kModeCount] = {
 KTimeModeObject gRows[kModeCount];
 
 // A thread that reads a scene can change the custom frame rate while other threads use it. So the numbers
-// that can change are accessed with `Load` and `Store`, which are atomic.
-
-template <class T>
-T Load(const T& member)
-{
-    T value;
-    __atomic_load(&member, &value, __ATOMIC_ACQUIRE);
-    return value;
-}
-
-template <class T>
-void Store(T& member, T value)
-{
-    __atomic_store(&member, &value, __ATOMIC_RELEASE);
-}
+// that can change are accessed with `KAtomicLoad` and `KAtomicStore`.
 
 KTimeModeObject* FindRow(int mode)
 {
@@ -104,7 +91,7 @@ KTimeModeObject* FindRow(int mode)
 /// time.
 KTimeModeObject* CurrentRow()
 {
-    KTimeModeObject* current = __atomic_load_n(&KTime::gsTimeObject, __ATOMIC_ACQUIRE);
+    KTimeModeObject* current = KAtomicLoad(KTime::gsTimeObject);
     if (current) return current;
 
     const KSharedStateLock lock(gSharedStateMutex);
@@ -113,7 +100,7 @@ KTimeModeObject* CurrentRow()
     gCustomRateText[0] = '\0';
     std::copy(std::begin(kInitialRows), std::end(kInitialRows), gRows);
     current = FindRow(KTime::eRate30);
-    __atomic_store_n(&KTime::gsTimeObject, current, __ATOMIC_RELEASE);
+    KAtomicStore(KTime::gsTimeObject, current);
     return current;
 }
 
@@ -134,8 +121,8 @@ void SetCustomRate(double rate)
     const KSharedStateLock lock(gSharedStateMutex);
     KTimeModeObject* row = FindRow(KTime::eRateCustom);
     std::snprintf(gCustomRateText, sizeof gCustomRateText, "%s", FormatGeneral(rate).c_str());
-    Store(row->mFrameRate, rate);
-    Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
+    KAtomicStore(row->mFrameRate, rate);
+    KAtomicStore(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
 
 /// A host can select the custom time mode for a scene before it sets the custom frame rate of the process.
@@ -198,7 +185,7 @@ int64_t KTime::GetOneFrameValue(ETimeMode mode, double frameRate)
         if (ticks > 0) return ticks;
     }
     const KTimeModeObject* row = CurrentRow();
-    const int64_t ticks = Load(row->mFrameTicks);
+    const int64_t ticks = KAtomicLoad(row->mFrameTicks);
     return ticks > 0 ? ticks : kLengths[row->mTimeMode - 1].mFrame;
 }
 
@@ -240,7 +227,7 @@ double KTime::GetFrameRate(ETimeMode mode)
 KTime::ETimeMode KTime::ConvertFrameRateToTimeMode(double frameRate, double precision)
 {
     for (int mode = 1; mode <= kModeCount; ++mode) {
-        const double rate = Load(FindRowInBuiltTable(mode)->mFrameRate);
+        const double rate = KAtomicLoad(FindRowInBuiltTable(mode)->mFrameRate);
         if (rate - precision <= frameRate && frameRate <= rate + precision) return ETimeMode(mode);
     }
     return eRateDefault;
@@ -305,7 +292,7 @@ KTime::ETimeProtocol KTime_GetGlobalTimeFormat()
 double KTime_GetFrameRate(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindRowInBuiltTable(mode);
-    return row ? Load(row->mFrameRate) : 30.0;
+    return row ? KAtomicLoad(row->mFrameRate) : 30.0;
 }
 
 const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)

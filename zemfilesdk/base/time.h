@@ -147,7 +147,7 @@ public:
         // The limit of 0.25 keeps half a tick from being treated as a rounding error. In times of more than
         // 14 hours, a `double` can represent only whole and half ticks, so the exact value could be closer to
         // either of the two adjacent ticks.
-        const double rounding = std::min(0x1p-51 * std::abs(ticks), 0.25);
+        const double rounding = (std::min)(0x1p-51 * std::abs(ticks), 0.25);
         mTicks = TicksFromDouble(std::abs(ticks - whole) <= rounding ? whole : ticks);
     }
 

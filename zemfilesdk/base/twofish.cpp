@@ -1,6 +1,7 @@
 #include <array>
 #include <utility>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/base/twofish_p.h"
 
 namespace zemsdk_vq_infra {
@@ -156,12 +157,12 @@ inline uint32_t KTwofish::Mix(uint32_t word) const
 inline uint32_t KTwofish::Load(const unsigned char* bytes) const
 {
     const uint32_t word = LoadLittleEndian(bytes);
-    return mOrder == eFileOrder ? __builtin_bswap32(word) : word;
+    return mOrder == eFileOrder ? KSwapBytes(word) : word;
 }
 
 inline void KTwofish::Store(uint32_t word, unsigned char* bytes) const
 {
-    if (mOrder == eFileOrder) word = __builtin_bswap32(word);
+    if (mOrder == eFileOrder) word = KSwapBytes(word);
     for (int i = 0; i < 4; ++i) bytes[i] = uint8_t(word >> 8 * i);
 }
 

@@ -13,6 +13,7 @@
 #include <libxml/uri.h>
 
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -68,8 +69,10 @@ KSource* OpenAddress(const char* address)
     std::string name = address;
     for (const char* start : {"file://localhost/", "file:///", "file:/"}) {
         if (name.rfind(start, 0) != 0) continue;
-        // Keep the last slash, because the path starts with it.
+        // Keep the last slash, because the path starts with it. But on Windows, the path can start with a
+        // drive instead.
         name.erase(0, std::strlen(start) - 1);
+        if (platform::IsAbsolutePath(name.substr(1))) name.erase(0, 1);
         break;
     }
     const KText plain(xmlURIUnescapeString(name.c_str(), 0, nullptr));

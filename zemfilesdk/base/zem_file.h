@@ -47,7 +47,7 @@ public:
     bool EndOfFile() const;
 
     /// Writes formatted text of any length. Numbers have a decimal point in any locale.
-    void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    void Format(const char* format, ...) ZEMSDK_PRINTF(2, 3);
     int Truncate(uint64_t size);
 
     /// Passes all written data to the system. Returns false if the data can't be stored, for example because

@@ -8,6 +8,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/shared_state_p.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/thread_value_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
@@ -148,7 +149,7 @@ KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KStri
         end = name.rfind('/', end - 1);
         if (end == name.npos) return KString();
     }
-    return spellings.Find(name.substr(0, end + 1), name.substr(end + 1)).c_str();
+    return KFromSystemPath(spellings.Find(name.substr(0, end + 1), name.substr(end + 1)));
 }
 
 KString KZemCorrectSpelling(platform::SpellingSearch& spellings, const KString& path)

@@ -6,12 +6,14 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
@@ -92,15 +94,28 @@ std::vector<KFolder> GetFolders(const KZemDocument* document)
     return folders;
 }
 
+/// Returns the path of a file in a folder. Returns an empty string if the file doesn't exist.
+KString FindPath(const KFolder& folder, const KString& url)
+{
+    if (url.IsEmpty()) return url;
+    const KString path = MakeFullPathNoClean(folder.mPath, url);
+    if (UrlExist(path)) return path;
+    // If the operating system doesn't allow the name, the file was extracted under a similar one.
+    const KString valid = platform::GetValidPath(url.Buffer()).c_str();
+    if (!folder.mIsMedia || valid == url || !GetIsRelativePath(url)) return KString();
+    const KString similar = MakeFullPathNoClean(folder.mPath, valid);
+    return UrlExist(similar) ? similar : KString();
+}
+
 bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
 {
-    const KString candidate = MakeFullPathNoClean(folder.mPath, url);
-    const bool isFound = !url.IsEmpty() && UrlExist(candidate) &&
-                         !(folder.mIsMedia && GetIsRelativePath(url) && !folder.mPath.IsEmpty() &&
-                           KZemLeadsThroughLink(folder.mPath, url));
+    const KString candidate = FindPath(folder, url);
+    const bool isFound =
+        !candidate.IsEmpty() && !(folder.mIsMedia && GetIsRelativePath(url) && !folder.mPath.IsEmpty() &&
+                                  KZemLeadsThroughLink(folder.mPath, url));
     // Don't clean the path: after a symbolic link, ".." means the parent of the link's target, and not the
     // previous folder in the path.
-    if (isFound) result = platform::NativePath(candidate.Buffer()).c_str();
+    if (isFound) result = KFromSystemPath(platform::NativePath(candidate.Buffer()));
     return isFound;
 }
 

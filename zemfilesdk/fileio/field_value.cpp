@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <new>
+#include <string>
 #include <type_traits>
 
 #include "zemfilesdk/base/base64.h"
@@ -101,14 +102,16 @@ int32_t ParseInt32(const char* text)
 /// largest `double`.
 double ParseNumber(const char* text)
 {
-    constexpr long double kRoundedLargest = 1.79769313486232e+308L;
+    constexpr double kTenthOfRoundedLargest = 1.79769313486232e+307;
     const char* end = nullptr;
     const double value = ParseDouble(text, &end);
     if (!std::isinf(value)) return value;
     while (IsBlank(*text) || *text == '+' || *text == '-') ++text;
-    long double size = 0;
-    const auto result = std::from_chars(text, end, size);
-    const bool isRounded = result.ec == std::errc() && result.ptr == end && size <= kRoundedLargest;
+    // A tenth of the number fits into a `double`. To calculate it, subtract 1 from the exponent.
+    const char* const exponent = std::find_if(text, end, [](char c) { return c == 'e' || c == 'E'; });
+    const int64_t power = exponent == end ? 0 : ParseInt64(exponent + 1);
+    const std::string tenth = std::string(text, exponent) + 'e' + std::to_string(power - 1);
+    const bool isRounded = ParseDouble(tenth.c_str()) <= kTenthOfRoundedLargest;
     return isRounded ? std::copysign(std::numeric_limits<double>::max(), value) : value;
 }
 
@@ -495,9 +498,9 @@ void KZemFieldInstance::GetValues(int index, bool swap, T* values, uint32_t coun
     }
 }
 
-template void KZemFieldInstance::GetValues(int, bool, int*, uint32_t);
-template void KZemFieldInstance::GetValues(int, bool, float*, uint32_t);
-template void KZemFieldInstance::GetValues(int, bool, double*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, int*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, float*, uint32_t);
+template ZEMSDK_API void KZemFieldInstance::GetValues(int, bool, double*, uint32_t);
 
 char KZemFieldInstance::GetValueCH(int index, bool)
 {

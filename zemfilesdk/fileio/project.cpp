@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
 #include <iterator>
 #include <optional>
 #include <string>
@@ -17,6 +16,7 @@
 #include "zemfilesdk/fileio/file_of_stream_p.h"
 #include "zemfilesdk/fileio/record_memory_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 
 namespace zemsdk_vq_infra {
 
@@ -620,21 +620,14 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
     };
     const KString target = WithExtension(name);
     const KString temporary = GetTmpProjectName(name);
-    const std::filesystem::path from = platform::NativePath(temporary.Buffer());
-    const std::filesystem::path to = platform::NativePath(target.Buffer());
-    std::error_code error;
-    const auto status = std::filesystem::status(to, error);
-    const bool isReplaced = std::filesystem::exists(status);
-    if (isReplaced && FileIsReadOnly(target)) {
-        error = std::make_error_code(std::errc::permission_denied);
-    } else {
-        if (isReplaced) std::filesystem::permissions(from, status.permissions(), error);
-        std::filesystem::rename(from, to, error);
-    }
-    if (error && isReplaced) {
+    platform::FileStatus old;
+    const bool isReplaced = platform::GetStatus(target.Buffer(), old);
+    const bool isMoved =
+        !(isReplaced && old.isReadOnly) && platform::MoveOver(temporary.Buffer(), target.Buffer());
+    if (!isMoved && isReplaced) {
         return fail(KString("Can't overwrite ") + target + ". File is read-only.");
     }
-    if (error) {
+    if (!isMoved) {
         return fail(KString("Failed at renaming the new saved ") + temporary + " file to " + target +
                     "   Current saved file will be named " + temporary);
     }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/paths.h"
@@ -34,9 +35,9 @@ KString KZemMakeSafeName(const char* name)
         if (kept.empty()) component = WithoutDrive(component);
         if (component.empty() || component == "." || component == "..") continue;
         if (!kept.empty()) kept += '/';
-        kept += platform::GetValidName(component);
+        kept += component;
     }
-    return kept.c_str();
+    return platform::GetValidPath(kept).c_str();
 }
 
 bool KZemLeadsThroughLink(const char* folder, const char* name)
@@ -85,7 +86,7 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
         // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (type == platform::EntryType::Missing) break;
     }
-    path = MakeFullPathNoClean(folder, kept);
+    path = KFromSystemPath(MakeFullPathNoClean(folder, kept).Buffer());
     if (relativeName) *relativeName = kept;
     return true;
 }

@@ -8,6 +8,7 @@
 #include <zlib.h>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/paths.h"
@@ -203,8 +204,9 @@ KString KZemOpenTemporaryMedia(const KString& scene)
     const std::string own = platform::GetPrivateFolder();
     std::string folder = own + kTemporaryMedia + '/';
     if (!scene.IsEmpty()) folder += KZemGetNameChecksum(scene) + '/';
-    if (!own.empty() && platform::MakeFolders(folder) && platform::IsWritable(folder)) return folder.c_str();
-    return platform::MakeTemporaryFolder("", std::string(kTemporaryMedia) + '-').c_str();
+    if (!own.empty() && platform::MakeFolders(folder) && platform::IsWritable(folder))
+        return KFromSystemPath(folder);
+    return KFromSystemPath(platform::MakeTemporaryFolder("", std::string(kTemporaryMedia) + '-'));
 }
 
 bool KZemIsTemporaryMedium(const KString& path)

@@ -48,12 +48,21 @@ struct KZipCloser {
 };
 using KZipArchive = std::unique_ptr<void, KZipCloser>;
 
-KZipArchive OpenArchive(const char* path)
+/// Opens the file of an archive for minizip, whose own function doesn't accept all names on Windows.
+voidpf OpenStream(voidpf, const void* name, int)
 {
-    return KZipArchive(unzOpen64(platform::NativePath(path).c_str()));
+    return platform::OpenFile(static_cast<const char*>(name), "rb");
 }
 
-/// Whether the file is a zip archive without entries. `unzOpen64` can't open such an archive, although it
+KZipArchive OpenArchive(const char* path)
+{
+    zlib_filefunc64_def functions;
+    fill_fopen64_filefunc(&functions);
+    functions.zopen64_file = OpenStream;
+    return KZipArchive(unzOpen2_64(path, &functions));
+}
+
+/// Whether the file is a zip archive without entries. `unzOpen2_64` can't open such an archive, although it
 /// isn't damaged.
 bool IsEmptyArchive(const char* path)
 {
@@ -251,7 +260,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
                 return KZemAssetReader::eFileNotWritten;
             missing -= uint64_t(count);
         }
-        if (std::fclose(file.release()) != 0) return KZemAssetReader::eFileNotWritten;
+        if (!platform::CloseFile(file.release())) return KZemAssetReader::eFileNotWritten;
         return missing == 0 ? KZemAssetReader::eNoError : KZemAssetReader::ePackageNotRead;
     };
     const KZemAssetReader::EError error = copy();

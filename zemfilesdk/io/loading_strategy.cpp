@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/library.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 
@@ -112,7 +113,9 @@ bool KZemScopedLoadingDirectory::SpecificLoad(KZemPluginData& data)
     for (bool hasEntry = listing.Open(mFolder); hasEntry; hasEntry = listing.Next()) {
         // Skip names with a backslash. It would be treated as a separator, and the path could lead out of the
         // folder.
-        if (mExtension != listing.GetExt() || std::strchr(listing.Name(), '\\')) continue;
+        const bool isLibrary =
+            platform::GetNameKey(mExtension.Buffer()) == platform::GetNameKey(listing.GetExt());
+        if (!isLibrary || std::strchr(listing.Name(), '\\')) continue;
         void* library = KLibraryOpen(mFolder + "/" + listing.Name());
         if (!library) continue;
         if (RegisterPlugins(library, *data.mPluginContainer)) {

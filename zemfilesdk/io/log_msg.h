@@ -8,6 +8,10 @@ namespace zemsdk_vq_infra {
 class KError;
 class KZemLocalization;
 
+// <windows.h> defines `GetClassName` as a macro.
+#pragma push_macro("GetClassName")
+#undef GetClassName
+
 /// A log message. It consists of a text, an id for the translation of the text, and a class name such as
 /// "KZemLogMsg:Warning".
 ///
@@ -39,6 +43,7 @@ public:
     static KZemLogMsg* CreateEndOperationLogMsg(const char* text, const char* id = nullptr);
 
     KString GetClassName() const override;
+    ZEMSDK_WINDOWS_NAMES(GetClassName)
 
     /// Writes the text to `buffer`, and ends it with a null character. Replaces the placeholders with their
     /// values. Uses the translations in `localization`, if there are any. Returns false if the message has no
@@ -63,5 +68,7 @@ private:
     /// Creates the log messages that are received through a pipe.
     friend struct KZemMessageCodec;
 };
+
+#pragma pop_macro("GetClassName")
 
 }  // namespace zemsdk_vq_infra

@@ -6,6 +6,10 @@
 
 namespace zemsdk_vq_infra {
 
+// <windows.h> defines `GetClassName` as a macro.
+#pragma push_macro("GetClassName")
+#undef GetClassName
+
 /// A message with a class name and named values. The values are stored as Base64 text, so that messages can
 /// be sent to another process.
 ///
@@ -19,6 +23,7 @@ public:
     /// Returns the name of the C++ class. The class name that was passed to `Create` is stored in the value
     /// "KZemMessageClass".
     virtual KString GetClassName() const;
+    ZEMSDK_WINDOWS_NAMES(GetClassName)
 
     /// Whether `name` is the class name that was passed to `Create`, or one of its parts between colons. For
     /// example, "KZemLogMsg:Warning" has the parts "KZemLogMsg" and "Warning".
@@ -70,5 +75,7 @@ private:
 
     KMap<KString, KString> mValues;
 };
+
+#pragma pop_macro("GetClassName")
 
 }  // namespace zemsdk_vq_infra

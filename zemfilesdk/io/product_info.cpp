@@ -1,6 +1,6 @@
 #include "zemfilesdk/io/product_info.h"
 
-#include <cstdlib>
+#include <algorithm>
 #include <new>
 #include <vector>
 
@@ -150,9 +150,11 @@ bool KZemProductInfoBuilder::FillArray(const char* address, KArrayTemplate<KZemP
             mEntries[i].mIsHandedOut = true;
         }
     }
-    if (result.GetCount() > 1) {
-        std::qsort(result.GetArray(), size_t(result.GetCount()), sizeof(KZemProductInfo*), compareOrder);
-    }
+    KZemProductInfo** const first = result.GetArray();
+    std::stable_sort(first, first + result.GetCount(),
+                     [compareOrder](const KZemProductInfo* a, const KZemProductInfo* b) {
+                         return compareOrder(&a, &b) < 0;
+                     });
     return true;
 }
 

@@ -22,6 +22,10 @@ class KZemStatistics;
 class KZemStreamOptions;
 class KZemSystemUnit;
 
+// <windows.h> defines `GetMessage` as a macro.
+#pragma push_macro("GetMessage")
+#undef GetMessage
+
 /// Base class for the readers of all file formats. `KZemImporter` creates a reader with the function that the
 /// format has registered in the `KZemIOPluginRegistry`. The importer then calls the reader's functions to
 /// read a file, and finally deletes the reader.
@@ -131,6 +135,7 @@ public:
     /// Returns the message for the user. Readers append remarks to it, for example about missing textures.
     KString& GetMessage() { return mMessage; }
     void GetMessage(KString& message) const { message = mMessage; }
+    ZEMSDK_WINDOWS_NAMES(GetMessage)
     void ClearMessage() { mMessage = ""; }
 
     /// Whether the format belongs to the library, and not to a plug-in.
@@ -168,5 +173,7 @@ private:
     /// The temporary folders that contain copies of streams. The destructor deletes these folders.
     std::vector<std::string> mTemporaryFolders;
 };
+
+#pragma pop_macro("GetMessage")
 
 }  // namespace zemsdk_vq_infra

@@ -17,6 +17,10 @@ class KZemScene;
 class KZemSdkManager;
 class KZemStreamOptions;
 
+// <windows.h> defines `GetMessage` as a macro.
+#pragma push_macro("GetMessage")
+#undef GetMessage
+
 /// Base class for the writers of all file formats. `KZemExporter` creates a writer with the function that the
 /// format has registered in the `KZemIOPluginRegistry`. The exporter then calls the writer's functions to
 /// write a document, and finally deletes the writer.
@@ -90,6 +94,7 @@ public:
     /// Returns the message for the user. Writers append remarks to it, for example about missing textures.
     KString& GetMessage() { return mMessage; }
     void GetMessage(KString& message) const { message = mMessage; }
+    ZEMSDK_WINDOWS_NAMES(GetMessage)
     void ClearMessage() { mMessage = ""; }
 
     /// Whether the format belongs to the library, and not to a plug-in.
@@ -118,5 +123,7 @@ private:
     KString mMessage;
     int mPluginID;
 };
+
+#pragma pop_macro("GetMessage")
 
 }  // namespace zemsdk_vq_infra

@@ -195,7 +195,7 @@ inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
 inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z, double threshold)
 {
     const double v = y * y * z * z;
-    const double k = v > threshold ? std::sqrt(0.5 / v * (1 - std::sqrt(std::max(1 - 4 * v, 0.0)))) : 1;
+    const double k = v > threshold ? std::sqrt(0.5 / v * (1 - std::sqrt((std::max)(1 - 4 * v, 0.0)))) : 1;
     // If the X axis is almost reversed, rounding errors can move `y * k` and `z * k` out of the range of
     // `asin`.
     *yAngle = 2 * std::asin(std::clamp(y * k, -1.0, 1.0));

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "zemfilesdk/export.h"
 #include "zemfilesdk/math/componentwise.h"
 #include "zemfilesdk/math/euler.h"
 
@@ -19,14 +20,6 @@ class KgeSMatrix;
 class KgeQuaternion;
 
 using kDouble44 = double[4][4];
-
-// Marks types that are also used to access the elements of other objects. Without `may_alias`, GCC could
-// optimize such accesses incorrectly.
-#if defined(__GNUC__)
-#define ZEMSDK_VIEW __attribute__((may_alias))
-#else
-#define ZEMSDK_VIEW
-#endif
 
 /// A translation or a point. Also used to access a row of a matrix.
 class ZEMSDK_VIEW ZEMSDK_API KgeTVector {

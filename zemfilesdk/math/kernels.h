@@ -242,7 +242,7 @@ inline void KgeMatrixSetScaleAndTranslation(double* m, const double* scale, cons
 /// overflow, or all become 0. A zero quaternion stays zero.
 inline void KgeQuaternionRescale(double* out, const double* q)
 {
-    const double largest = std::max({std::fabs(q[0]), std::fabs(q[1]), std::fabs(q[2]), std::fabs(q[3])});
+    const double largest = (std::max)({std::fabs(q[0]), std::fabs(q[1]), std::fabs(q[2]), std::fabs(q[3])});
     for (int c = 0; c < 4; ++c) out[c] = largest > 0 ? q[c] / largest : q[c];
 }
 

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -147,7 +148,7 @@ std::string GetTemporaryName(const std::string& folder, const std::string& prefi
     std::string name;
     do {
         name = start + GetUniqueSuffix();
-    } while (IsTaken(name));
+    } while (GetEntryType(name) != EntryType::Missing);
     return name;
 }
 

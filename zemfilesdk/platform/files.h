@@ -46,6 +46,10 @@ ZEMSDK_API int64_t TellFile(FILE* file);
 /// was reading.
 ZEMSDK_API bool FlushFile(FILE* file);
 
+/// Closes a stream, like `fclose`. Returns false if some data couldn't be written. Not every C library
+/// reports this in `fclose`.
+ZEMSDK_API bool CloseFile(FILE* file);
+
 /// Call this function before you write to a stream from which you have just read, and before you read from a
 /// stream to which you have just written. Some C libraries lose data otherwise.
 ZEMSDK_API void ChangeDirection(FILE* file);

@@ -23,9 +23,6 @@ bool HasHiddenName(const std::string& nativeName);
 /// Sorts the entries of a folder by name, but puts "." and ".." first.
 void SortEntries(std::vector<FolderEntry>& entries);
 
-/// Whether there is a file, a folder or a link with this name. Doesn't follow links.
-bool IsTaken(const std::string& nativeName);
-
 /// `MakePrivateFile` and `MakePrivateFolder` create an empty file or folder that only this user can access.
 /// They fail with EEXIST if the name already exists.
 bool MakePrivateFile(const std::string& nativeName);

@@ -41,9 +41,9 @@ ZEMSDK_API std::string GetUserConfigFolder();
 /// Returns the user's folder for documents.
 ZEMSDK_API std::string GetUserDocumentsFolder();
 
-/// Ends a process immediately, or this process if `process` is -1. Otherwise, `process` is the id of the
-/// process or, on Windows, a handle. Returns false for 0 and other negative numbers, and if the process can't
-/// be ended.
+/// Ends a process immediately, or this process if `process` is -1. On Windows, other values of `process` are
+/// handles with the right PROCESS_TERMINATE, not ids. On other systems, they are ids. Returns false for 0 and
+/// other negative numbers, and if the process can't be ended.
 ZEMSDK_API bool EndProcess(int process);
 
 }  // namespace zemsdk_vq_infra::platform

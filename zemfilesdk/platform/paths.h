@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 
 #include "zemfilesdk/export.h"
 
@@ -44,10 +43,10 @@ ZEMSDK_API std::string AddDrive(const std::string& name);
 /// needn't exist. Returns an empty string if the path can't be determined.
 ZEMSDK_API std::string GetRealPath(const std::string& name);
 
-/// Returns a name that a file can have on this operating system. `name` is a single component of a path. On
-/// Windows, the result has `_` instead of forbidden characters, and never leads to a device or to a stream of
-/// another file: `a?.png` becomes `a_.png`, and `con.png` becomes `_con.png`.
-ZEMSDK_API std::string GetValidName(std::string_view name);
+/// Returns a relative path that a file can have on this operating system. On Windows, replaces forbidden
+/// characters by `_`, and changes names that would lead to a device or to a stream of another file: `a?.png`
+/// becomes `a_.png`, and `con.png` becomes `_con.png`. On Linux, returns the path unchanged.
+ZEMSDK_API std::string GetValidPath(const std::string& relativePath);
 
 /// Returns a string that is the same for all names which the operating system treats as equal. Windows
 /// ignores the case of letters. The name can also be a path. The result leads to the same file.

@@ -98,11 +98,9 @@ public:
     RegistryResult Read(const std::string& name, uint32_t& type, std::string& data) const;
     RegistryResult Write(const std::string& name, uint32_t type, const std::string& data);
 
-    /// Lists the names of the direct subkeys in alphabetical order.
+    /// `ListKeys` lists the names of the direct subkeys in alphabetical order. `ListValues` lists the names
+    /// of the values in the order in which they were first written. Windows guarantees neither order.
     RegistryResult ListKeys(std::vector<std::string>& names) const;
-
-    /// Lists the names of the values in the order in which they were first written. On Windows, the order is
-    /// undefined.
     RegistryResult ListValues(std::vector<std::string>& names) const;
 
     RegistryResult GetInfo(RegistryKeyInfo& info) const;
@@ -115,9 +113,10 @@ private:
 /// Sets the file that stores the keys of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty
 /// name restores the default.
 ///
-/// Windows has no such files. There, the keys of `root` are then stored below the key
+/// Windows has no such files. There, the keys of `root` are stored in the key
 /// `HKEY_CURRENT_USER\Software\zemfilesdk\Registries\` + `name`, in which each `\` in `name` is replaced by
-/// `/`. The name can have at most 255 characters.
+/// `/`. The name can have at most 255 characters. The library then doesn't find the keys of Windows itself,
+/// such as the list of serial ports in `kLocalMachine`.
 ZEMSDK_API void SetRegistryFile(RegistryRoot root, const std::string& name);
 
 }  // namespace zemsdk_vq_infra::platform

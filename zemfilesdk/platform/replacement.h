@@ -106,6 +106,10 @@ ZEMSDK_API void WaitForDisk(const std::string& name);
 /// while it writes.
 ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 
+/// Renames the file `newFile` to `name`, and replaces the old file `name`. If there is an old file, `newFile`
+/// gets its permissions.
+ZEMSDK_API bool MoveOver(const std::string& newFile, const std::string& name);
+
 /// Exchanges the names of two files or folders, in a single step if the file system supports it.
 ZEMSDK_API bool ExchangeNames(const std::string& first, const std::string& second);
 

@@ -25,10 +25,11 @@ template <> struct KZemTypeOf<unsigned char> { static constexpr EZemType value =
 template <> struct KZemTypeOf<short> { static constexpr EZemType value = eZemShort; };
 template <> struct KZemTypeOf<unsigned short> { static constexpr EZemType value = eZemUShort; };
 template <> struct KZemTypeOf<unsigned int> { static constexpr EZemType value = eZemUInteger; };
-template <> struct KZemTypeOf<long> { static constexpr EZemType value = eZemLongLong; };
 template <> struct KZemTypeOf<long long> { static constexpr EZemType value = eZemLongLong; };
-template <> struct KZemTypeOf<unsigned long> { static constexpr EZemType value = eZemULongLong; };
 template <> struct KZemTypeOf<unsigned long long> { static constexpr EZemType value = eZemULongLong; };
+// `long` has 32 bits on Windows, and 64 bits on other systems.
+template <> struct KZemTypeOf<long> { static constexpr EZemType value = sizeof(long) == 4 ? eZemInteger : eZemLongLong; };
+template <> struct KZemTypeOf<unsigned long> { static constexpr EZemType value = sizeof(long) == 4 ? eZemUInteger : eZemULongLong; };
 template <> struct KZemTypeOf<zemHalfFloat> { static constexpr EZemType value = eZemHalfFloat; };
 template <> struct KZemTypeOf<bool> { static constexpr EZemType value = eZemBool; };
 template <> struct KZemTypeOf<int> { static constexpr EZemType value = eZemInteger; };

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -236,7 +237,7 @@ private:
     }
 
     /// A separate function, so that `GetCache` is short enough to be inlined.
-    [[gnu::noinline]] static void MakeCache(std::unique_ptr<KZemTRSCache>& cache)
+    ZEMSDK_NOINLINE static void MakeCache(std::unique_ptr<KZemTRSCache>& cache)
     {
         cache = std::make_unique<KZemTRSCache>();
     }

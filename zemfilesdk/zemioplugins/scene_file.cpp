@@ -31,7 +31,7 @@ bool KZemCloseSceneFile(KZemWriter& writer, FILE*& file)
 {
     if (!file) return true;
     const bool hasFailed = std::ferror(file) != 0;
-    const bool isStored = std::fclose(std::exchange(file, nullptr)) == 0 && !hasFailed;
+    const bool isStored = platform::CloseFile(std::exchange(file, nullptr)) && !hasFailed;
     if (!isStored) writer.GetError().SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return isStored;
 }

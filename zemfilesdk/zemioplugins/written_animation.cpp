@@ -1,3 +1,4 @@
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/zemioplugins/written_animation_p.h"
 
 #include <algorithm>
@@ -46,8 +47,8 @@ KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
     if (mode < KFCURVE_EXTRAP_REPETITION || mode > KFCURVE_EXTRAP_KEEP_SLOPE) return KTime(0);
     const KTime first = curve.KeyGetTime(0), last = curve.KeyGetTime(curve.KeyGetCount() - 1);
     int64_t rest;
-    return __builtin_mul_overflow(KFCurveGetTicks(first, last), count, &rest) ? KFCURVE_INFINITE_TIME
-                                                                              : KTime(rest);
+    return KMultiplyOverflows(KFCurveGetTicks(first, last), count, rest) ? KFCURVE_INFINITE_TIME
+                                                                         : KTime(rest);
 }
 
 /// Whether the current take animates any object of this class. A curve with a single key isn't an animation.

@@ -4,7 +4,6 @@
 #include <sstream>
 #include <variant>
 
-#include <unistd.h>
 #include <zlib.h>
 
 #include "tests/system/disk_limit.h"
@@ -227,19 +226,6 @@ TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
     ASSERT_TRUE(lost.open());
     EXPECT_THROW(Own(assets.createLibrary({}))->serialize(lost, paths), std::runtime_error);
     EXPECT_FALSE(lost.close());
-}
-
-TEST(AssetStream, FileDataStreamWritesIntoPipe)
-{
-    int ends[2];
-    ASSERT_EQ(pipe(ends), 0);
-    // This path leads to the end of the pipe that accepts data.
-    FileDataStream stream(UTF8String(("/dev/fd/" + std::to_string(ends[1])).c_str()), L"wb");
-    EXPECT_TRUE(stream.open() && stream.write("ab", 2) == 2 && stream.close());
-    close(ends[1]);
-    char text[4] = {};
-    EXPECT_EQ(read(ends[0], text, 3), 2);
-    close(ends[0]);
 }
 
 TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty)

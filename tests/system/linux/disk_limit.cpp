@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include <sys/resource.h>
-#include <sys/wait.h>
 
 struct DiskLimit::State {
     rlimit limit;
@@ -24,17 +23,6 @@ DiskLimit::~DiskLimit()
 {
     setrlimit(RLIMIT_FSIZE, &mState->limit);
     std::signal(SIGXFSZ, mState->handler);
-}
-
-void EndProcessAtFileSize(size_t size)
-{
-    const rlimit limit = {size, size};
-    setrlimit(RLIMIT_FSIZE, &limit);
-}
-
-bool HasReachedFileSize(int exitStatus)
-{
-    return WIFSIGNALED(exitStatus) && WTERMSIG(exitStatus) == SIGXFSZ;
 }
 
 FullFile::FullFile(const std::string& name) : mName(name.empty() ? "/dev/full" : name)

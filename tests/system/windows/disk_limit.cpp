@@ -7,12 +7,11 @@
 
 #include <windows.h>
 
+#include "tests/system/crash.h"
 #include "tests/system/windows/redirect_calls.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace {
-
-constexpr int kEnded = 99;  // An exit code that no test uses.
 
 int64_t gLimit = INT64_MAX;
 bool gEndsProcess = false;
@@ -21,7 +20,7 @@ bool gEndsProcess = false;
 bool IsAllowed(HANDLE file, int64_t size)
 {
     if (size <= gLimit || GetFileType(file) != FILE_TYPE_DISK) return true;
-    if (gEndsProcess) TerminateProcess(GetCurrentProcess(), kEnded);
+    if (gEndsProcess) KillThisProcess();
     SetLastError(ERROR_DISK_FULL);
     return false;
 }
@@ -85,16 +84,11 @@ DiskLimit::~DiskLimit()
     gLimit = mState->before;
 }
 
-void EndProcessAtFileSize(size_t size)
+void KillAtFileSize(size_t size)
 {
     LimitSystem();
     gLimit = int64_t(size);
     gEndsProcess = true;
-}
-
-bool HasReachedFileSize(int exitStatus)
-{
-    return exitStatus == kEnded;
 }
 
 int CountDiskWaits()

@@ -13,7 +13,8 @@ std::wstring Quote(const std::string& argument)
 {
     std::wstring quoted = L"\"";
     size_t backslashes = 0;
-    for (const wchar_t letter : std::filesystem::u8path(argument).native()) {
+    const std::filesystem::path text = std::filesystem::u8path(argument);
+    for (const wchar_t letter : text.native()) {
         // Backslashes have a special meaning only before a quotation mark.
         if (letter == L'"') quoted.append(backslashes + 1, L'\\');
         backslashes = letter == L'\\' ? backslashes + 1 : 0;

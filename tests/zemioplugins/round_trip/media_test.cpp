@@ -81,7 +81,7 @@ protected:
     {
         Files files;
         for (const auto& entry : fs::recursive_directory_iterator(folder.Path())) {
-            const std::string path = entry.path();
+            const std::string path = entry.path().generic_u8string();
             if (entry.is_regular_file() && path.find(".zmf/") == path.npos &&
                 entry.path().extension() != ".zem")
                 files[path] = BytesOf(path.c_str());
@@ -213,7 +213,7 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
     // doesn't exist.
     for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
     // Only this name is relative to the current folder.
-    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
+    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")).string());
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName("maps/wood.png");
     // The clone has its own file name.
@@ -697,12 +697,12 @@ TEST_F(Media, SceneOpensEvenIfMediaFolderCantBeCreated)
         ASSERT_EQ(testScene.Save(name, eBinary, withMedia), "");
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
-        const fs::path image = Find<KZemTexture>(next, "wood")->GetFileName().Buffer();
+        const std::string image = Find<KZemTexture>(next, "wood")->GetFileName().Buffer();
         EXPECT_EQ(BytesOf(image.c_str()), "wood");
         EXPECT_EQ(UsersFiles(), before);
         // Embedded images are extracted to a temporary folder instead.
         ASSERT_EQ(image != folder / "wood.png", withMedia);
-        if (withMedia) fs::remove_all(image.parent_path());
+        if (withMedia) fs::remove_all(fs::path(image).parent_path());
     }
 }
 
@@ -773,7 +773,8 @@ int ToBuffer(int direction, KString& fileName, ImageConverterBuffer& buffer)
 {
     if (direction != KZemImageConverter::eFileToBuffer) return 1;
     const std::string bytes = BytesOf(fileName);
-    if (gManner != eKeepsName) fileName = fs::path(fileName.Buffer()).replace_extension("tif").c_str();
+    if (gManner != eKeepsName)
+        fileName = fs::path(fileName.Buffer()).replace_extension("tif").string().c_str();
     if (gManner == eFails) return 1;
     buffer.Init(int(bytes.size() / 3), 1, true, ImageConverterBuffer::eColorSpaceRGB, 3);
     std::copy(bytes.begin(), bytes.end(), buffer.GetData());
@@ -784,9 +785,10 @@ int ToBuffer(int direction, KString& fileName, ImageConverterBuffer& buffer)
 int ToFile(int direction, KString& fileName, ImageConverterBuffer& buffer)
 {
     if (direction != KZemImageConverter::eBufferToFile) return 1;
-    fileName = fs::path(fileName.Buffer()).replace_extension("row").c_str();
+    fileName = fs::path(fileName.Buffer()).replace_extension("row").string().c_str();
     if (gManner == eFails) return 1;
-    std::ofstream(fileName.Buffer()).write(reinterpret_cast<char*>(buffer.GetData()), buffer.GetWidth() * 3);
+    std::ofstream(fileName.Buffer(), std::ios::binary)
+        .write(reinterpret_cast<char*>(buffer.GetData()), buffer.GetWidth() * 3);
     return 0;
 }
 

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/temporary_folder.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 
@@ -40,6 +41,17 @@ inline Bytes Text(const std::string& text)
 inline Bytes Floats(std::initializer_list<float> values)
 {
     return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(float)};
+}
+
+/// Returns what a function prints to its first argument.
+template <class Print, class... Arguments>
+std::string Printed(Print print, Arguments... arguments)
+{
+    const TemporaryFolder folder;
+    FILE* stream = std::fopen((folder / "text").c_str(), "wb");
+    print(stream, arguments...);
+    std::fclose(stream);
+    return folder.Read("text");
 }
 
 inline Bytes Object(const std::string& name, const Bytes& content)

@@ -14,19 +14,6 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-template <class Print, class... Arguments>
-std::string Printed(Print print, Arguments... arguments)
-{
-    char* buffer = nullptr;
-    size_t size = 0;
-    FILE* stream = open_memstream(&buffer, &size);
-    print(stream, arguments...);
-    std::fclose(stream);
-    const std::string text(buffer, size);
-    std::free(buffer);
-    return text;
-}
-
 /// Removes the six zeros after the decimal point of whole numbers.
 std::string Short(const std::string& text)
 {

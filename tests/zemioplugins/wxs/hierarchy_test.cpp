@@ -14,18 +14,6 @@ Bytes Mesh(int id, const std::string& name, int parent = -1, const char* instanc
     return Node(OBJECT_NODE_TAG, id, name, parent, instance != nullptr ? Instance(instance) : "");
 }
 
-std::string Printed(void (*print)(FILE*))
-{
-    char* buffer = nullptr;
-    size_t size = 0;
-    FILE* stream = open_memstream(&buffer, &size);
-    print(stream);
-    std::fclose(stream);
-    std::string text(buffer, size);
-    std::free(buffer);
-    return text;
-}
-
 TEST_F(WxsHierarchy, LoadingAndSavingKeepParentsOfNodes)
 {
     // A file contains the id of each node's parent. Loading converts these ids to names, and saving uses the

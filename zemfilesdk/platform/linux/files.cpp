@@ -190,12 +190,6 @@ void EmptyFolder(int folder, bool recursive)
 
 }  // namespace
 
-bool IsTaken(const std::string& nativeName)
-{
-    struct stat status {};
-    return lstat(nativeName.c_str(), &status) == 0;
-}
-
 bool MakePrivateFile(const std::string& nativeName)
 {
     constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
@@ -267,6 +261,11 @@ int64_t TellFile(FILE* file)
 bool FlushFile(FILE* file)
 {
     return std::fflush(file) == 0;
+}
+
+bool CloseFile(FILE* file)
+{
+    return std::fclose(file) == 0;
 }
 
 void ChangeDirection(FILE*) {}

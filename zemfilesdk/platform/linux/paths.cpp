@@ -96,9 +96,9 @@ std::string GetRealPath(const std::string& name)
     return error ? std::string() : path;
 }
 
-std::string GetValidName(std::string_view name)
+std::string GetValidPath(const std::string& relativePath)
 {
-    return std::string(name);
+    return relativePath;
 }
 
 std::string GetNameKey(const std::string& name)

@@ -518,6 +518,16 @@ void RemoveAbandoned(const std::string& besideName)
     }
 }
 
+bool MoveOver(const std::string& newFile, const std::string& name)
+{
+    constexpr mode_t kPermissions = 07777;
+    const std::string from = NativePath(newFile);
+    const std::string to = NativePath(name);
+    struct stat old {};
+    if (stat(to.c_str(), &old) == 0) chmod(from.c_str(), old.st_mode & kPermissions);
+    return std::rename(from.c_str(), to.c_str()) == 0;
+}
+
 bool ExchangeAtOnce(const std::string& first, const std::string& second)
 {
     return renameat2(AT_FDCWD, NativePath(first).c_str(), AT_FDCWD, NativePath(second).c_str(),

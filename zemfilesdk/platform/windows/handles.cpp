@@ -1,5 +1,9 @@
 #include "zemfilesdk/platform/windows/handles_p.h"
 
+#include <cstring>
+
+#include "zemfilesdk/platform/files_p.h"
+
 #include "zemfilesdk/platform/windows/api_p.h"
 
 #include <winternl.h>
@@ -12,6 +16,7 @@ constexpr DWORD kShareAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELE
 
 // Some versions of <windows.h> lack these names.
 constexpr auto kFileDispositionInfoEx = static_cast<FILE_INFO_BY_HANDLE_CLASS>(21);
+constexpr auto kFileRenameInfoEx = static_cast<FILE_INFO_BY_HANDLE_CLASS>(22);
 constexpr DWORD kDeleteFlag = 0x1;
 constexpr DWORD kPosixSemanticsFlag = 0x2;
 constexpr DWORD kIgnoreReadOnlyFlag = 0x10;
@@ -44,8 +49,13 @@ bool ClearReadOnly(const Handle& file)
 
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags)
 {
+    return OpenExisting(ToSystemPath(name), access, flags);
+}
+
+Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags)
+{
     const NoMessageBoxes quiet;
-    return Handle(CreateFileW(ToSystemPath(name).c_str(), access, kShareAll, nullptr, OPEN_EXISTING,
+    return Handle(CreateFileW(path.c_str(), access, kShareAll, nullptr, OPEN_EXISTING,
                               FILE_FLAG_BACKUP_SEMANTICS | flags, nullptr));
 }
 
@@ -83,7 +93,27 @@ bool IsLink(const Handle& file)
            (info.FileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0 && IsLinkTag(info.ReparseTag);
 }
 
-bool DeleteOpened(const Handle& file)
+bool RenameOpened(const Handle& file, const std::string& name, bool replace)
+{
+    const std::wstring path = ToSystemPath(name);
+    const size_t size = path.size() * sizeof(wchar_t);
+    std::vector<char> buffer(sizeof(FILE_RENAME_INFO) + size);
+    auto& info = *reinterpret_cast<FILE_RENAME_INFO*>(buffer.data());
+    info.FileNameLength = static_cast<DWORD>(size);
+    std::memcpy(info.FileName, path.data(), size);
+    const auto rename = [&](FILE_INFO_BY_HANDLE_CLASS kind) {
+        return SetFileInformationByHandle(file.Get(), kind, &info, static_cast<DWORD>(buffer.size())) != 0;
+    };
+    // With POSIX semantics, a file can be replaced while other programs have it open. Not all file systems
+    // support this.
+    info.Flags = FILE_RENAME_FLAG_POSIX_SEMANTICS | (replace ? FILE_RENAME_FLAG_REPLACE_IF_EXISTS : 0);
+    if (rename(kFileRenameInfoEx)) return true;
+    info.Flags = 0;
+    info.ReplaceIfExists = replace;
+    return rename(FileRenameInfo);
+}
+
+bool DeleteOpened(const Handle& file, bool freesName)
 {
     DWORD flags = kDeleteFlag | kPosixSemanticsFlag | kIgnoreReadOnlyFlag;
     if (SetFileInformationByHandle(file.Get(), kFileDispositionInfoEx, &flags, sizeof flags)) return true;
@@ -95,9 +125,13 @@ bool DeleteOpened(const Handle& file)
     const auto remove = [&] {
         return SetFileInformationByHandle(file.Get(), FileDispositionInfo, &info, sizeof info) != 0;
     };
+    const std::string name = freesName ? GetFinalPath(file) : std::string();
+    const std::string other = name.substr(0, name.rfind('/') + 1) + GetUniqueSuffix() + ".tmp";
+    const bool isRenamed = !name.empty() && RenameOpened(file, other, false);
     if (remove()) return true;
     const DWORD reason = GetLastError();
-    if (reason == ERROR_ACCESS_DENIED && ClearReadOnly(file)) return remove();
+    if (reason == ERROR_ACCESS_DENIED && ClearReadOnly(file) && remove()) return true;
+    if (isRenamed) RenameOpened(file, name, false);
     SetLastError(reason);
     return false;
 }

@@ -13,7 +13,9 @@ namespace zemsdk_vq_infra::platform {
 
 /// Opens an existing file or folder. Follows links, unless `flags` contains FILE_FLAG_OPEN_REPARSE_POINT.
 /// Other programs can still read, change, rename and delete the file.
+/// `path` is a result of `ToSystemPath`.
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags = 0);
+Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags = 0);
 
 /// Opens or creates a file or folder inside the open folder `folder`. `path` has the separator `\`, and can't
 /// contain ".." or a link. `disposition` and `options` are those of `NtCreateFile`. With
@@ -26,9 +28,13 @@ Handle OpenInside(const Handle& folder, const std::wstring& path, unsigned long 
 bool IsLink(const Handle& file);
 
 /// Deletes a file, a link or an empty folder, even if it is write-protected. `file` needs the access right
-/// DELETE. If the file system supports it, the name is free immediately. Otherwise, it is free when all
-/// programs have closed the file.
-bool DeleteOpened(const Handle& file);
+/// DELETE. While other programs have the file open, some file systems keep it in the folder. If `freesName`
+/// is true, the file then gets another name, so that a new file can have the old one immediately.
+bool DeleteOpened(const Handle& file, bool freesName = false);
+
+/// Renames an open file in a single step. `file` needs the access right DELETE. Fails if `name` already
+/// exists, unless `replace` is true.
+bool RenameOpened(const Handle& file, const std::string& name, bool replace);
 
 /// An entry of a folder. `isFolder` is also true for a link to a folder.
 struct Entry {

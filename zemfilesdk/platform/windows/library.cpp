@@ -1,6 +1,5 @@
 #include "zemfilesdk/platform/library.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "zemfilesdk/platform/windows/system_p.h"
@@ -23,20 +22,24 @@ private:
     DWORD mBefore = 0;
 };
 
-/// Makes `LoadLibraryExW` search the folders in the environment variable PATH too.
+/// Makes `LoadLibraryExW` also search the folders in the environment variable PATH, in this order.
 class PathFolders {
 public:
     PathFolders()
     {
+        // Add the system folder too, so that it is searched before PATH. Otherwise, an old copy of a system
+        // library that another program has installed could be loaded instead.
+        wchar_t system[MAX_PATH] = {};
+        GetSystemDirectoryW(system, MAX_PATH);
         std::wstring folders(GetEnvironmentVariableW(L"PATH", nullptr, 0), L'\0');
         folders.resize(GetEnvironmentVariableW(L"PATH", folders.data(), static_cast<DWORD>(folders.size())));
-        for (size_t start = 0; start < folders.size();) {
-            const size_t end = std::min(folders.find(L';', start), folders.size());
+        folders.insert(0, std::wstring(system) + L';');
+        // Windows searches the folder that was added last first, so start at the end of the list.
+        while (!folders.empty()) {
+            const size_t start = folders.rfind(L';') + 1;
             // Fails for relative folders, which would depend on the current folder.
-            if (const auto added = AddDllDirectory(folders.substr(start, end - start).c_str())) {
-                mAdded.push_back(added);
-            }
-            start = end + 1;
+            if (const auto added = AddDllDirectory(folders.c_str() + start)) mAdded.push_back(added);
+            folders.resize(start > 0 ? start - 1 : 0);
         }
     }
     ~PathFolders()

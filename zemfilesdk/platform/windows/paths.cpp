@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "zemfilesdk/platform/windows/handles_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
@@ -11,8 +12,6 @@
 namespace zemsdk_vq_infra::platform {
 
 namespace {
-
-constexpr DWORD kShareAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
 
 bool IsSeparator(char c)
 {
@@ -44,20 +43,25 @@ bool IsDeviceName(std::string_view name)
                                    has(kNumbers, text.substr(kLength)));
 }
 
+/// Returns the name for a component of a path.
+std::string GetValidName(std::string name)
+{
+    if (name == "." || name == "..") return name;
+    constexpr char kForbidden[] = "\"*:<>?|";
+    const auto isForbidden = [&](char c) {
+        return static_cast<unsigned char>(c) < ' ' || std::strchr(kForbidden, c) != nullptr;
+    };
+    std::replace_if(name.begin(), name.end(), isForbidden, '_');
+    // Windows ignores dots and spaces at the end of a name, so `..  ` could lead to another folder.
+    if (!name.empty() && (name.back() == '.' || name.back() == ' ')) name.back() = '_';
+    return IsDeviceName(name) ? '_' + name : name;
+}
+
 /// Returns the absolute path of a file, or of a device such as `\\.\NUL`. Returns an empty string on failure.
 std::wstring GetFullPath(const std::wstring& path)
 {
-    std::wstring full(GetFullPathNameW(path.c_str(), 0, nullptr, nullptr), L'\0');
-    const DWORD size = GetFullPathNameW(path.c_str(), DWORD(full.size()), full.data(), nullptr);
-    // If another thread has changed the current folder in the meantime, the path can be longer than `full`.
-    if (size >= full.size()) return {};
-    full.resize(size);
-    return full;
-}
-
-bool IsDevice(const std::wstring& path)
-{
-    return GetFullPath(path).compare(0, 4, L"\\\\.\\") == 0;
+    return ReadPath(
+        [&path](wchar_t* text, DWORD size) { return GetFullPathNameW(path.c_str(), size, text, nullptr); });
 }
 
 /// Returns the length of the drive, such as `C:`, or of the network share, such as `//server/share`.
@@ -67,39 +71,6 @@ size_t GetRootSize(const std::string& absolutePath)
     const size_t share = absolutePath.find('/', 2);
     return share == std::string::npos ? absolutePath.size()
                                       : std::min(absolutePath.find('/', share + 1), absolutePath.size());
-}
-
-/// Opens a file or a folder to get its attributes. This succeeds even if another program doesn't share the
-/// file. `flags` can be `FILE_FLAG_OPEN_REPARSE_POINT`, to open a link itself.
-Handle OpenEntry(const std::wstring& path, DWORD flags)
-{
-    return Handle(CreateFileW(path.c_str(), FILE_READ_ATTRIBUTES, kShareAll, nullptr, OPEN_EXISTING,
-                              FILE_FLAG_BACKUP_SEMANTICS | flags, nullptr));
-}
-
-/// Whether a reparse point is a symbolic link or a junction. Other reparse points are ordinary files and
-/// folders, such as those in a cloud storage that haven't been downloaded yet.
-bool IsLink(const std::wstring& path)
-{
-    const Handle entry = OpenEntry(path, FILE_FLAG_OPEN_REPARSE_POINT);
-    FILE_ATTRIBUTE_TAG_INFO info{};
-    // If the entry can't be examined, return true, because callers don't trust links.
-    return !GetFileInformationByHandleEx(entry.Get(), FileAttributeTagInfo, &info, sizeof info) ||
-           info.ReparseTag == IO_REPARSE_TAG_SYMLINK || info.ReparseTag == IO_REPARSE_TAG_MOUNT_POINT;
-}
-
-/// Returns the path of an existing file or folder, after following all links. Returns an empty string on
-/// failure.
-std::string FollowLinks(const std::string& name)
-{
-    const Handle entry = OpenEntry(ToSystemPath(name), 0);
-    if (!entry.IsOpen()) return {};
-    std::wstring path(GetFinalPathNameByHandleW(entry.Get(), nullptr, 0, FILE_NAME_NORMALIZED), L'\0');
-    const DWORD size =
-        GetFinalPathNameByHandleW(entry.Get(), path.data(), DWORD(path.size()), FILE_NAME_NORMALIZED);
-    if (size >= path.size()) return {};
-    path.resize(size);
-    return FromSystemPath(path);
 }
 
 }  // namespace
@@ -112,19 +83,23 @@ std::filesystem::path ToPath(const std::string& name)
 EntryType GetEntryType(const std::filesystem::path& path)
 {
     const std::wstring& name = path.native();
-    if (IsDevice(name)) return EntryType::Device;
+    if (GetFullPath(name).compare(0, 4, L"\\\\.\\") == 0) return EntryType::Device;
     const DWORD attributes = GetFileAttributesW(name.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES) {
         // Some files of the system can't be opened, such as the page file.
         return GetLastError() == ERROR_SHARING_VIOLATION ? EntryType::File : EntryType::Missing;
     }
-    if ((attributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0 && IsLink(name)) return EntryType::Link;
+    if ((attributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0) {
+        const Handle entry = OpenExisting(name, FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
+        // If the entry can't be examined, assume that it is a link, because callers don't trust links.
+        if (!entry.IsOpen() || IsLink(entry)) return EntryType::Link;
+    }
     return (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0 ? EntryType::Folder : EntryType::File;
 }
 
 int64_t GetExactFileTime(const std::string& name)
 {
-    const Handle entry = OpenEntry(ToSystemPath(name), 0);
+    const Handle entry = OpenExisting(name, FILE_READ_ATTRIBUTES);
     FILE_BASIC_INFO info{};
     if (!GetFileInformationByHandleEx(entry.Get(), FileBasicInfo, &info, sizeof info)) return 0;
     return info.LastWriteTime.QuadPart;
@@ -134,7 +109,7 @@ bool GetFolderTimes(const std::string& name, FolderTimes& times)
 {
     // Some file systems store times in steps of 2 seconds.
     constexpr int64_t kCoarsest = 2 * 10000000;
-    const Handle folder = OpenEntry(ToSystemPath(name), 0);
+    const Handle folder = OpenExisting(name, FILE_READ_ATTRIBUTES);
     FILE_BASIC_INFO info{};
     FILETIME now{};
     GetSystemTimeAsFileTime(&now);
@@ -174,7 +149,7 @@ std::string GetRealPath(const std::string& name)
     const size_t rootSize = GetRootSize(path);
     for (size_t end = path.size(); end != std::string::npos && end >= rootSize && end > 0;
          end = path.rfind('/', end - 1)) {
-        std::string real = FollowLinks(path.substr(0, end));
+        std::string real = GetFinalPath(OpenExisting(path.substr(0, end), FILE_READ_ATTRIBUTES));
         if (real.empty()) continue;
         // Only the path of a root folder ends with a separator.
         if (end < path.size() && real.back() == '/') real.pop_back();
@@ -183,17 +158,16 @@ std::string GetRealPath(const std::string& name)
     return path;
 }
 
-std::string GetValidName(std::string_view name)
+std::string GetValidPath(const std::string& relativePath)
 {
-    constexpr char kForbidden[] = "\"*/:<>?\\|";
-    std::string valid(name);
-    const auto isForbidden = [&](char c) {
-        return static_cast<unsigned char>(c) < ' ' || std::strchr(kForbidden, c) != nullptr;
-    };
-    std::replace_if(valid.begin(), valid.end(), isForbidden, '_');
-    // Windows ignores dots and spaces at the end of a name, so `..  ` could lead to another folder.
-    if (!valid.empty() && (valid.back() == '.' || valid.back() == ' ')) valid.back() = '_';
-    return IsDeviceName(valid) ? '_' + valid : valid;
+    std::string path;
+    for (size_t begin = 0; begin < relativePath.size();) {
+        const size_t end = std::min(relativePath.find_first_of("/\\", begin), relativePath.size());
+        path += GetValidName(relativePath.substr(begin, end - begin));
+        path += relativePath.substr(end, 1);
+        begin = end + 1;
+    }
+    return path;
 }
 
 std::string GetNameKey(const std::string& name)

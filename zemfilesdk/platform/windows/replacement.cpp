@@ -26,8 +26,6 @@ namespace {
 constexpr int kAttempts = 100;
 /// `RemoveAbandoned` recognizes temporary files by this extension.
 constexpr char kUnfinished[] = ".zemfilesdk.tmp";
-/// Some versions of <windows.h> lack the name `FileRenameInfoEx`.
-constexpr auto kFileRenameInfoEx = static_cast<FILE_INFO_BY_HANDLE_CLASS>(22);
 
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
@@ -94,40 +92,19 @@ std::string MakeNameBeside(const std::string& name, const std::string& extension
     return name.substr(0, folderLength) + ToUtf8(entry) + ending;
 }
 
-/// Renames an open file in a single step. `file` needs the access right DELETE. Fails if `name` already
-/// exists, unless `replace` is true.
-bool Rename(const Handle& file, const std::string& name, bool replace)
-{
-    const std::wstring path = ToSystemPath(name);
-    const size_t size = path.size() * sizeof(wchar_t);
-    std::vector<char> buffer(sizeof(FILE_RENAME_INFO) + size);
-    auto& info = *reinterpret_cast<FILE_RENAME_INFO*>(buffer.data());
-    info.FileNameLength = static_cast<DWORD>(size);
-    std::memcpy(info.FileName, path.data(), size);
-    const auto rename = [&](FILE_INFO_BY_HANDLE_CLASS kind) {
-        return SetFileInformationByHandle(file.Get(), kind, &info, static_cast<DWORD>(buffer.size())) != 0;
-    };
-    // With POSIX semantics, a file can be replaced while other programs have it open. Not all file systems
-    // support this.
-    info.Flags = FILE_RENAME_FLAG_POSIX_SEMANTICS | (replace ? FILE_RENAME_FLAG_REPLACE_IF_EXISTS : 0);
-    if (rename(kFileRenameInfoEx)) return true;
-    info.Flags = 0;
-    info.ReplaceIfExists = replace;
-    return rename(FileRenameInfo);
-}
-
-/// Replaces the file `name` by the open file `file`, like `Rename`. Also works if other programs have the old
-/// file open and the file system doesn't support POSIX semantics. For a moment, there is no file `name`.
+/// Replaces the file `name` by the open file `file`, like `RenameOpened`. Also works if other programs have
+/// the old file open and the file system doesn't support POSIX semantics. For a moment, there is no file
+/// `name`.
 bool ReplaceInSteps(const Handle& file, const std::string& name)
 {
     const Handle old = OpenExisting(name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
-    if (!old.IsOpen() || !Rename(old, MakeNameBeside(name, ""), false)) return false;
-    const bool isMoved = Rename(file, name, false);
+    if (!old.IsOpen() || !RenameOpened(old, MakeNameBeside(name, ""), false)) return false;
+    const bool isMoved = RenameOpened(file, name, false);
     const DWORD error = GetLastError();
     if (isMoved) {
         DeleteOpened(old);
     } else {
-        Rename(old, name, false);
+        RenameOpened(old, name, false);
     }
     SetLastError(error);
     return isMoved;
@@ -336,7 +313,7 @@ bool FileReplacement::Commit(EWait wait)
     } else if (state.mIsWritingInPlace) {
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
-        const bool isMissing = !state.mExisted && !IsTaken(state.mFile);
+        const bool isMissing = !state.mExisted && GetEntryType(state.mFile) == EntryType::Missing;
         if (!isMissing && !SyncFile(state.mFile)) return false;
     }
     if (!state.mKept.empty()) DeleteFile(state.mKept);
@@ -375,7 +352,7 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
 bool FileReplacement::State::MoveTemporary()
 {
     const bool isMoved = RetryWhileInUse([this] {
-        if (Rename(mHeld, mFile, !mMustBeNew)) return true;
+        if (RenameOpened(mHeld, mFile, !mMustBeNew)) return true;
         return mExisted && GetLastError() != ERROR_NOT_SAME_DEVICE && ReplaceInSteps(mHeld, mFile);
     });
     if (isMoved) return true;
@@ -401,7 +378,7 @@ bool FileReplacement::State::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
-        if (IsTaken(mFile)) return Fail(EEXIST);
+        if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
     } else if (!CopyOldFile(mFile) &&
                !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
         return false;
@@ -450,7 +427,7 @@ bool FileReplacement::State::Restore()
         return true;
     }
     const Handle kept = OpenExisting(mKept, DELETE);
-    return kept.IsOpen() && Rename(kept, mFile, true);
+    return kept.IsOpen() && RenameOpened(kept, mFile, true);
 }
 
 void RemoveAbandoned(const std::string& besideName)
@@ -465,6 +442,18 @@ void RemoveAbandoned(const std::string& besideName)
         const Handle file = OpenExisting(folder + entry.name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
         if (file.IsOpen()) DeleteOpened(file);
     }
+}
+
+bool MoveOver(const std::string& newFile, const std::string& name)
+{
+    const Handle file = OpenExisting(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!file.IsOpen()) return FailWithLastError();
+    if (const SecurityDescriptor access = GetAccess(name, false)) {
+        SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
+        CopyOtherStreams(name, newFile);
+    }
+    const auto move = [&] { return RenameOpened(file, name, true) || ReplaceInSteps(file, name); };
+    return RetryWhileInUse(move) || FailWithLastError();
 }
 
 bool ExchangeAtOnce(const std::string&, const std::string&)

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "zemfilesdk/export.h"
+
 namespace zemsdk_vq_infra::platform {
 
 /// `ToWide` converts UTF-8 to UTF-16, and `ToUtf8` converts back. File names can contain unpaired
@@ -34,7 +36,7 @@ int ToErrno(unsigned long error);
 bool FailWithLastError();
 
 /// Owns a Windows handle, and closes it in the destructor.
-class Handle {
+class ZEMSDK_API Handle {
 public:
     /// `value` is a `HANDLE`. Both null and `INVALID_HANDLE_VALUE` mean that nothing is open.
     explicit Handle(void* value = nullptr) : mValue(value) {}

@@ -5,6 +5,8 @@
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/property/value_types.h"
 
 namespace zemsdk_vq_infra {
@@ -21,8 +23,10 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
     // it to a plain path.
     const UTF8String file = zemURI(given.value()).ConvertToFileName().Buffer();
     if (!GetIsRelativePath(file.value())) {
-        const UTF8String root = mPlatform.rootFolder();
-        if (file.substr(0, root.length()) != root) return;
+        const auto getKey = [](const UTF8String& name) {
+            return platform::GetNameKey(platform::NativePath(name.value()));
+        };
+        if (getKey(file).rfind(getKey(mPlatform.rootFolder()), 0) != 0) return;
     }
     UTF8String resolved;
     if (!mPlatform.pathResolver()->resolve(given, resolved)) return;

@@ -149,7 +149,8 @@ bool FileDataStream::open()
 {
     if (mFile) return true;
     mFile = files::OpenFile(mPath.value(), mMode.value());
-    if (mFile && !mBuffer.empty()) std::setvbuf(mFile, mBuffer.data(), _IOFBF, mBuffer.size());
+    // Windows doesn't accept a buffer with a single byte.
+    if (mFile && mBuffer.size() > 1) std::setvbuf(mFile, mBuffer.data(), _IOFBF, mBuffer.size());
     return mFile != nullptr;
 }
 

@@ -16,6 +16,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -27,7 +28,8 @@ namespace {
 
 bool IsInside(const KString& path, const std::string& folder)
 {
-    return platform::NativePath(path.Buffer()).rfind(folder, 0) == 0;
+    const std::string name = platform::NativePath(path.Buffer());
+    return platform::GetNameKey(name).rfind(platform::GetNameKey(folder), 0) == 0;
 }
 
 std::function<void(const KString&)> SetterOf(const KZemProperty& property)

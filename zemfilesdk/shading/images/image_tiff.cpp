@@ -1,5 +1,6 @@
 // Loads and saves images as TIFF files.
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/shading/images/channel_p.h"
 #include "zemfilesdk/shading/images/image_p.h"
 #include "zemfilesdk/shading/images/pixel_block.h"
@@ -55,8 +56,7 @@ bool KZemImage::Load(const char* fileName)
     }
     // libtiff stores red in the lowest byte of each 32-bit word. On big-endian machines, this byte is the
     // last one in memory, so reverse the order of the bytes.
-    if constexpr (__BYTE_ORDER__ == __ORDER_BIG_ENDIAN__)
-        TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
+    if constexpr (!kIsLittleEndian) TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/tiff.h"
 
 namespace zemsdk_vq_infra::tiff {
 
@@ -79,7 +80,7 @@ KHandle Open(const char* fileName, const char* mode)
 {
     const std::string path = platform::NativePath(fileName);
     // Open only regular files: reading a pipe could block forever.
-    return KHandle(platform::IsRegularFile(path) ? TIFFOpen(path.c_str(), mode) : nullptr);
+    return KHandle(platform::IsRegularFile(path) ? platform::OpenTiff(path, mode) : nullptr);
 }
 
 bool GetSides(TIFF* file, int pixelSize, int& width, int& height)
@@ -103,8 +104,7 @@ bool Write(const char* fileName, const KLayout& layout, const std::function<void
         return false;
     }
     return platform::ReplaceFileBy(fileName, [&](const std::string& path) {
-        const int target = platform::OpenDescriptor(path, "w+b");
-        const KHandle file(target >= 0 ? TIFFFdOpen(target, path.c_str(), "w") : nullptr);
+        const KHandle file(platform::OpenTiff(path, "w"));
         if (!file) return false;
         SetTags(file.get(), layout);
         for (int y = 0; y < layout.mHeight; ++y) {

@@ -72,7 +72,7 @@ std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode, KRounding 
     if (mode == KTime::eRateDefault)
         frame = KTime(int64_t(std::round(seconds * kGridInSecond)) * (KTime::kSecondTicks / kGridInSecond));
     else
-        frame.SetTime(0, 0, 0, int(std::lround(seconds * KTime::GetFrameRate(mode))), 0, mode);
+        frame.SetTime(0, 0, 0, int(std::llround(seconds * KTime::GetFrameRate(mode))), 0, mode);
     // The largest difference is `kDecimals` plus this fraction of the time. The fraction is larger at 29.97
     // and 23.976 frames per second, because frames start slightly later in this library than in other
     // programs.

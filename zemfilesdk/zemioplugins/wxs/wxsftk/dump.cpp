@@ -549,9 +549,9 @@ void DumpChunkChecksumswxs(FILE* stream, chunkwxs* chunk, int level)
     if (!Require(stream != nullptr)) return;
     for (; chunk != nullptr && !ftkerrwxs; chunk = chunk->next) {
         DumpChunkHeaderwxs(stream, chunk, level);
-        const long checksum = ChunkChecksumwxs(chunk);
+        const longwxs checksum = ChunkChecksumwxs(chunk);
         if (ftkerrwxs) return;
-        Printer(stream, level).Line("Checksum Of %li\n", checksum);
+        Printer(stream, level).Line("Checksum Of %d\n", checksum);
         DumpChunkChecksumswxs(stream, chunk->children, level + 1);
     }
 }

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/export.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/dump.h"
 
 namespace zemsdk_vq_infra::wxsftk {
@@ -13,9 +14,9 @@ public:
     explicit Printer(FILE* stream, int level = 0) : mStream(stream), mLevel(level) {}
 
     /// Starts a line: prints the indentation, then the formatted text.
-    [[gnu::format(printf, 2, 3)]] void Line(const char* format, ...) const;
+    void Line(const char* format, ...) const ZEMSDK_PRINTF(2, 3);
     /// Continues a line: prints the formatted text without an indentation.
-    [[gnu::format(printf, 2, 3)]] void Text(const char* format, ...) const;
+    void Text(const char* format, ...) const ZEMSDK_PRINTF(2, 3);
 
     /// Prints a line with `words` and then the three coordinates.
     void Point(const char* words, const pointwxs& point) const;

@@ -43,7 +43,8 @@ bool OpenStream(filewxs& file)
     if (filebuffersizewxs >= 1) file.buffer = static_cast<char*>(Mallocwxs(filebuffersizewxs));
     if (file.buffer != nullptr) {
         file.buffersize = filebuffersizewxs;
-        std::setvbuf(stream, file.buffer, _IOFBF, file.buffersize);
+        // Windows doesn't accept a buffer with a single byte.
+        if (file.buffersize > 1) std::setvbuf(stream, file.buffer, _IOFBF, file.buffersize);
     }
     const KSharedStateLock lock(gSharedStateMutex);
     file.stream = stream;

@@ -2,12 +2,12 @@
 
 #include <cstring>
 
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/types.h"
 
 namespace zemsdk_vq_infra::wxsftk {
 
-static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__,
-              "values and arrays are copied as they lie in the file");
+static_assert(kIsLittleEndian, "values and arrays are copied as they lie in the file");
 
 constexpr ulongwxs kChunkHeaderSize = 6;
 /// The offset of the length in the header of a chunk.
