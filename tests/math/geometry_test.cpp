@@ -29,6 +29,26 @@ TEST(Geometry, RotationMatrixAndQuaternionAreCreatedFromAxisAndAngle)
     EXPECT_CLOSE(Block(KgeMatrixRotation(90, KgeTVector())), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
+TEST(Geometry, RotationsByRightAnglesHaveTheSameRoundingErrorsOnAllSystems)
+{
+    // Files contain these numbers, and should be the same everywhere.
+    const struct {
+        double angle;
+        double sine;
+        double cosine;
+    } cases[] = {
+        {90, 1, 6.123233995736766e-17},
+        {180, 1.2246467991473532e-16, -1},
+        {-270, 1, -1.8369701987210297e-16},
+        {3600000, -9.71364707913698e-13, 1},
+    };
+    for (const auto& c : cases) {
+        const KgeRMatrix matrix = KgeMatrixRotation(c.angle, KgeTVector(0, 0, 1));
+        EXPECT_EQ(matrix.m[0][1], c.sine) << c.angle;
+        EXPECT_EQ(matrix.m[0][0], c.cosine) << c.angle;
+    }
+}
+
 TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
 {
     // Tests four functions that calculate a rotation. The columns 0, 1 and 2 of `Block` are the X, Y and Z

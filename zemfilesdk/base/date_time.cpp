@@ -64,6 +64,24 @@ tm Midnight(int year, int month, int day)
     return parts;
 }
 
+/// Converts a local time to seconds since 1970 in UTC, and completes `parts`, like `mktime`. On Windows,
+/// `mktime` fails for times before 1970 and after 3000.
+int64_t ToSeconds(tm& parts)
+{
+    constexpr int kYearsPerCycle = 400;
+    constexpr int64_t kSecondsPerCycle = 146'097 * kSecondsOfDay;
+    const tm original = parts;
+    const int64_t seconds = std::mktime(&parts);
+    if (seconds != -1) return seconds;
+    // The calendar repeats every 400 years. So calculate with a year from 1971 to 2769.
+    const int cycles = (2370 - (original.tm_year + 1900)) / kYearsPerCycle;
+    parts = original;
+    parts.tm_year += cycles * kYearsPerCycle;
+    const int64_t shifted = std::mktime(&parts);
+    parts.tm_year -= cycles * kYearsPerCycle;
+    return shifted - cycles * kSecondsPerCycle;
+}
+
 }  // namespace
 
 /// The signed value of a `KDateTime`: the sum of `date`, which is in seconds, and `ticks`. The ticks have 128
@@ -342,7 +360,7 @@ int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
     tm parts = Midnight(year, month, day);
     tm exception = parts;
     exception.tm_isdst = 1;
-    return std::max(std::mktime(&parts), std::mktime(&exception));
+    return std::max(ToSeconds(parts), ToSeconds(exception));
 }
 
 bool KDateTime::ValidateDate(int& year, int& month, int& day) const
@@ -403,7 +421,7 @@ int KDateTime::GetDayOfWeek() const
     if (!GetDate(year, month, day)) return 0;
     tm parts = Midnight(year, month, day);
     parts.tm_hour = 12;
-    std::mktime(&parts);
+    ToSeconds(parts);
     return parts.tm_wday + 1;
 }
 

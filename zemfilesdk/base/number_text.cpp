@@ -136,7 +136,7 @@ double ParseDouble(const char* text, const char** end)
     char* stop = nullptr;
     const double value = std::strtod(text, &stop);
     if (end) *end = stop;
-    return value;
+    return stop == text ? 0 : value;  // For "-", the C library on Windows returns -0.
 }
 
 int64_t ParseInt64(const char* text, int base, const char** end)
