@@ -112,6 +112,7 @@ TEST(Threads, SlotHasValueOfEachThreadAndDestroysItAtEndOfThread)
         ~Local() { slot.Set(&values[2]); }
         int value = 0;
     };
+    destroyed = 0;
     slot.Set(&values[0]);
     std::thread([] {
         EXPECT_EQ(slot.Get(), nullptr);

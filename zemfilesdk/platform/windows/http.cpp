@@ -1,6 +1,8 @@
 #include "zemfilesdk/platform/http.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <cwchar>
 #include <memory>
 
 #include "zemfilesdk/platform/deadline_p.h"
@@ -140,7 +142,7 @@ private:
 
 bool Download(const std::string& url, const std::string& agent, std::string& body)
 {
-    // Servers don't expect the part behind `#`.
+    // The part after `#` isn't sent to servers.
     const std::wstring address = ToWide(url.substr(0, url.find('#')));
     URL_COMPONENTS parts{};
     parts.dwStructSize = sizeof parts;

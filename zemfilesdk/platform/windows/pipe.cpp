@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
+#include <iterator>
 
 #include "zemfilesdk/platform/deadline_p.h"
 #include "zemfilesdk/platform/pipe_p.h"
@@ -38,8 +38,8 @@ std::wstring GetPath(const std::string& name)
     return isPossible ? path : kFolder + ToWide(GetShortPipeName(name));
 }
 
-/// Whether this user has created the pipe, and not another user who wants to get the messages. The pipes of
-/// processes with administrator rights can belong to the group of the administrators.
+/// Whether a pipe belongs to this user. Another user could have created a pipe with this name to get the
+/// messages. If a process has administrator rights, its pipes can belong to the group of the administrators.
 bool IsTrusted(const Handle& pipe)
 {
     PSID owner = nullptr;

@@ -8,6 +8,9 @@
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
+// No header declares this function of Windows.
+extern "C" BOOLEAN NTAPI RtlDllShutdownInProgress();
+
 namespace zemsdk_vq_infra::platform {
 
 namespace {
@@ -41,6 +44,9 @@ Values* GetValues()
 
 void NTAPI EndThread(void* block)
 {
+    // At the end of the process, Windows has already ended all other threads. They could have locked a mutex
+    // that the functions of the slots need.
+    if (RtlDllShutdownInProgress()) return;
     const std::unique_ptr<Values> values(static_cast<Values*>(block));
     // The functions can use the slots.
     FlsSetValue(GetIndex(), block);

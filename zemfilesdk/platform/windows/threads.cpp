@@ -50,7 +50,7 @@ std::unique_ptr<SystemThread> SystemThread::Start(Routine routine)
 
 SystemThread::SystemThread() : mState(std::make_shared<State>())
 {
-    // `GetCurrentThread` returns a value that always means the calling thread, so it is of no use to others.
+    // Duplicate the handle. The value of `GetCurrentThread` means the calling thread in each thread.
     const HANDLE process = GetCurrentProcess();
     HANDLE handle = nullptr;
     DuplicateHandle(process, GetCurrentThread(), process, &handle, 0, FALSE, DUPLICATE_SAME_ACCESS);
