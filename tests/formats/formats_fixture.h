@@ -32,8 +32,8 @@ protected:
     TestScene testScene;
 
 private:
-    /// Returns the path of a file in `folder` relative to the current folder, or its absolute path if the current
-    /// folder is on another drive.
+    /// Returns the path of a file in `folder` relative to the current folder, or its absolute path if the
+    /// current folder is on another drive.
     std::string GetRelativePath(const std::string& name) const;
     void AddKite();
     void AddOthers();

@@ -20,15 +20,23 @@ struct TemporaryFile::State {
     }
 
     FILE* stream = nullptr;
+    /// A second handle for the file. Other threads use it while `DropUnwritten` replaces the one of the
+    /// stream.
+    Handle file;
 };
 
 namespace {
 
 constexpr DWORD kShareAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
 
-/// Returns a stream that owns the open file, or null on failure.
-FILE* MakeStream(Handle file, const char* mode)
+/// Returns a stream for the open file, or null on failure.
+FILE* MakeStream(const Handle& opened, const char* mode)
 {
+    HANDLE copy = nullptr;
+    const HANDLE process = GetCurrentProcess();
+    if (opened.IsOpen())
+        DuplicateHandle(process, opened.Get(), process, &copy, 0, FALSE, DUPLICATE_SAME_ACCESS);
+    Handle file(copy);
     const int descriptor =
         file.IsOpen() ? _open_osfhandle(reinterpret_cast<intptr_t>(file.Get()), _O_BINARY | _O_NOINHERIT)
                       : -1;
@@ -52,19 +60,18 @@ std::unique_ptr<TemporaryFile> TemporaryFile::Make(const std::string& folder, co
 {
     auto state = std::make_unique<State>();
     const PrivateAccess access;
-    state->stream = MakeStream(
-        Handle(CreateFileW(ToSystemPath(GetTemporaryName(folder, prefix)).c_str(),
-                           GENERIC_READ | GENERIC_WRITE | DELETE, kShareAll, access.Get(), CREATE_NEW,
-                           FILE_ATTRIBUTE_TEMPORARY | FILE_FLAG_DELETE_ON_CLOSE, nullptr)),
-        "w+b");
+    state->file = Handle(CreateFileW(
+        ToSystemPath(GetTemporaryName(folder, prefix)).c_str(), GENERIC_READ | GENERIC_WRITE | DELETE,
+        kShareAll, access.Get(), CREATE_NEW, FILE_ATTRIBUTE_TEMPORARY | FILE_FLAG_DELETE_ON_CLOSE, nullptr));
+    state->stream = MakeStream(state->file, "w+b");
     return std::unique_ptr<TemporaryFile>(state->stream ? new TemporaryFile(std::move(state)) : nullptr);
 }
 
 std::unique_ptr<TemporaryFile> TemporaryFile::OpenForReading() const
 {
     auto state = std::make_unique<State>();
-    const auto file = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(mState->stream)));
-    state->stream = MakeStream(Handle(ReOpenFile(file, GENERIC_READ, kShareAll, 0)), "rb");
+    state->file = Handle(ReOpenFile(mState->file.Get(), GENERIC_READ, kShareAll, 0));
+    state->stream = MakeStream(state->file, "rb");
     return std::unique_ptr<TemporaryFile>(state->stream ? new TemporaryFile(std::move(state)) : nullptr);
 }
 
@@ -86,7 +93,9 @@ bool TemporaryFile::Cut(uint64_t size)
 
 bool TemporaryFile::Close()
 {
-    return std::fclose(std::exchange(mState->stream, nullptr)) == 0;
+    const bool isWritten = CloseFile(std::exchange(mState->stream, nullptr));
+    mState->file.Reset(nullptr);
+    return isWritten;
 }
 
 }  // namespace zemsdk_vq_infra::platform
