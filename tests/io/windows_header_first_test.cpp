@@ -24,8 +24,10 @@ TEST_F(WindowsHeaderFirst, FunctionsOfLibraryAndWindowsCanHaveTheSameName)
     EXPECT_EQ(message->GetClassName(), "KZemLogMsg");
     message->Destroy();
 
+    // `GetMessage` returns 0 for the message of `PostQuitMessage`.
+    PostQuitMessage(0);
     MSG received;
-    EXPECT_EQ(GetMessage(&received, reinterpret_cast<HWND>(1), 0, 0), -1);
+    EXPECT_EQ(GetMessage(&received, nullptr, 0, 0), 0);
     TCHAR name[8];
     EXPECT_EQ(GetClassName(nullptr, name, 8), 0);
 }
