@@ -168,7 +168,7 @@ TEST(WindowsFiles, GetPrivateFolderRejectsFolderThatOthersCanRead)
 {
     const TemporaryFolder folder;
     const std::string own = platform::GetPrivateFolder(folder.Path());
-    EXPECT_EQ(own.compare(0, folder.Path().size(), folder.Path()), 0);
+    EXPECT_EQ(own.compare(0, folder.Path().size(), platform::NativePath(folder.Path())), 0);
     EXPECT_EQ(platform::GetPrivateFolder(folder.Path()), own);
     ASSERT_TRUE(platform::DeleteFolder(own, true));
 
