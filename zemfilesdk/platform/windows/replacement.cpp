@@ -1,5 +1,6 @@
 #include "zemfilesdk/platform/replacement.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <cwchar>
@@ -10,6 +11,7 @@
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
@@ -24,8 +26,7 @@ namespace zemsdk_vq_infra::platform {
 namespace {
 
 constexpr int kAttempts = 100;
-/// `RemoveAbandoned` recognizes temporary files by this extension.
-constexpr char kUnfinished[] = ".zemfilesdk.tmp";
+constexpr size_t kSuffixLength = 10;  ///< The length of the result of `GetUniqueSuffix`.
 
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
@@ -82,14 +83,34 @@ Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWOR
 }
 
 /// Returns the path `name` with a random suffix and an extension. Shortens the name of the file if it would
-/// otherwise exceed the system's limit.
+/// otherwise exceed the system's limit, or if other libraries couldn't open the file because of its long
+/// path.
 std::string MakeNameBeside(const std::string& name, const std::string& extension)
 {
     constexpr size_t kMaxLength = 255;
+    constexpr size_t kMaxPathLength = MAX_PATH - 1;
     const size_t folderLength = name.rfind('/') + 1;
     const std::string ending = '.' + GetUniqueSuffix() + extension;
-    const std::wstring entry = ToWide(name.substr(folderLength)).substr(0, kMaxLength - ending.size());
+    const size_t fixedLength = ToWide(name.substr(0, folderLength)).size() + ending.size();
+    size_t length = kMaxLength - ending.size();
+    if (fixedLength < kMaxPathLength) length = std::min(length, kMaxPathLength - fixedLength);
+    const std::wstring entry = ToWide(name.substr(folderLength)).substr(0, length);
     return name.substr(0, folderLength) + ToUtf8(entry) + ending;
+}
+
+/// Returns the extension of the temporary files of this machine. `RemoveAbandoned` has to keep the files that
+/// other machines are writing to a network folder.
+std::string GetTemporaryExtension()
+{
+    return ".zem-" + GetHostName() + ".tmp";
+}
+
+/// Returns the name of an event that exists while a process of this machine writes the temporary file `name`.
+/// Windows removes the event when the process ends. An open file would be a simpler mark, but `fopen_s` and
+/// many other functions can't write to a file that is open elsewhere.
+std::wstring GetEventName(const std::string& name)
+{
+    return L"Global\\" + ToWide(name.substr(name.size() - kSuffixLength - GetTemporaryExtension().size()));
 }
 
 /// Replaces the file `name` by the open file `file`, like `RenameOpened`. Also works if other programs have
@@ -144,6 +165,7 @@ struct FileReplacement::State {
     bool HoldFolders();
     bool Examine();
     bool MakeTemporary();
+    bool HoldTemporary();
     bool FinishTemporary(EWait wait);
     bool MoveTemporary();
     void RemoveTemporary();
@@ -166,7 +188,10 @@ struct FileReplacement::State {
     FILE_BASIC_INFO mOldInfo{};
 
     std::string mTemporary;
-    /// The temporary file. While it is open, nobody can delete, rename or replace it.
+    /// Exists until the temporary file is complete, so that `RemoveAbandoned` doesn't delete the file.
+    Handle mEvent;
+    /// The temporary file. It is opened only for its attributes until it is complete, so that every function
+    /// can write to it. `Commit` opens it again, and nobody else can then delete, rename or replace it.
     Handle mHeld;
     /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
     /// content, or delete the file if it is new.
@@ -278,16 +303,16 @@ bool FileReplacement::State::MakeTemporary()
     const SecurityDescriptor access =
         mExisted ? GetAccess(mFile, false) : GetAccess(mScene, !IsWritable(mScene));
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        mTemporary = MakeNameBeside(mBeside, kUnfinished);
-        mHeld = CreateNew(mTemporary, access, mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
-        if (mHeld.IsOpen()) return true;
-        const DWORD error = GetLastError();
-        if (error == ERROR_PATH_NOT_FOUND && !mExisted) {
-            // The writer can still create the folder. Use a name that `RemoveAbandoned` doesn't recognize,
-            // since it could delete the file as soon as the writer closes it.
-            mTemporary = MakeNameBeside(mBeside, ".tmp");
+        mTemporary = MakeNameBeside(mBeside, GetTemporaryExtension());
+        mEvent.Reset(CreateEventW(nullptr, TRUE, FALSE, GetEventName(mTemporary).c_str()));
+        const Handle file = CreateNew(mTemporary, access, mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+        if (file.IsOpen()) {
+            mHeld = OpenExisting(mTemporary, FILE_READ_ATTRIBUTES);
             return true;
         }
+        const DWORD error = GetLastError();
+        // The writer can still create the folder.
+        if (error == ERROR_PATH_NOT_FOUND && !mExisted) return true;
         mTemporary.clear();
         if (error != ERROR_FILE_EXISTS) return Fail(ToErrno(error));
     }
@@ -308,6 +333,7 @@ bool FileReplacement::Commit(EWait wait)
             state.RemoveTemporary();
         }
         state.mHeld.Reset(nullptr);
+        state.mEvent.Reset(nullptr);
         state.mTemporary.clear();
         if (wait == eDontWait) NoteUnsynced(state.mFile);
     } else if (state.mIsWritingInPlace) {
@@ -328,15 +354,32 @@ bool FileReplacement::CommitNew(EWait wait)
     return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
 }
 
+/// Opens the complete temporary file, so that it can be renamed and nobody else can replace it. Fails if
+/// another file has already taken its name.
+bool FileReplacement::State::HoldTemporary()
+{
+    constexpr DWORD kAccess = DELETE | FILE_READ_ATTRIBUTES | FILE_GENERIC_WRITE;
+    // Be patient. If a virus scanner is reading the new content, the user's work shouldn't be lost.
+    constexpr int kSeconds = 3;
+    const std::wstring path = ToSystemPath(mTemporary);
+    Handle file;
+    const auto open = [&] {
+        file.Reset(CreateFileW(path.c_str(), kAccess, kShareContent, nullptr, OPEN_EXISTING,
+                               FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
+        return file.IsOpen();
+    };
+    if (!RetryWhileInUse(open, kSeconds * 1000)) return FailWithLastError();
+    // The temporary file isn't open yet if the writer had to create its folder.
+    const bool isSame = !mHeld.IsOpen() || GetIdentity(mHeld.Get()) == GetIdentity(file.Get());
+    if (!isSame || IsLink(file)) return Fail(EACCES);
+    mHeld = std::move(file);
+    return true;
+}
+
 /// Waits for the disk if required, and gives the temporary file the attributes of the old file.
 bool FileReplacement::State::FinishTemporary(EWait wait)
 {
-    // The temporary file isn't open yet if the writer had to create its folder.
-    if (!mHeld.IsOpen()) {
-        mHeld.Reset(CreateFileW(ToSystemPath(mTemporary).c_str(), GENERIC_READ | DELETE, kShareContent,
-                                nullptr, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
-        if (!mHeld.IsOpen()) return FailWithLastError();
-    }
+    if (!HoldTemporary()) return false;
     if (mExisted) {
         constexpr DWORD kKeptAttributes =
             FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
@@ -370,6 +413,7 @@ void FileReplacement::State::RemoveTemporary()
     mHeld.Reset(nullptr);
     if (!mTemporary.empty()) DeleteFile(mTemporary);
     mTemporary.clear();
+    mEvent.Reset(nullptr);
     errno = reason;
 }
 
@@ -435,18 +479,17 @@ void RemoveAbandoned(const std::string& besideName)
     const std::string path = NativePath(besideName);
     const std::string folder = path.substr(0, path.rfind('/') + 1);
     std::vector<FolderEntry> entries;
-    ListFolder(folder, std::string("*") + kUnfinished, entries);
+    ListFolder(folder, "*." + std::string(kSuffixLength, '?') + GetTemporaryExtension(), entries);
     for (const FolderEntry& entry : entries) {
-        if (entry.isFolder) continue;
-        // This fails while a process is writing the file.
-        const Handle file = OpenExisting(folder + entry.name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
-        if (file.IsOpen()) DeleteOpened(file);
+        // Other users can't open the event, but get another error if it doesn't exist.
+        const Handle event(OpenEventW(SYNCHRONIZE, FALSE, GetEventName(entry.name).c_str()));
+        if (!event.IsOpen() && GetLastError() == ERROR_FILE_NOT_FOUND) DeleteFile(folder + entry.name);
     }
 }
 
 bool MoveOver(const std::string& newFile, const std::string& name)
 {
-    const Handle file = OpenExisting(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    const Handle file = OpenPatiently(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
     if (!file.IsOpen()) return FailWithLastError();
     if (const SecurityDescriptor access = GetAccess(name, false)) {
         SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
