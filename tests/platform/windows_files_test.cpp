@@ -90,6 +90,9 @@ TEST(WindowsFiles, ReadOnlyAttributeProtectsFilesButNotFolders)
     EXPECT_EQ(platform::OpenFile(name, "wb"), nullptr);
     EXPECT_EQ(errno, EACCES);
     EXPECT_EQ(folder.Read("a/b"), "old");
+    // Waiting for the disk needs the right to write, but the file stays protected.
+    EXPECT_TRUE(platform::SyncFile(name));
+    EXPECT_FALSE(platform::IsWritable(name));
     SetAttributes(folder / "a", FILE_ATTRIBUTE_READONLY);
     EXPECT_TRUE(platform::IsWritable(folder / "a"));
 }

@@ -217,7 +217,7 @@ ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 ZEMSDK_API bool CopyContent(const std::string& from, const std::string& to);
 
 /// Waits until the content of a file is on the disk. Check the result, since some file systems report only at
-/// this point that the disk is full. On Windows, fails for write-protected files.
+/// this point that the disk is full.
 ZEMSDK_API bool SyncFile(const std::string& name);
 
 /// Replaces the content of a file, or creates the file. The old content remains if anything fails.

@@ -84,6 +84,22 @@ bool Sync(HANDLE file)
            error == ERROR_NOT_SUPPORTED || FailWithLastError();
 }
 
+/// Opens a write-protected file for writing. The file is writable for a moment.
+Handle OpenProtected(const std::string& name)
+{
+    const std::wstring path = ToSystemPath(FollowLink(name));
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    const bool isProtected =
+        attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_READONLY) != 0;
+    if (!isProtected || !SetFileAttributesW(path.c_str(), attributes & ~DWORD(FILE_ATTRIBUTE_READONLY))) {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return Handle();
+    }
+    Handle file = OpenExisting(path, FILE_WRITE_DATA);
+    SetFileAttributesW(path.c_str(), attributes);
+    return file;
+}
+
 /// Creates a descriptor that owns the open file. Returns -1 on failure.
 int MakeDescriptor(Handle file, const Mode& mode)
 {
@@ -617,7 +633,9 @@ bool CopyContent(const std::string& from, const std::string& to)
 
 bool SyncFile(const std::string& name)
 {
-    const Handle file = OpenPatiently(name, FILE_WRITE_DATA);
+    Handle file = OpenPatiently(name, FILE_WRITE_DATA);
+    // Windows can wait only for files that are open for writing.
+    if (!file.IsOpen() && GetLastError() == ERROR_ACCESS_DENIED) file = OpenProtected(name);
     return file.IsOpen() ? Sync(file.Get()) : FailWithLastError();
 }
 

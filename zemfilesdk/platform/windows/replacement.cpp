@@ -28,6 +28,10 @@ namespace {
 constexpr int kAttempts = 100;
 constexpr size_t kSuffixLength = 10;  ///< The length of the result of `GetUniqueSuffix`.
 
+/// The new file gets these attributes if the old one has them.
+constexpr DWORD kKeptAttributes =
+    FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
+
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
 constexpr DWORD kShareContent = FILE_SHARE_READ | FILE_SHARE_WRITE;
@@ -196,8 +200,10 @@ struct FileReplacement::State {
     /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
     /// content, or delete the file if it is new.
     bool mIsWritingInPlace = false;
-    /// A copy of the old file, which is kept while the new content is written directly to the file.
+    /// Contains the old content while the new content is written directly to the file. This is a copy of the
+    /// old file or, if the old file couldn't be copied, the renamed old file.
     std::string mKept;
+    bool mKeptIsCopy = false;
 };
 
 // Windows has no permissions like those in `newMode`.
@@ -381,8 +387,6 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
 {
     if (!HoldTemporary()) return false;
     if (mExisted) {
-        constexpr DWORD kKeptAttributes =
-            FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
         CopyOtherStreams(mFile, mTemporary);
         FILE_BASIC_INFO info{};
         info.CreationTime = mOldInfo.CreationTime;
@@ -417,15 +421,22 @@ void FileReplacement::State::RemoveTemporary()
     errno = reason;
 }
 
-/// Copies the old file, so that new content can be written directly to it.
+/// Copies or renames the old file, so that new content can be written directly to `mFile`.
 bool FileReplacement::State::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
         if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
-    } else if (!CopyOldFile(mFile) &&
-               !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
-        return false;
+    } else if (!CopyOldFile(mFile)) {
+        // The disk can have enough space for the new file, but not for a copy of the old one.
+        const std::string name = MakeNameBeside(mFile, "");
+        if (RenameFile(mFile, name)) {
+            mKept = name;
+            mIsWritingInPlace = true;
+            const DWORD attributes = mOldInfo.FileAttributes & (kKeptAttributes | FILE_ATTRIBUTE_ENCRYPTED);
+            return CreateNew(mFile, GetAccess(mKept, false), attributes).IsOpen() || FailWithLastError();
+        }
+        if (!CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) return false;
     }
     mIsWritingInPlace = true;
     return true;
@@ -436,7 +447,8 @@ bool FileReplacement::State::CopyOldFile(const std::string& besideName)
     mKept = MakeNameBeside(besideName, "");
     const Handle file =
         CreateNew(mKept, GetAccess(mFile, false), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
-    if (file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError()) return true;
+    mKeptIsCopy = file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError();
+    if (mKeptIsCopy) return true;
     if (file.IsOpen()) DeleteOpened(file);
     mKept.clear();
     return false;
@@ -462,7 +474,7 @@ bool FileReplacement::Undo()
 
 bool FileReplacement::State::Restore()
 {
-    if (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile)) {
+    if (mKeptIsCopy && (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile))) {
         FILE_BASIC_INFO info = mOldInfo;
         info.FileAttributes = 0;  // Doesn't change the attributes.
         const Handle file = OpenExisting(mFile, FILE_WRITE_ATTRIBUTES);
@@ -470,7 +482,7 @@ bool FileReplacement::State::Restore()
         DeleteFile(mKept);
         return true;
     }
-    const Handle kept = OpenExisting(mKept, DELETE);
+    const Handle kept = OpenPatiently(mKept, DELETE);
     return kept.IsOpen() && RenameOpened(kept, mFile, true);
 }
 
