@@ -71,6 +71,14 @@ SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
     return access;
 }
 
+/// Gives the file `to` the permissions of the file `from`. Ignores a failure, since some file systems have no
+/// permissions, and some network folders don't allow changing them.
+void CopyAccess(const std::string& from, const std::string& to)
+{
+    const SecurityDescriptor access = GetAccess(from, false);
+    if (access) SetFileSecurityW(ToSystemPath(to).c_str(), DACL_SECURITY_INFORMATION, access.get());
+}
+
 /// Creates and opens a file with the permissions `access`. If `access` is null, the file inherits the
 /// permissions of its folder. Fails if the file already exists.
 Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWORD attributes)
@@ -126,10 +134,11 @@ bool ReplaceInSteps(const Handle& file, const std::string& name)
     if (!old.IsOpen() || !RenameOpened(old, MakeNameBeside(name, ""), false)) return false;
     const bool isMoved = RenameOpened(file, name, false);
     const DWORD error = GetLastError();
-    if (isMoved) {
-        DeleteOpened(old);
-    } else {
+    if (!isMoved) {
         RenameOpened(old, name, false);
+    } else if (!DeleteOpened(old)) {
+        // A program has mapped the old file into its memory. Let `RemoveAbandoned` delete the file later.
+        RenameOpened(old, MakeNameBeside(name, GetTemporaryExtension()), false);
     }
     SetLastError(error);
     return isMoved;
@@ -305,9 +314,10 @@ bool FileReplacement::BeginInPlace()
 
 bool FileReplacement::State::MakeTemporary()
 {
-    // A user who may only read a scene can still write its media files.
+    // A user who may write the old file, but not delete it, needs the right to delete the temporary one.
+    // `FinishTemporary` removes this right. A user who may only read a scene can still write its media files.
     const SecurityDescriptor access =
-        mExisted ? GetAccess(mFile, false) : GetAccess(mScene, !IsWritable(mScene));
+        mExisted ? GetAccess(mFile, true) : GetAccess(mScene, !IsWritable(mScene));
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         mTemporary = MakeNameBeside(mBeside, GetTemporaryExtension());
         mEvent.Reset(CreateEventW(nullptr, TRUE, FALSE, GetEventName(mTemporary).c_str()));
@@ -382,7 +392,8 @@ bool FileReplacement::State::HoldTemporary()
     return true;
 }
 
-/// Waits for the disk if required, and gives the temporary file the attributes of the old file.
+/// Waits for the disk if required, and gives the temporary file the attributes and permissions of the old
+/// file.
 bool FileReplacement::State::FinishTemporary(EWait wait)
 {
     if (!HoldTemporary()) return false;
@@ -393,7 +404,9 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
         info.FileAttributes = FILE_ATTRIBUTE_ARCHIVE | (mOldInfo.FileAttributes & kKeptAttributes);
         SetFileInformationByHandle(mHeld.Get(), FileBasicInfo, &info, sizeof info);
     }
-    return wait == eDontWait || SyncFile(mTemporary);
+    if (wait == eWaitForDisk && !SyncFile(mTemporary)) return false;
+    if (mExisted) CopyAccess(mFile, mTemporary);
+    return true;
 }
 
 bool FileReplacement::State::MoveTemporary()
@@ -414,8 +427,12 @@ bool FileReplacement::State::MoveTemporary()
 void FileReplacement::State::RemoveTemporary()
 {
     const int reason = errno;
+    // If the name is missing, the file has already replaced the old one, and `mHeld` must not be deleted.
+    const bool exists = GetEntryType(mTemporary) != EntryType::Missing;
+    // After `HoldTemporary`, this works whatever the permissions of the file are.
+    if (exists) DeleteOpened(mHeld);
     mHeld.Reset(nullptr);
-    if (!mTemporary.empty()) DeleteFile(mTemporary);
+    if (exists) DeleteFile(mTemporary);
     mTemporary.clear();
     mEvent.Reset(nullptr);
     errno = reason;
@@ -446,7 +463,7 @@ bool FileReplacement::State::CopyOldFile(const std::string& besideName)
 {
     mKept = MakeNameBeside(besideName, "");
     const Handle file =
-        CreateNew(mKept, GetAccess(mFile, false), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+        CreateNew(mKept, GetAccess(mFile, true), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
     mKeptIsCopy = file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError();
     if (mKeptIsCopy) return true;
     if (file.IsOpen()) DeleteOpened(file);
@@ -483,6 +500,7 @@ bool FileReplacement::State::Restore()
         return true;
     }
     const Handle kept = OpenPatiently(mKept, DELETE);
+    if (mKeptIsCopy) CopyAccess(mFile, mKept);
     return kept.IsOpen() && RenameOpened(kept, mFile, true);
 }
 
@@ -503,10 +521,8 @@ bool MoveOver(const std::string& newFile, const std::string& name)
 {
     const Handle file = OpenPatiently(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
     if (!file.IsOpen()) return FailWithLastError();
-    if (const SecurityDescriptor access = GetAccess(name, false)) {
-        SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
-        CopyOtherStreams(name, newFile);
-    }
+    CopyAccess(name, newFile);
+    CopyOtherStreams(name, newFile);
     const auto move = [&] { return RenameOpened(file, name, true) || ReplaceInSteps(file, name); };
     return RetryWhileInUse(move) || FailWithLastError();
 }
