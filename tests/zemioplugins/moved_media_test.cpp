@@ -194,7 +194,7 @@ TEST_P(MovedMedia, FilesOfLibrariesLightsAndCachesAreFoundDespiteDifferentCase)
     EXPECT_TRUE(ImportFile(scene, folder / "b/a.zem", manager));
     // On Windows, upper and lower case are equal.
     using platform::GetNameKey;
-    EXPECT_EQ(GetNameKey(scene->FindNodeByName("lamp")->GetLight()->GetFileName().Buffer()),
+    EXPECT_EQ(GetNameKey(scene->FindNodeByName("lamp")->GetLight()->GetFileName()),
               GetNameKey(folder / "b/Gobo.png"));
     EXPECT_EQ(GetNameKey(GetCacheFile(scene)), GetNameKey(folder / "b/Points.wx2"));
     // The scene contains a clone of a texture in the library. This clone has its original again if the
