@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -38,6 +39,25 @@ public:
     const std::string& Path() const { return mPath; }
 
     std::string operator/(const std::string& name) const { return InHostForm(mPath + "/" + name); }
+
+    /// Returns the URL of a file in the folder, such as "file:///tmp/a/b.png" or "file:///C:/a/b.png".
+    /// Special characters aren't encoded.
+    std::string Url(const std::string& name) const
+    {
+        const std::string path = zemsdk_vq_infra::platform::NativePath(*this / name);
+        return (path[0] == '/' ? "file://" : "file:///") + path;
+    }
+
+    /// Removes the path of this folder from the start of `path`, for example from that of the file
+    /// "/a/b.png". The result has `/` as its separator on Windows too. Returns other paths unchanged.
+    std::string Shorten(const std::string& path) const
+    {
+        if (path.compare(0, mPath.size(), mPath) != 0) return path;
+        std::string rest = path.substr(mPath.size());
+        const bool isWindows = mPath[0] != '/';
+        if (isWindows) std::replace(rest.begin(), rest.end(), '\\', '/');
+        return rest;
+    }
 
     /// Creates a file and its missing parent folders. Returns the path of the file.
     std::string Write(const std::string& name, const std::string& content = "") const

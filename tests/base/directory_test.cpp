@@ -281,7 +281,7 @@ TEST_F(Directory, OnlyGetTempNameInDirCreatesTheFile)
 {
     // Both functions return a new path. The second argument is the start of the file's name.
     const KString name = GetTempName(mFolder.Path().c_str(), "pre");
-    EXPECT_EQ(platform::NativePath(name.Buffer()).find(In("pre")), 0u);
+    EXPECT_EQ(name.Find(In("pre").c_str()), 0);
     EXPECT_FALSE(fs::exists(name.Buffer()));
     const KString file = GetTempNameInDir(mFolder.Path().c_str(), "pre");
     EXPECT_TRUE(fs::exists(file.Buffer()));

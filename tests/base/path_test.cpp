@@ -5,6 +5,8 @@
 
 #include "tests/system/program.h"
 #include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/system_path_p.h"
+#include "zemfilesdk/platform/paths.h"
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -217,7 +219,6 @@ TEST(Path, MakeFullPathAppendsNameToFolder)
         {"/", "b", "/b", "/b"},
         {"/a", "/b", "/b", "/b"},
         {"/a", "C:/b", "C:/b", "C:\\b"},
-        {"/a", "\\b", "/b", "/b"},  // A name that starts with a single `\` is relative to the root.
         {"/a", "//b", "//b", "\\\\b"},
         {"/a", "at 12:30", "/a/at 12:30", "/a/at 12:30"},
     };
@@ -225,11 +226,15 @@ TEST(Path, MakeFullPathAppendsNameToFolder)
         EXPECT_EQ(Text(MakeFullPathNoClean(c.directory, c.name)), c.joined);
         EXPECT_EQ(Text(MakeFullPath(c.directory, c.name)), c.clean);
     }
+    // A name that starts with a single `\` is relative to the root folder or, on Windows, to that of the
+    // current drive.
+    EXPECT_EQ(Text(MakeFullPathNoClean("/a", "\\b")), platform::AddDrive("/b"));
+    EXPECT_EQ(Text(MakeFullPath("/a", "\\b")), KFromSystemPath(platform::AddDrive("/b")).Buffer());
     const std::string here = Text(KGetCurrentDirectory());
     // `KFullPath` appends relative paths to the current folder.
-    EXPECT_EQ(Text(KFullPath("x/../y")), here + "/y");
+    EXPECT_EQ(Text(KFullPath("x/../y")), KFromSystemPath(here + "/y").Buffer());
     EXPECT_EQ(Text(KFullPath("")), here);
-    EXPECT_EQ(Text(KFullPath("/x//y/")), "/x/y");
+    EXPECT_EQ(Text(KFullPath("/x//y/")), KFromSystemPath(platform::AddDrive("/x/y")).Buffer());
 
     // `KAppendPathSeparator` appends only one separator, and none to an empty path.
     KString path("a");

@@ -37,12 +37,7 @@ protected:
         KString result;
         return xrefs.GetResolvedUrl(url.c_str(), result) ? Shorten(result) : "-";
     }
-    std::string Shorten(const KString& path) const
-    {
-        const std::string text = path.Buffer();
-        return text.compare(0, folder.Path().size(), folder.Path()) == 0 ? text.substr(folder.Path().size())
-                                                                         : text;
-    }
+    std::string Shorten(const KString& path) const { return folder.Shorten(path.Buffer()); }
 
     const TemporaryFolder folder;
     KZemSdkManager* manager = KZemSdkManager::Create();

@@ -17,7 +17,7 @@ std::string Put(KZemUnpackedFiles& files, const TemporaryFolder& folder, const c
     KZemUnpackedFiles::KUnpackedFile place;
     if (!files.Put((folder / "media").c_str(), name, KZemFileContent::FromBytes(bytes), place)) return "none";
     EXPECT_EQ(folder.Read(std::string("media/") + place.mName.Buffer()), bytes) << name;
-    EXPECT_EQ(place.mPath.Buffer(), folder / "media/" + place.mName.Buffer());
+    EXPECT_EQ(place.mPath.Buffer(), folder / ("media/" + std::string(place.mName.Buffer())));
     return place.mName.Buffer() + std::string(place.mIsNew ? "+" : "");
 }
 

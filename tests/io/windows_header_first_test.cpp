@@ -7,6 +7,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/log_msg.h"
 
 using namespace zemsdk_vq_infra;
@@ -20,12 +21,16 @@ TEST_F(WindowsHeaderFirst, FunctionsOfLibraryAndWindowsCanHaveTheSameName)
     KString text;
     writer.GetMessage(text);
     EXPECT_EQ(text, "text");
+    KZemImporter::Create(manager, "")->GetMessage(text);
+    EXPECT_EQ(text, "");
     KZemMessage* message = KZemLogMsg::CreateInfoLogMsg("text");
     EXPECT_EQ(message->GetClassName(), "KZemLogMsg");
     message->Destroy();
 
+    // `GetMessage` returns 0 for the message of `PostQuitMessage`.
+    PostQuitMessage(0);
     MSG received;
-    EXPECT_EQ(GetMessage(&received, reinterpret_cast<HWND>(1), 0, 0), -1);
+    EXPECT_EQ(GetMessage(&received, nullptr, 0, 0), 0);
     TCHAR name[8];
     EXPECT_EQ(GetClassName(nullptr, name, 8), 0);
 }

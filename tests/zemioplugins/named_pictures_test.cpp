@@ -98,6 +98,7 @@ TEST_P(NamedPictures, ImagesAreFoundByRelativeNamesAfterSceneIsMoved)
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemTexture::Create(scene, "t")->SetFileName(picture.c_str());
     Save(scene, "s.zem");
+    fs::current_path(folder.Path());  // Windows can't rename the current folder.
     fs::rename(folder / "before", folder / "after");
     const std::string whole = SaveWithPictures(Load(folder / "after/s.zem"));
     // `SaveWithPictures` has embedded the image in the file, while "elsewhere" was the current folder.

@@ -308,8 +308,9 @@ TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
             KZemScene* sent = Load("sent.zem");
             const KZemLight* light = KZemCheckedCast<KZemLight>(sent->GetSrcObject(KZemLight::ClassId));
             ASSERT_TRUE(light);
-            std::ifstream picture(light->FileName.Get().Buffer());
-            EXPECT_EQ(std::string(std::istreambuf_iterator<char>(picture), {}), "leaves");
+            std::string picture;
+            EXPECT_TRUE(platform::ReadFile(light->FileName.Get().Buffer(), picture));
+            EXPECT_EQ(picture, "leaves");
             sent->Destroy();
             std::filesystem::remove_all(folder / "sent.zmf");
         }

@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/writer.h"
@@ -140,7 +141,8 @@ bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& mes
         return false;
     }
     if (platform::CopyToNewFile(path, copy)) return true;
-    const std::string complaint = "Error writing texture file \"" + copy + "\".";
+    const std::string complaint =
+        std::string("Error writing texture file \"") + KFromSystemPath(copy).Buffer() + "\".";
     message += (complaint + '\n').c_str();
     if (error && error->GetLastErrorID() == KZemWriter::eNoError)
         error->SetLastError(KZemWriter::eEmbeddedOutOfSpace, complaint.c_str());

@@ -16,6 +16,7 @@ using namespace zemsdk_vq_infra;
 using namespace quillmar::platform::assets;
 using quillmar::platform::core::io::FileDataStream;
 using P = IPropertyConstTable::IProperty;
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -166,8 +167,11 @@ protected:
         return Own(assets.openLibrary(UTF8String((folder / "forged").c_str())));
     }
 
+    /// A name that isn't valid UTF-8, except on Windows, which doesn't allow such names.
+    const std::string kLibrary = fs::path::preferred_separator == '/' ? "library\xFF" : "library\xC3\xBF";
+
     TemporaryFolder folder;
-    const WideString file = UTF8String((folder / "library\xFF").c_str());
+    const WideString file = UTF8String((folder / kLibrary).c_str());
     KZemMemoryAssetLibraryManager assets{folder.Path().c_str()};
     Prefixer paths;
 };
@@ -218,7 +222,7 @@ TEST_F(AssetLibrary, FileDataStreamReadsAndWritesFileAndFailsIfDiskIsFull)
     EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
     EXPECT_STREQ(text, "bde");
     EXPECT_TRUE(stream.close());
-    EXPECT_EQ(folder.Read("library\xFF"), "abCde");
+    EXPECT_EQ(folder.Read(kLibrary), "abCde");
 
     // On a full disk, the stream fails only when it flushes its buffer, which is larger than the library.
     const FullFile full;
@@ -341,9 +345,10 @@ TEST_F(AssetLibrary, ExtractFileReplacesDifferentFileOnlyIfOverwriteIsTrue)
 {
     // Two different files are called "wood.png". They contain "oak" and "pine".
     folder.Write("textures/wood.png", "oak");
+    folder.Write("b/wood.png", "pine");
     assets.pathResolver()->addSearchPath("textures");
-    const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
-                                        folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
+    const auto bitmap = Own(MakeBitmap({"wood.png", folder.Url("b/wood.png"), folder / "textures/wood.png",
+                                        folder.Write("empty"), "lost.png"}));
     // First, store a library without embedded files. It contains only the path of each file. The host can
     // change this path when the library is stored. Here, it adds "stored/".
     paths.prefix = "stored/";
@@ -365,7 +370,7 @@ TEST_F(AssetLibrary, ExtractFileReplacesDifferentFileOnlyIfOverwriteIsTrue)
     const auto extract = [&](int index, const char* into, bool overwrite = false) -> std::string {
         UTF8String path;
         if (!library->extractFile(path, uris.get(index), (folder / into).c_str(), overwrite)) return "failed";
-        const std::string name = path.substr(folder.Path().size() + 1).value();
+        const std::string name = folder.Shorten(path.value()).substr(1);
         return name + "=" + folder.Read(name);
     };
     // If the target folder contains a different file with the same name, the extracted file gets another
@@ -393,15 +398,15 @@ TEST_F(AssetLibrary, DamagedLibraryIsRejectedOrReadUnchanged)
     const auto bitmap = Own(MakeBitmap({"a.png"}));
     Property(*bitmap, 1).connect(bitmap.get());
     const UTF8String id = Save(*bitmap);
-    const std::string whole = folder.Read("library\xFF");
+    const std::string whole = folder.Read(kLibrary);
     for (size_t i = 0; i < whole.size(); ++i) {
         std::string changed = whole;
         changed[i] ^= char(1 << i % 8);
         // The file ends before the byte `i`, or this byte has a wrong bit.
         for (const std::string& bytes : {whole.substr(0, i), changed}) {
             // Delete the old file, because truncating a file is slow in some file systems.
-            std::filesystem::remove(folder / "library\xFF");
-            folder.Write("library\xFF", bytes);
+            fs::remove(fs::u8path(folder / kLibrary));
+            folder.Write(kLibrary, bytes);
             const auto read = Own(Read(id));
             const auto opened = Own(assets.openLibrary(file));
             EXPECT_EQ(read == nullptr, opened == nullptr) << i;
@@ -475,6 +480,7 @@ TEST_F(AssetLibrary, ExtractFileNeverWritesOutsideTargetFolder)
         std::string path;
     } cases[] = {{"../../a/x", folder / "media/a/x"}, {"/y", folder / "media/y"}, {"..", ""}, {"link/x", ""}};
     for (const auto& c : cases) {
+        if (std::string(c.name) == "link/x" && !CanMakeLinks()) continue;
         const auto library = open(c.name, 1);
         ASSERT_NE(library, nullptr);
         UTF8String path;

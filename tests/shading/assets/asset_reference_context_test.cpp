@@ -557,19 +557,18 @@ TEST_F(AssetReferences, WriteAssetReferencesReplacesExistingLibraries)
 TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFolder)
 {
     // The search folders are "project/textures" and "project/more".
-    const std::string project = folder / "project";
     platform.pathResolver()->addSearchPath("more");
     for (const char* file : {"project/textures/a/wood.png", "project/more/oak.png", "elsewhere/x.png"})
         folder.Write(file);
     const struct {
         std::string path, stored;
     } cases[] = {
-        {project + "/more/oak.png", "oak.png"},
-        {"file://" + project + "/more/oak.png", "oak.png"},
+        {folder / "project/more/oak.png", "oak.png"},
+        {folder.Url("project/more/oak.png"), "oak.png"},
         {"a/wood.png", "a/wood.png"},
         // The paths of files outside of the project, of missing files and of web pages don't change.
         {folder / "elsewhere/x.png", folder / "elsewhere/x.png"},
-        {project + "/missing.png", project + "/missing.png"},
+        {folder / "project/missing.png", folder / "project/missing.png"},
         {"missing.png", "missing.png"},
         {"http://example.org/x.png", "http://example.org/x.png"},
     };

@@ -76,8 +76,7 @@ protected:
                                 std::to_string(use->GetValue().mIndex));
                 }
             }
-            lines.push_back(std::string(file->GetKey().Buffer()).substr(folder.Path().size()) + "=" +
-                            file->GetValue().mUrl.Buffer());
+            lines.push_back(folder.Shorten(file->GetKey().Buffer()) + "=" + file->GetValue().mUrl.Buffer());
             for (const std::string& use : uses) lines.back() += " " + use;
         }
         return lines;

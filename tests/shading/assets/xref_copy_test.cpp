@@ -61,8 +61,8 @@ protected:
         if (!std::filesystem::exists(out)) return files;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(out)) {
             if (!entry.is_regular_file()) continue;
-            const std::string name = entry.path().string().substr(folder.Path().size() + 1);
-            files.push_back(name.substr(4) + "=" + folder.Read(name));
+            const std::string name = entry.path().lexically_relative(out).generic_string();
+            files.push_back(name + "=" + folder.Read("out/" + name));
         }
         std::sort(files.begin(), files.end());
         return files;
@@ -118,6 +118,7 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 
 TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // The copies are written to the folder "out". They replace existing files there, unless an object refers
     // to the existing file.
     const std::string a = folder.Write("a/wood.png", "a");
@@ -166,6 +167,7 @@ TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
 
 TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
     MakeLink(outside, folder / "out/link.png");
@@ -179,9 +181,9 @@ TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
     EXPECT_TRUE(processor->ProcessCollection(library));
     Strings expected;
     for (size_t i = 0; i < files.size(); ++i) {
-        EXPECT_EQ(Read(properties[i]), files[i] + "|outside.png");
-        const std::string name = files[i].substr(files[i].rfind('/'));
-        expected.push_back("asset.File: Unable to copy copy \"" + files[i] + "\" to \"" + folder / "out" +
+        EXPECT_EQ(Read(properties[i]), platform::NativePath(files[i]) + "|outside.png");
+        const std::string name = std::filesystem::path(files[i]).filename().string();
+        expected.push_back("asset.File: Unable to copy copy \"" + files[i] + "\" to \"" + folder / "out/" +
                            name + "\".");
     }
     EXPECT_EQ(messages, expected);
@@ -196,7 +198,7 @@ TEST_F(XRefCopy, ProcessCollectionFailsIfOutputDirectoryCannotBeCreated)
     const std::string file = folder.Write("wood.png", "wood");
     const KZemProperty property = Add(file);
     EXPECT_FALSE(processor->ProcessCollection(library));
-    EXPECT_EQ(Read(property), file);
+    EXPECT_EQ(Read(property), platform::NativePath(file));
     EXPECT_EQ(messages.size(), 1u);
     EXPECT_FALSE(folder.Has("none"));
 }
@@ -210,7 +212,7 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
     // Without `mUpdateProperties`, the files are copied, but the URLs don't change.
     processor->mUpdateProperties.Set(false);
     EXPECT_TRUE(processor->ProcessCollection(library));
-    EXPECT_EQ(Read(one), first);
+    EXPECT_EQ(Read(one), platform::NativePath(first));
 
     // The properties refer to the copies until `revert` is destroyed.
     processor->mUpdateProperties.Set(true);
@@ -221,8 +223,8 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(processor->ProcessCollection(library));
         EXPECT_EQ(Read(one) + Read(two), "wood.pngwood1.png");
     }
-    EXPECT_EQ(Read(one), first);
-    EXPECT_EQ(Read(two), second);
+    EXPECT_EQ(Read(one), platform::NativePath(first));
+    EXPECT_EQ(Read(two), platform::NativePath(second));
     // The result has an entry for each object with updated properties. Both properties belong to one object.
     EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
 }
@@ -452,7 +454,7 @@ TEST_F(LibraryImport, UrlBecomesAbsoluteIfFileCannotBeCopied)
     const KZemProperty wood = Add("taken/wood.png");
     EXPECT_TRUE(target->ImportAssets(library));
     EXPECT_EQ(Follow(wood), "wood");
-    EXPECT_EQ(Read(wood), folder / "from/a.zmf/taken/wood.png");
+    EXPECT_EQ(Read(wood), platform::NativePath(folder / "from/a.zmf/taken/wood.png"));
 }
 
 TEST_F(LibraryImport, ImportAssetsDoesNotMoveLibrariesThatContainTarget)
@@ -475,7 +477,7 @@ TEST_F(LibraryImport, ImportIntoUnsavedLibraryMakesUrlAbsoluteWithoutCopying)
     KZemLibrary* unsaved = KZemLibrary::Create(manager, "unsaved");
     EXPECT_TRUE(unsaved->ImportAssets(library));
     EXPECT_EQ(wood.GetZemObject()->GetDocument(), unsaved);
-    EXPECT_EQ(Read(wood), folder / "from/a.zmf/wood.png");
+    EXPECT_EQ(Read(wood), platform::NativePath(folder / "from/a.zmf/wood.png"));
 }
 
 }  // namespace

@@ -70,9 +70,9 @@ TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
         ASSERT_NE(localization, nullptr) << locale;
         EXPECT_STREQ(localization->GetLocalizedMessage("a"), *locale == 'd' ? "c" : "b") << locale;
     }
-    // A file with exactly the expected name is preferred.
-    folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
+    // A file with exactly the expected name is preferred. On Windows, it replaces the first file.
     folder.Write("zemlog-ita.xlf", Translate("similar"));
+    folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
     EXPECT_STREQ(KFamily(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
 }
 

@@ -83,10 +83,10 @@ bool IsPrivate(const std::string& name)
     return isPrivate;
 }
 
-EndlessFile::EndlessFile() : mName("//./pipe/zemfilesdk-test-" + std::to_string(GetCurrentProcessId()))
+EndlessFile::EndlessFile() : mName("\\\\.\\pipe\\zemfilesdk-test-" + std::to_string(GetCurrentProcessId()))
 {
-    mPipe = CreateNamedPipeW(fs::path(mName).make_preferred().c_str(), PIPE_ACCESS_OUTBOUND,
-                             PIPE_TYPE_BYTE | PIPE_WAIT, PIPE_UNLIMITED_INSTANCES, 0, 0, 0, nullptr);
+    mPipe = CreateNamedPipeW(fs::path(mName).c_str(), PIPE_ACCESS_OUTBOUND, PIPE_TYPE_BYTE | PIPE_WAIT,
+                             PIPE_UNLIMITED_INSTANCES, 0, 0, 0, nullptr);
 }
 
 EndlessFile::~EndlessFile()

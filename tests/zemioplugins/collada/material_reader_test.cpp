@@ -97,7 +97,7 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
         {"./a%3Ab.png", folder / "a:b.png", "./a:b.png"},
         {"./C:/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
         {"../" + up + "/up.png", folder / "up.png", "../" + up + "/up.png"},
-        {"file://" + (folder / "up.png"), folder / "up.png", "up.png"},
+        {folder.Url("up.png"), folder / "up.png", "up.png"},
         // This file doesn't exist, but paths that lead out of the document's folder become absolute anyway.
         {"../a%00b.png", folder.Path().substr(0, folder.Path().rfind('/')) + "/a%00b.png", "../a%00b.png"},
     };

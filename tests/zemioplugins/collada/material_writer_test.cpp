@@ -216,7 +216,7 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
         KZemTexture* texture = builder.Texture("oak");
         texture->SetFileName((folder / c.picture).c_str());
         writer.ExportImage(*texture);
-        const std::string whole = "file://" + std::string(texture->GetFileName().Buffer());
+        const std::string whole = folder.Url(c.picture);
         EXPECT_EQ(Take(writer.mLibraryImages.Take()).Find("//init_from"), c.name ? c.name : whole)
             << c.document << ' ' << c.picture;
     }
@@ -234,9 +234,8 @@ TEST_F(ColladaMaterialWriter, ImagesOutsideHomeFolderHaveAbsoluteUrls)
         texture->SetFileName((folder / picture).c_str());
         steps.ExportImage(*texture);
     }
-    EXPECT_THAT(
-        Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
-        ElementsAre("./maps/oak.png", "file://" + std::string((folder / "users/bob/oak.png").c_str())));
+    EXPECT_THAT(Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
+                ElementsAre("./maps/oak.png", folder.Url("users/bob/oak.png")));
 }
 
 TEST_F(ColladaMaterialWriter, ReportsTextureWithoutMaterialButWritesMesh)

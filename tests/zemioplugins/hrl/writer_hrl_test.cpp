@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
+
 #include "tests/system/disk_limit.h"
 #include "tests/zemioplugins/hrl/hrl_fixture.h"
 #include "tests/zemioplugins/import_file.h"
@@ -157,7 +159,8 @@ TEST_F(HrlWriter, ExportWritesDeformedMeshesAndPatchesWithoutChangingTheScene)
     KZemWriterHrl writer(*manager, 0);
     ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()) && writer.Write(scene, nullptr));
     // The empty patch and the curve can't be written.
-    EXPECT_THAT(writer.GetMessage().Buffer(), testing::MatchesRegex("(Object not supported : [^\n]+\n){2}"));
+    EXPECT_TRUE(
+        std::regex_match(writer.GetMessage().Buffer(), std::regex("(Object not supported : [^\n]+\n){2}")));
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
 

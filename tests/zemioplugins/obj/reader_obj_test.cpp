@@ -16,6 +16,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
@@ -485,7 +486,7 @@ TEST_F(ObjReader, OptionsBeforeTextureFileAreSkippedAndReported)
         ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl wood\nf 1 2 3"));
         const std::string name = TextureOf(AssignedMaterials(Node(), 0))->GetFileName().Buffer();
         // The texture has an absolute path only if its file exists.
-        EXPECT_EQ(name, name[0] == '/' ? there : picture);
+        EXPECT_EQ(name, std::filesystem::path(name).is_absolute() ? there : picture);
         std::string expected;
         std::istringstream words(options);
         for (std::string option; words >> option;) expected += "Object not supported : " + option + "\n";
@@ -502,7 +503,10 @@ TEST_F(ObjReader, LibrariesAndTexturesAreFoundByPathsFromOtherSystems)
     const std::string faces = "\n" + kPoints + "usemtl wood\nf 1 2 3\nusemtl glass\nf 1 2 3";
     for (const char* library : {"Chair.MTL", "C:\\models\\chair.mtl", "/models/Chair.mtl"}) {
         ASSERT_TRUE(Read(std::string("mtllib ") + library + faces));
-        EXPECT_EQ(TextureOf(AssignedMaterials(Node(), 0))->GetFileName().Buffer(), picture) << library;
+        // On Windows, upper and lower case are equal.
+        EXPECT_EQ(platform::GetNameKey(TextureOf(AssignedMaterials(Node(), 0))->GetFileName().Buffer()),
+                  platform::GetNameKey(picture))
+            << library;
         EXPECT_EQ(message, "Unable to locate texture file \"C:\\maps\\gone.png\".\n");
     }
 }

@@ -626,8 +626,8 @@ TEST_F(ObjWriter, ReportsTexturesThatCantBeCopiedAndKeepsExistingFiles)
                            "\".\nError writing texture file \"" + folder / "large.png" + "\".\n");
     // The material library refers to all textures, even if they couldn't be copied.
     EXPECT_THAT(Lines("map_Kd", "out.mtl"),
-                ElementsAre("missing.png", device.Name().substr(device.Name().rfind('/') + 1), "large.png",
-                            "present.png", "other1.png"));
+                ElementsAre("missing.png", std::filesystem::path(device.Name()).filename().string(),
+                            "large.png", "present.png", "other1.png"));
     EXPECT_FALSE(folder.Has("large.png"));
     EXPECT_EQ(folder.Read("other.png"), "of another model");
     EXPECT_EQ(folder.Read("other1.png"), "maps/other.png");
@@ -698,6 +698,7 @@ TEST_F(ObjWriter, ExportToFullDiskKeepsExistingFileAndMaterialLibrary)
 
 TEST_F(ObjWriter, MaterialLibraryReplacesSymbolicLinkButNotItsTarget)
 {
+    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     AddNode("node", MakeQuads(1, {0}), {builder.Material("red")});
     // The path of the library is a link to a file of the user, which must not be overwritten.
     MakeLink(folder.Write("elsewhere/notes", "mine"), folder / "out.mtl");
