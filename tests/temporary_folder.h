@@ -29,8 +29,8 @@ public:
     ~TemporaryFolder()
     {
         TellChildren("");
-        std::error_code ignored;
-        std::filesystem::remove_all(std::filesystem::u8path(mPath), ignored);
+        // On Windows, `std::filesystem::remove_all` doesn't return if a file is still open.
+        zemsdk_vq_infra::platform::DeleteFolder(mPath, true);
     }
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;

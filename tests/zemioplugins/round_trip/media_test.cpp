@@ -341,17 +341,20 @@ TEST_F(Media, FileAndFolderWithSameNameAreBothExtracted)
 TEST_F(Media, EmbeddedFilesWithSimilarOrUnusualNamesKeepTheirContent)
 {
     // The paths of the files, and the names that the textures use. Each file contains its own path.
-    const Files urls = {{"home/wood.png", "./wood.png"},
-                        {"wood.png", folder / "wood.png"},
-                        {"home/a:wood.png", folder / "home/a:wood.png"},
-                        {"home/maps/oak.png", "maps//oak.png"},
-                        {"maps/oak.png", "../maps/oak.png"},
-                        {"home/50%20 #1.png", folder / "home/50%20 #1.png"},
-                        {"home/x:", folder / "home/x:"}};
+    Files urls = {{"home/wood.png", "./wood.png"},
+                  {"wood.png", folder / "wood.png"},
+                  {"home/a:wood.png", folder / "home/a:wood.png"},
+                  {"home/maps/oak.png", "maps//oak.png"},
+                  {"maps/oak.png", "../maps/oak.png"},
+                  {"home/50%20 #1.png", folder / "home/50%20 #1.png"},
+                  {"home/x:", folder / "home/x:"}};
     // Relative names are relative to this scene file.
     testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));
     KZemTypedProperty<zemURI>(testScene.mScene->GetSceneInfo()->mSrcDocumentUrl).Set(zemURI(name.c_str()));
     int count = 0;
+    // Windows doesn't allow colons in names.
+    for (auto file = urls.begin(); file != urls.end();)
+        file = platform::GetValidPath(file->first) == file->first ? std::next(file) : urls.erase(file);
     for (const auto& [path, url] : urls) {
         folder.Write(path, path);
         AddTexture(std::to_string(count++), url);
