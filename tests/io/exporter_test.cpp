@@ -604,7 +604,7 @@ TEST_F(Exporter, HostWriterMayMakeFileReadOnlyOrCreateFolderInstead)
         fs::permissions(script.name, fs::perms::owner_read);
     };
     const auto makeFolder = [](KZemDocument*, KZemStreamOptions*) {
-        fs::remove(script.name);
+        platform::DeleteFile(script.name);
         fs::create_directory(script.name);
     };
     fs::permissions(folder.Path(), fs::perms::all);

@@ -7,6 +7,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/log_msg.h"
 
 using namespace zemsdk_vq_infra;
@@ -20,6 +21,8 @@ TEST_F(WindowsHeaderFirst, FunctionsOfLibraryAndWindowsCanHaveTheSameName)
     KString text;
     writer.GetMessage(text);
     EXPECT_EQ(text, "text");
+    KZemImporter::Create(manager, "")->GetMessage(text);
+    EXPECT_EQ(text, "");
     KZemMessage* message = KZemLogMsg::CreateInfoLogMsg("text");
     EXPECT_EQ(message->GetClassName(), "KZemLogMsg");
     message->Destroy();

@@ -1,5 +1,6 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/log_msg.h"
 
 #define UNICODE
@@ -17,6 +18,8 @@ TEST_F(WindowsHeaderLast, FunctionsOfLibraryAndWindowsCanHaveTheSameName)
     KString text;
     writer.GetMessage(text);
     EXPECT_EQ(text, "text");
+    KZemImporter::Create(manager, "")->GetMessage(text);
+    EXPECT_EQ(text, "");
     KZemMessage* message = KZemLogMsg::CreateInfoLogMsg("text");
     EXPECT_EQ(message->GetClassName(), "KZemLogMsg");
     message->Destroy();

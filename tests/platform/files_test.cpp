@@ -135,7 +135,7 @@ TEST(Files, TemporaryNamesAreUniqueAndStayInFolderDespitePathInPrefix)
     EXPECT_EQ(List(folder.Path(), "pre*").size(), 1u);
     EXPECT_NE(made, name);
     // The "../" in the prefix is ignored, so the path starts with the folder and "pre".
-    EXPECT_EQ(name.compare(0, folder.Path().size() + 4, folder / "pre"), 0);
+    EXPECT_EQ(name.compare(0, folder.Path().size() + 4, NativePath(folder / "pre")), 0);
     // If the folder doesn't exist, the system's folder for temporary files is used.
     EXPECT_EQ(GetTemporaryName(folder / "nowhere", "p")
                   .compare(0, GetTemporaryFolder().size(), GetTemporaryFolder()),

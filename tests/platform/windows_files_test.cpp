@@ -90,6 +90,9 @@ TEST(WindowsFiles, ReadOnlyAttributeProtectsFilesButNotFolders)
     EXPECT_EQ(platform::OpenFile(name, "wb"), nullptr);
     EXPECT_EQ(errno, EACCES);
     EXPECT_EQ(folder.Read("a/b"), "old");
+    // Waiting for the disk needs the right to write, but the file stays protected.
+    EXPECT_TRUE(platform::SyncFile(name));
+    EXPECT_FALSE(platform::IsWritable(name));
     SetAttributes(folder / "a", FILE_ATTRIBUTE_READONLY);
     EXPECT_TRUE(platform::IsWritable(folder / "a"));
 }
@@ -168,7 +171,7 @@ TEST(WindowsFiles, GetPrivateFolderRejectsFolderThatOthersCanRead)
 {
     const TemporaryFolder folder;
     const std::string own = platform::GetPrivateFolder(folder.Path());
-    EXPECT_EQ(own.compare(0, folder.Path().size(), folder.Path()), 0);
+    EXPECT_EQ(own.compare(0, folder.Path().size(), platform::NativePath(folder.Path())), 0);
     EXPECT_EQ(platform::GetPrivateFolder(folder.Path()), own);
     ASSERT_TRUE(platform::DeleteFolder(own, true));
 

@@ -1,7 +1,12 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
@@ -88,15 +93,82 @@ TEST(WindowsReplacement, FileThatAnotherProgramReadsIsReplacedOrKept)
     }
 }
 
-TEST(WindowsReplacement, NobodyElseCanRemoveTemporaryFile)
+TEST(WindowsReplacement, HostsAndOtherLibrariesCanWriteNewContentWithTheirOwnFunctions)
+{
+    const auto write = [](FILE* file) {
+        return file != nullptr && std::fputs("new", file) >= 0 && std::fclose(file) == 0;
+    };
+    const auto writeAlone = [](const std::string& name, DWORD creation) {
+        const std::wstring path = std::filesystem::u8path(name).wstring();
+        const Handle file(CreateFileW(path.c_str(), GENERIC_WRITE, 0, nullptr, creation, 0, nullptr));
+        DWORD size = 0;
+        return ::WriteFile(file.Get(), "new", 3, &size, nullptr) != 0;
+    };
+    using Write = std::function<bool(const std::string&)>;
+    const std::pair<const char*, Write> cases[] = {
+        {"fopen", [&](const std::string& name) { return write(std::fopen(name.c_str(), "wb")); }},
+        // `fopen_s` doesn't share the file with others.
+        {"fopen_s",
+         [&](const std::string& name) {
+             FILE* file = nullptr;
+             return fopen_s(&file, name.c_str(), "wb") == 0 && write(file);
+         }},
+        {"std::ofstream",
+         [](const std::string& name) {
+             std::ofstream file(name);
+             return bool(file << "new" << std::flush);
+         }},
+        {"CREATE_ALWAYS", [&](const std::string& name) { return writeAlone(name, CREATE_ALWAYS); }},
+        {"TRUNCATE_EXISTING", [&](const std::string& name) { return writeAlone(name, TRUNCATE_EXISTING); }},
+    };
+    for (const auto& [function, writer] : cases) {
+        const TemporaryFolder folder;
+        folder.Write("old", "old");
+        for (const char* name : {"old", "new"}) {
+            EXPECT_TRUE(ReplaceFileBy(folder / name, writer)) << function;
+            EXPECT_EQ(folder.Read(name), "new") << function;
+        }
+    }
+}
+
+TEST(WindowsReplacement, CommitWaitsForVirusScanner)
 {
     const TemporaryFolder folder;
     FileReplacement file(folder / "a");
     ASSERT_TRUE(file.Begin() && file.Write("new"));
-    EXPECT_FALSE(DeleteFile(file.GetNameToWrite()));
-    EXPECT_FALSE(RenameFile(file.GetNameToWrite(), folder / "b"));
+    Handle scanner = OpenForReading(file.GetNameToWrite(), FILE_SHARE_READ);
+    std::thread scan([&scanner] {
+        Sleep(500);
+        scanner.Reset(nullptr);
+    });
     EXPECT_TRUE(file.Commit());
+    scan.join();
     EXPECT_EQ(folder.Read("a"), "new");
+}
+
+TEST(WindowsReplacement, CommitFailsIfAnotherFileHasTakenNameOfTemporaryFile)
+{
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("a", "old");
+    {
+        FileReplacement file(name);
+        ASSERT_TRUE(file.Begin() && file.Write("new"));
+        ASSERT_TRUE(RenameFile(file.GetNameToWrite(), folder / "b"));
+        std::ofstream(file.GetNameToWrite()) << "other";
+        EXPECT_FALSE(file.Commit());
+        EXPECT_EQ(errno, EACCES);
+    }
+    EXPECT_EQ(folder.Read("a"), "old");
+}
+
+TEST(WindowsReplacement, TemporaryFileHasPathThatOtherLibrariesCanOpen)
+{
+    // Many libraries support only paths with up to 259 characters.
+    const TemporaryFolder folder;
+    const std::string name = folder / std::string(259 - (folder / "").size(), 'a');
+    const auto write = [](const std::string& path) { return bool(std::ofstream(path) << "new"); };
+    EXPECT_TRUE(ReplaceFileBy(name, write));
+    EXPECT_EQ(HasContent(name), true);
 }
 
 TEST(WindowsReplacement, ReplaceFileKeepsAttributesStreamsAndAccessList)
@@ -165,20 +237,23 @@ TEST(WindowsReplacement, FileReplacementReplacesSymbolicLinkInsteadOfItsTarget)
     EXPECT_FALSE(folder.Has("home/nothing"));
 }
 
-TEST(WindowsReplacement, RemoveAbandonedDeletesOnlyTemporaryFilesThatNobodyWrites)
+TEST(WindowsReplacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfThisMachineThatNobodyWrites)
 {
     const TemporaryFolder folder;
-    const std::string usersOwn = folder.Write("a.0123456789.tmp", "mine");
     FileReplacement running(folder / "a");
     ASSERT_TRUE(running.Begin() && running.Write("new"));
-    // A process that crashes leaves a file with such a name.
-    std::string abandoned = running.GetNameToWrite();
-    abandoned.insert(abandoned.rfind("/a.") + 1, "b");
-    std::filesystem::copy_file(std::filesystem::u8path(usersOwn), std::filesystem::u8path(abandoned));
+    // A process that crashes leaves a file with such a name, but with another suffix.
+    const std::string name = std::filesystem::u8path(running.GetNameToWrite()).filename().u8string();
+    const std::string abandoned = "a.##########" + name.substr(12);
+    const std::string ofOtherMachine = "a.##########.zem-OTHER!.tmp";
+    const std::string usersOwn = "a.0123456789.tmp";
+    for (const std::string& file : {abandoned, ofOtherMachine, usersOwn}) folder.Write(file, "mine");
     RemoveAbandoned(folder / "a");
-    EXPECT_FALSE(IsRegularFile(abandoned));
+    EXPECT_FALSE(folder.Has(abandoned));
+    EXPECT_TRUE(folder.Has(ofOtherMachine));
+    EXPECT_TRUE(folder.Has(usersOwn));
     EXPECT_TRUE(running.Commit());
-    EXPECT_EQ(folder.Read("a") + folder.Read("a.0123456789.tmp"), "newmine");
+    EXPECT_EQ(folder.Read("a"), "new");
 }
 
 TEST(WindowsReplacement, NewMediaFileHasAccessListOfItsScene)

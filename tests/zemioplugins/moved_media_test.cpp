@@ -73,8 +73,8 @@ protected:
     void Make(const std::string& file, std::initializer_list<const char*> pictures)
     {
         KZemScene* scene = KZemScene::Create(manager, "");
-        for (const char* picture : pictures)
-            KZemTexture::Create(scene, fs::path(picture).filename().string().c_str())
+        for (const std::string picture : pictures)
+            KZemTexture::Create(scene, picture.substr(picture.rfind('/') + 1).c_str())
                 ->SetFileName((folder / picture).c_str());
         Save(scene, file);
         scene->Destroy();
@@ -194,7 +194,7 @@ TEST_P(MovedMedia, FilesOfLibrariesLightsAndCachesAreFoundDespiteDifferentCase)
     EXPECT_TRUE(ImportFile(scene, folder / "b/a.zem", manager));
     // On Windows, upper and lower case are equal.
     using platform::GetNameKey;
-    EXPECT_EQ(GetNameKey(scene->FindNodeByName("lamp")->GetLight()->GetFileName().Buffer()),
+    EXPECT_EQ(GetNameKey(scene->FindNodeByName("lamp")->GetLight()->GetFileName()),
               GetNameKey(folder / "b/Gobo.png"));
     EXPECT_EQ(GetNameKey(GetCacheFile(scene)), GetNameKey(folder / "b/Points.wx2"));
     // The scene contains a clone of a texture in the library. This clone has its original again if the

@@ -95,7 +95,7 @@ ZEMSDK_API bool KDirectoryRemove(const char* path, bool recursive);
 ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 
 /// Creates the missing folders in the path of a file. To create the last component as a folder too, end the
-/// path with a separator. If the path has a drive, such as `C:`, returns false and creates nothing.
+/// path with a separator. On Linux, returns false and creates nothing if the path has a drive, such as `C:`.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
 /// Returns an unused path for a new file in `directory`, but doesn't create the file. Its name starts with
@@ -107,7 +107,7 @@ ZEMSDK_API KString GetTempName(const char* directory, const char* prefix);
 /// can't be created.
 ZEMSDK_API KString GetTempNameInDir(const char* directory, const char* prefix);
 
-/// Returns the folder for temporary files, with a `/` at the end.
+/// Returns the folder for temporary files, with a separator at the end.
 ZEMSDK_API KString kGetTempPath();
 
 ZEMSDK_API KString KGetCurrentDirectory();

@@ -105,8 +105,8 @@ ZEMSDK_API bool TestFileExtension(const char* path, const char* extension);
 /// Whether a path has the extension of native files, "zem".
 ZEMSDK_API bool TestQDFileExtension(const char* path);
 
-/// Converts paths between the notations of different operating systems. This isn't supported on this
-/// platform: all functions return false and leave `out` unchanged.
+/// Converts paths between the notations of different operating systems. This isn't supported: all functions
+/// return false and leave `out` unchanged.
 class ZEMSDK_API KPathUtilities {
 public:
     static bool ConvertFromHFSToPOSIX(const char* source, KString& out);

@@ -156,7 +156,7 @@ public:
 
     bool LoadPlugin(const char* fileName);
     /// Loads the plug-ins from the files in `folder` that have the given extension, without a dot, such as
-    /// "so". Returns false if no plug-in could be loaded.
+    /// "so" or "dll". Returns false if no plug-in could be loaded.
     bool LoadPluginsDirectory(const char* folder, const char* extension);
     bool UnloadPlugins();
     KArrayTemplate<const KZemPlugin*> GetPlugins() const;

@@ -14,8 +14,8 @@ namespace platform {
 class TemporaryFile;
 }
 
-/// A stream that stores its data in a temporary file, which only the current user can read. The file has no
-/// name, so the system deletes it when the stream is closed, even if the process crashes.
+/// A stream that stores its data in a temporary file, which only the current user can read. The system
+/// deletes the file when the stream is closed, even if the process crashes.
 ///
 /// A forked process can continue to read the file, but can't write to it.
 class ZEMSDK_API KZemTempFileStream : public KZemStream {

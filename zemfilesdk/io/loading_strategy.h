@@ -60,7 +60,7 @@ private:
 };
 
 /// Loads the plug-ins of all shared libraries in a folder. Ignores files with another extension. The
-/// extension is case-sensitive and has no dot, such as "so".
+/// extension is case-sensitive and has no dot, such as "so" or "dll".
 class ZEMSDK_API KZemScopedLoadingDirectory : public KZemLoadingStrategy {
 public:
     KZemScopedLoadingDirectory(const char* folder, const char* extension);

@@ -2,12 +2,12 @@
 
 #include <cerrno>
 #include <cstdio>
-#include <filesystem>
 #include <mutex>
 #include <set>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
 
 namespace zemsdk_vq_infra::platform {
@@ -55,11 +55,7 @@ bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::
 
 bool CopyToNewFile(const std::string& from, const std::string& to)
 {
-    const auto isTaken = [&to] {
-        std::error_code ignored;
-        const auto path = std::filesystem::u8path(NativePath(to));
-        return std::filesystem::exists(std::filesystem::symlink_status(path, ignored));
-    };
+    const auto isTaken = [&to] { return GetEntryType(to) != EntryType::Missing; };
     if (isTaken()) return Fail(EEXIST);
     int reason = 0;
     {

@@ -37,10 +37,11 @@ struct SceneOfMedium {
 ///
 /// Functions that return false on failure also set `errno`.
 ///
-/// Other users might be able to write to the folder. The class keeps the folder open, or the temporary file
-/// on Windows, so that nobody can redirect the new content by replacing them by a symbolic link. This works
+/// Other users might be able to write to the folder. On Linux, the class keeps the folder open, so that
+/// nobody can redirect the new content by replacing the folder or the file by a symbolic link. This works
 /// only if the file is opened with `OpenFile`, with a class that uses `OpenFile`, such as `KFile`, or with
-/// `CopyContent`. On Windows, `fopen` can't open the temporary file at all.
+/// `CopyContent`. Windows needs no such protection, because users can't create links to files without a
+/// special privilege.
 class ZEMSDK_API FileReplacement {
 public:
     /// The path of the temporary file is `besideName` with a random suffix and the extension ".tmp". If
@@ -102,8 +103,8 @@ private:
 ZEMSDK_API void WaitForDisk(const std::string& name);
 
 /// Deletes the temporary files that processes of this machine left in the folder of `besideName` when they
-/// crashed or were killed. Doesn't delete other files: the library marks its temporary files, and locks them
-/// while it writes.
+/// crashed or were killed. Doesn't delete other files: the library marks its temporary files, and can tell
+/// whether a process is still writing them.
 ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 
 /// Renames the file `newFile` to `name`, and replaces the old file `name`. If there is an old file, `newFile`

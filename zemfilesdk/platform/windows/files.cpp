@@ -84,6 +84,22 @@ bool Sync(HANDLE file)
            error == ERROR_NOT_SUPPORTED || FailWithLastError();
 }
 
+/// Opens a write-protected file for writing. The file is writable for a moment.
+Handle OpenProtected(const std::string& name)
+{
+    const std::wstring path = ToSystemPath(FollowLink(name));
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    const bool isProtected =
+        attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_READONLY) != 0;
+    if (!isProtected || !SetFileAttributesW(path.c_str(), attributes & ~DWORD(FILE_ATTRIBUTE_READONLY))) {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return Handle();
+    }
+    Handle file = OpenExisting(path, FILE_WRITE_DATA);
+    SetFileAttributesW(path.c_str(), attributes);
+    return file;
+}
+
 /// Creates a descriptor that owns the open file. Returns -1 on failure.
 int MakeDescriptor(Handle file, const Mode& mode)
 {
@@ -156,24 +172,6 @@ std::wstring ToInnerPath(const std::string& name)
         inner += inner.empty() ? entry : '\\' + entry;
     }
     return ToWide(inner);
-}
-
-/// Returns a string that identifies an open file, or an empty string on failure.
-std::string GetIdentity(HANDLE file)
-{
-    FILE_ID_INFO info{};
-    if (GetFileInformationByHandleEx(file, FileIdInfo, &info, sizeof info)) {
-        uint64_t parts[2];
-        static_assert(sizeof parts == sizeof info.FileId);
-        std::memcpy(parts, &info.FileId, sizeof parts);
-        return std::to_string(info.VolumeSerialNumber) + ':' + std::to_string(parts[0]) + ':' +
-               std::to_string(parts[1]);
-    }
-    // Some file systems have only short identifiers.
-    BY_HANDLE_FILE_INFORMATION status{};
-    if (!GetFileInformationByHandle(file, &status)) return {};
-    return std::to_string(status.dwVolumeSerialNumber) + ':' + std::to_string(status.nFileIndexHigh) + ':' +
-           std::to_string(status.nFileIndexLow);
 }
 
 /// Returns the path in a link, or an empty string if `link` isn't a link. The path can be relative.
@@ -554,24 +552,16 @@ bool DeleteFolder(const std::string& name, bool recursive)
     // A link can lead to a root folder.
     const std::string target = GetFinalPath(OpenExisting(path, FILE_READ_ATTRIBUTES));
     if (!target.empty() && IsRoot(WithoutLastSeparators(target))) return Fail(EINVAL);
-    Handle folder;
-    const auto open = [&] {
-        folder = OpenExisting(path, kAccess, FILE_FLAG_OPEN_REPARSE_POINT);
-        return folder.IsOpen();
-    };
-    if (!RetryWhileInUse(open)) return FailWithLastError();
+    const Handle folder = OpenPatiently(path, kAccess, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!folder.IsOpen()) return FailWithLastError();
     if (!IsLink(folder)) EmptyFolder(folder, recursive);
     return DeleteOpened(folder) || FailWithLastError();
 }
 
 bool DeleteFile(const std::string& name)
 {
-    Handle file;
-    const auto open = [&] {
-        file = OpenExisting(name, DELETE | FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
-        return file.IsOpen();
-    };
-    if (!RetryWhileInUse(open)) return FailWithLastError();
+    const Handle file = OpenPatiently(name, DELETE | FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (!file.IsOpen()) return FailWithLastError();
     FILE_STANDARD_INFO info{};
     if (!GetFileInformationByHandleEx(file.Get(), FileStandardInfo, &info, sizeof info))
         return FailWithLastError();
@@ -643,7 +633,9 @@ bool CopyContent(const std::string& from, const std::string& to)
 
 bool SyncFile(const std::string& name)
 {
-    const Handle file = OpenExisting(name, FILE_WRITE_DATA);
+    Handle file = OpenPatiently(name, FILE_WRITE_DATA);
+    // Windows can wait only for files that are open for writing.
+    if (!file.IsOpen() && GetLastError() == ERROR_ACCESS_DENIED) file = OpenProtected(name);
     return file.IsOpen() ? Sync(file.Get()) : FailWithLastError();
 }
 

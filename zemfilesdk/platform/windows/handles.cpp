@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/paths.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
@@ -59,6 +60,16 @@ Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned lon
                               FILE_FLAG_BACKUP_SEMANTICS | flags, nullptr));
 }
 
+Handle OpenPatiently(const std::string& name, unsigned long access, unsigned long flags)
+{
+    Handle file;
+    RetryWhileInUse([&] {
+        file = OpenExisting(name, access, flags);
+        return file.IsOpen();
+    });
+    return file;
+}
+
 Handle OpenInside(const Handle& folder, const std::wstring& path, unsigned long access,
                   unsigned long disposition, unsigned long options)
 {
@@ -95,7 +106,7 @@ bool IsLink(const Handle& file)
 
 bool RenameOpened(const Handle& file, const std::string& name, bool replace)
 {
-    const std::wstring path = ToSystemPath(name);
+    const std::wstring path = ToSystemPath(GetAbsolutePath(name));
     const size_t size = path.size() * sizeof(wchar_t);
     std::vector<char> buffer(sizeof(FILE_RENAME_INFO) + size);
     auto& info = *reinterpret_cast<FILE_RENAME_INFO*>(buffer.data());
@@ -162,17 +173,33 @@ bool ListOpened(const Handle& folder, std::vector<Entry>& entries)
     return GetLastError() == ERROR_NO_MORE_FILES || GetLastError() == ERROR_FILE_NOT_FOUND;
 }
 
+std::string GetIdentity(void* file)
+{
+    FILE_ID_INFO info{};
+    if (GetFileInformationByHandleEx(file, FileIdInfo, &info, sizeof info)) {
+        uint64_t parts[2];
+        static_assert(sizeof parts == sizeof info.FileId);
+        std::memcpy(parts, &info.FileId, sizeof parts);
+        return std::to_string(info.VolumeSerialNumber) + ':' + std::to_string(parts[0]) + ':' +
+               std::to_string(parts[1]);
+    }
+    // Some file systems have only short identifiers.
+    BY_HANDLE_FILE_INFORMATION status{};
+    if (!GetFileInformationByHandle(file, &status)) return {};
+    return std::to_string(status.dwVolumeSerialNumber) + ':' + std::to_string(status.nFileIndexHigh) + ':' +
+           std::to_string(status.nFileIndexLow);
+}
+
 std::string GetFinalPath(const Handle& file)
 {
     return FromSystemPath(GetFinalSystemPath(file));
 }
 
-bool RetryWhileInUse(const std::function<bool()>& attempt)
+bool RetryWhileInUse(const std::function<bool()>& attempt, int milliseconds)
 {
-    constexpr int kAttempts = 10;
-    constexpr DWORD kPause = 20;
-    for (int i = 1; !attempt(); ++i) {
-        if (GetLastError() != ERROR_SHARING_VIOLATION || i == kAttempts) return false;
+    constexpr int kPause = 20;
+    for (int left = milliseconds; !attempt(); left -= kPause) {
+        if (GetLastError() != ERROR_SHARING_VIOLATION || left <= 0) return false;
         Sleep(kPause);
     }
     return true;

@@ -17,6 +17,9 @@ namespace zemsdk_vq_infra::platform {
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags = 0);
 Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags = 0);
 
+/// Opens an existing file like `OpenExisting`, but waits for a moment if another program doesn't share it.
+Handle OpenPatiently(const std::string& name, unsigned long access, unsigned long flags = 0);
+
 /// Opens or creates a file or folder inside the open folder `folder`. `path` has the separator `\`, and can't
 /// contain ".." or a link. `disposition` and `options` are those of `NtCreateFile`. With
 /// FILE_OPEN_REPARSE_POINT, the last component of `path` can be a link, which is then opened itself.
@@ -47,12 +50,16 @@ struct Entry {
 /// FILE_LIST_DIRECTORY.
 bool ListOpened(const Handle& folder, std::vector<Entry>& entries);
 
+/// Returns a string that identifies an open file, like `GetIdentity(const std::string&)`. `file` is a
+/// `HANDLE`.
+std::string GetIdentity(void* file);
+
 /// Returns the absolute path of an open file, without any links. Returns an empty string on failure.
 std::string GetFinalPath(const Handle& file);
 
-/// Calls `attempt` until it returns true, but only for a moment, and only if another program has opened the
-/// file without allowing others to rename or delete it. Virus scanners do this with new files.
-bool RetryWhileInUse(const std::function<bool()>& attempt);
+/// Calls `attempt` until it returns true or the time is over. Tries again only if another program has opened
+/// the file without sharing it. Virus scanners do this with new files.
+bool RetryWhileInUse(const std::function<bool()>& attempt, int milliseconds = 200);
 
 /// Prevents Windows from showing a message box while the object exists, for example because there is no disk
 /// in a drive.

@@ -1,5 +1,6 @@
 #include "zemfilesdk/platform/replacement.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <cwchar>
@@ -10,6 +11,7 @@
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
@@ -24,8 +26,11 @@ namespace zemsdk_vq_infra::platform {
 namespace {
 
 constexpr int kAttempts = 100;
-/// `RemoveAbandoned` recognizes temporary files by this extension.
-constexpr char kUnfinished[] = ".zemfilesdk.tmp";
+constexpr size_t kSuffixLength = 10;  ///< The length of the result of `GetUniqueSuffix`.
+
+/// The new file gets these attributes if the old one has them.
+constexpr DWORD kKeptAttributes =
+    FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
 
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
@@ -66,6 +71,14 @@ SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
     return access;
 }
 
+/// Gives the file `to` the permissions of the file `from`. Ignores a failure, since some file systems have no
+/// permissions, and some network folders don't allow changing them.
+void CopyAccess(const std::string& from, const std::string& to)
+{
+    const SecurityDescriptor access = GetAccess(from, false);
+    if (access) SetFileSecurityW(ToSystemPath(to).c_str(), DACL_SECURITY_INFORMATION, access.get());
+}
+
 /// Creates and opens a file with the permissions `access`. If `access` is null, the file inherits the
 /// permissions of its folder. Fails if the file already exists.
 Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWORD attributes)
@@ -82,14 +95,34 @@ Handle CreateNew(const std::string& name, const SecurityDescriptor& access, DWOR
 }
 
 /// Returns the path `name` with a random suffix and an extension. Shortens the name of the file if it would
-/// otherwise exceed the system's limit.
+/// otherwise exceed the system's limit, or if other libraries couldn't open the file because of its long
+/// path.
 std::string MakeNameBeside(const std::string& name, const std::string& extension)
 {
     constexpr size_t kMaxLength = 255;
+    constexpr size_t kMaxPathLength = MAX_PATH - 1;
     const size_t folderLength = name.rfind('/') + 1;
     const std::string ending = '.' + GetUniqueSuffix() + extension;
-    const std::wstring entry = ToWide(name.substr(folderLength)).substr(0, kMaxLength - ending.size());
+    const size_t fixedLength = ToWide(name.substr(0, folderLength)).size() + ending.size();
+    size_t length = kMaxLength - ending.size();
+    if (fixedLength < kMaxPathLength) length = std::min(length, kMaxPathLength - fixedLength);
+    const std::wstring entry = ToWide(name.substr(folderLength)).substr(0, length);
     return name.substr(0, folderLength) + ToUtf8(entry) + ending;
+}
+
+/// Returns the extension of the temporary files of this machine. `RemoveAbandoned` has to keep the files that
+/// other machines are writing to a network folder.
+std::string GetTemporaryExtension()
+{
+    return ".zem-" + GetHostName() + ".tmp";
+}
+
+/// Returns the name of an event that exists while a process of this machine writes the temporary file `name`.
+/// Windows removes the event when the process ends. An open file would be a simpler mark, but `fopen_s` and
+/// many other functions can't write to a file that is open elsewhere.
+std::wstring GetEventName(const std::string& name)
+{
+    return L"Global\\" + ToWide(name.substr(name.size() - kSuffixLength - GetTemporaryExtension().size()));
 }
 
 /// Replaces the file `name` by the open file `file`, like `RenameOpened`. Also works if other programs have
@@ -101,10 +134,11 @@ bool ReplaceInSteps(const Handle& file, const std::string& name)
     if (!old.IsOpen() || !RenameOpened(old, MakeNameBeside(name, ""), false)) return false;
     const bool isMoved = RenameOpened(file, name, false);
     const DWORD error = GetLastError();
-    if (isMoved) {
-        DeleteOpened(old);
-    } else {
+    if (!isMoved) {
         RenameOpened(old, name, false);
+    } else if (!DeleteOpened(old)) {
+        // A program has mapped the old file into its memory. Let `RemoveAbandoned` delete the file later.
+        RenameOpened(old, MakeNameBeside(name, GetTemporaryExtension()), false);
     }
     SetLastError(error);
     return isMoved;
@@ -144,6 +178,7 @@ struct FileReplacement::State {
     bool HoldFolders();
     bool Examine();
     bool MakeTemporary();
+    bool HoldTemporary();
     bool FinishTemporary(EWait wait);
     bool MoveTemporary();
     void RemoveTemporary();
@@ -166,13 +201,18 @@ struct FileReplacement::State {
     FILE_BASIC_INFO mOldInfo{};
 
     std::string mTemporary;
-    /// The temporary file. While it is open, nobody can delete, rename or replace it.
+    /// Exists until the temporary file is complete, so that `RemoveAbandoned` doesn't delete the file.
+    Handle mEvent;
+    /// The temporary file. It is opened only for its attributes until it is complete, so that every function
+    /// can write to it. `Commit` opens it again, and nobody else can then delete, rename or replace it.
     Handle mHeld;
     /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
     /// content, or delete the file if it is new.
     bool mIsWritingInPlace = false;
-    /// A copy of the old file, which is kept while the new content is written directly to the file.
+    /// Contains the old content while the new content is written directly to the file. This is a copy of the
+    /// old file or, if the old file couldn't be copied, the renamed old file.
     std::string mKept;
+    bool mKeptIsCopy = false;
 };
 
 // Windows has no permissions like those in `newMode`.
@@ -274,20 +314,21 @@ bool FileReplacement::BeginInPlace()
 
 bool FileReplacement::State::MakeTemporary()
 {
-    // A user who may only read a scene can still write its media files.
+    // A user who may write the old file, but not delete it, needs the right to delete the temporary one.
+    // `FinishTemporary` removes this right. A user who may only read a scene can still write its media files.
     const SecurityDescriptor access =
-        mExisted ? GetAccess(mFile, false) : GetAccess(mScene, !IsWritable(mScene));
+        mExisted ? GetAccess(mFile, true) : GetAccess(mScene, !IsWritable(mScene));
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        mTemporary = MakeNameBeside(mBeside, kUnfinished);
-        mHeld = CreateNew(mTemporary, access, mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
-        if (mHeld.IsOpen()) return true;
-        const DWORD error = GetLastError();
-        if (error == ERROR_PATH_NOT_FOUND && !mExisted) {
-            // The writer can still create the folder. Use a name that `RemoveAbandoned` doesn't recognize,
-            // since it could delete the file as soon as the writer closes it.
-            mTemporary = MakeNameBeside(mBeside, ".tmp");
+        mTemporary = MakeNameBeside(mBeside, GetTemporaryExtension());
+        mEvent.Reset(CreateEventW(nullptr, TRUE, FALSE, GetEventName(mTemporary).c_str()));
+        const Handle file = CreateNew(mTemporary, access, mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+        if (file.IsOpen()) {
+            mHeld = OpenExisting(mTemporary, FILE_READ_ATTRIBUTES);
             return true;
         }
+        const DWORD error = GetLastError();
+        // The writer can still create the folder.
+        if (error == ERROR_PATH_NOT_FOUND && !mExisted) return true;
         mTemporary.clear();
         if (error != ERROR_FILE_EXISTS) return Fail(ToErrno(error));
     }
@@ -308,6 +349,7 @@ bool FileReplacement::Commit(EWait wait)
             state.RemoveTemporary();
         }
         state.mHeld.Reset(nullptr);
+        state.mEvent.Reset(nullptr);
         state.mTemporary.clear();
         if (wait == eDontWait) NoteUnsynced(state.mFile);
     } else if (state.mIsWritingInPlace) {
@@ -328,25 +370,43 @@ bool FileReplacement::CommitNew(EWait wait)
     return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
 }
 
-/// Waits for the disk if required, and gives the temporary file the attributes of the old file.
+/// Opens the complete temporary file, so that it can be renamed and nobody else can replace it. Fails if
+/// another file has already taken its name.
+bool FileReplacement::State::HoldTemporary()
+{
+    constexpr DWORD kAccess = DELETE | FILE_READ_ATTRIBUTES | FILE_GENERIC_WRITE;
+    // Be patient. If a virus scanner is reading the new content, the user's work shouldn't be lost.
+    constexpr int kSeconds = 3;
+    const std::wstring path = ToSystemPath(mTemporary);
+    Handle file;
+    const auto open = [&] {
+        file.Reset(CreateFileW(path.c_str(), kAccess, kShareContent, nullptr, OPEN_EXISTING,
+                               FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
+        return file.IsOpen();
+    };
+    if (!RetryWhileInUse(open, kSeconds * 1000)) return FailWithLastError();
+    // The temporary file isn't open yet if the writer had to create its folder.
+    const bool isSame = !mHeld.IsOpen() || GetIdentity(mHeld.Get()) == GetIdentity(file.Get());
+    if (!isSame || IsLink(file)) return Fail(EACCES);
+    mHeld = std::move(file);
+    return true;
+}
+
+/// Waits for the disk if required, and gives the temporary file the attributes and permissions of the old
+/// file.
 bool FileReplacement::State::FinishTemporary(EWait wait)
 {
-    // The temporary file isn't open yet if the writer had to create its folder.
-    if (!mHeld.IsOpen()) {
-        mHeld.Reset(CreateFileW(ToSystemPath(mTemporary).c_str(), GENERIC_READ | DELETE, kShareContent,
-                                nullptr, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, nullptr));
-        if (!mHeld.IsOpen()) return FailWithLastError();
-    }
+    if (!HoldTemporary()) return false;
     if (mExisted) {
-        constexpr DWORD kKeptAttributes =
-            FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
         CopyOtherStreams(mFile, mTemporary);
         FILE_BASIC_INFO info{};
         info.CreationTime = mOldInfo.CreationTime;
         info.FileAttributes = FILE_ATTRIBUTE_ARCHIVE | (mOldInfo.FileAttributes & kKeptAttributes);
         SetFileInformationByHandle(mHeld.Get(), FileBasicInfo, &info, sizeof info);
     }
-    return wait == eDontWait || SyncFile(mTemporary);
+    if (wait == eWaitForDisk && !SyncFile(mTemporary)) return false;
+    if (mExisted) CopyAccess(mFile, mTemporary);
+    return true;
 }
 
 bool FileReplacement::State::MoveTemporary()
@@ -367,21 +427,33 @@ bool FileReplacement::State::MoveTemporary()
 void FileReplacement::State::RemoveTemporary()
 {
     const int reason = errno;
+    // If the name is missing, the file has already replaced the old one, and `mHeld` must not be deleted.
+    const bool exists = GetEntryType(mTemporary) != EntryType::Missing;
+    // After `HoldTemporary`, this works whatever the permissions of the file are.
+    if (exists) DeleteOpened(mHeld);
     mHeld.Reset(nullptr);
-    if (!mTemporary.empty()) DeleteFile(mTemporary);
+    if (exists) DeleteFile(mTemporary);
     mTemporary.clear();
+    mEvent.Reset(nullptr);
     errno = reason;
 }
 
-/// Copies the old file, so that new content can be written directly to it.
+/// Copies or renames the old file, so that new content can be written directly to `mFile`.
 bool FileReplacement::State::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
         if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
-    } else if (!CopyOldFile(mFile) &&
-               !CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) {
-        return false;
+    } else if (!CopyOldFile(mFile)) {
+        // The disk can have enough space for the new file, but not for a copy of the old one.
+        const std::string name = MakeNameBeside(mFile, "");
+        if (RenameFile(mFile, name)) {
+            mKept = name;
+            mIsWritingInPlace = true;
+            const DWORD attributes = mOldInfo.FileAttributes & (kKeptAttributes | FILE_ATTRIBUTE_ENCRYPTED);
+            return CreateNew(mFile, GetAccess(mKept, false), attributes).IsOpen() || FailWithLastError();
+        }
+        if (!CopyOldFile(GetTemporaryFolder() + mFile.substr(mFile.rfind('/') + 1))) return false;
     }
     mIsWritingInPlace = true;
     return true;
@@ -391,8 +463,9 @@ bool FileReplacement::State::CopyOldFile(const std::string& besideName)
 {
     mKept = MakeNameBeside(besideName, "");
     const Handle file =
-        CreateNew(mKept, GetAccess(mFile, false), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
-    if (file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError()) return true;
+        CreateNew(mKept, GetAccess(mFile, true), mOldInfo.FileAttributes & FILE_ATTRIBUTE_ENCRYPTED);
+    mKeptIsCopy = file.IsOpen() ? CopyContent(mFile, mKept) : FailWithLastError();
+    if (mKeptIsCopy) return true;
     if (file.IsOpen()) DeleteOpened(file);
     mKept.clear();
     return false;
@@ -418,7 +491,7 @@ bool FileReplacement::Undo()
 
 bool FileReplacement::State::Restore()
 {
-    if (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile)) {
+    if (mKeptIsCopy && (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile))) {
         FILE_BASIC_INFO info = mOldInfo;
         info.FileAttributes = 0;  // Doesn't change the attributes.
         const Handle file = OpenExisting(mFile, FILE_WRITE_ATTRIBUTES);
@@ -426,7 +499,8 @@ bool FileReplacement::State::Restore()
         DeleteFile(mKept);
         return true;
     }
-    const Handle kept = OpenExisting(mKept, DELETE);
+    const Handle kept = OpenPatiently(mKept, DELETE);
+    if (mKeptIsCopy) CopyAccess(mFile, mKept);
     return kept.IsOpen() && RenameOpened(kept, mFile, true);
 }
 
@@ -435,23 +509,20 @@ void RemoveAbandoned(const std::string& besideName)
     const std::string path = NativePath(besideName);
     const std::string folder = path.substr(0, path.rfind('/') + 1);
     std::vector<FolderEntry> entries;
-    ListFolder(folder, std::string("*") + kUnfinished, entries);
+    ListFolder(folder, "*." + std::string(kSuffixLength, '?') + GetTemporaryExtension(), entries);
     for (const FolderEntry& entry : entries) {
-        if (entry.isFolder) continue;
-        // This fails while a process is writing the file.
-        const Handle file = OpenExisting(folder + entry.name, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
-        if (file.IsOpen()) DeleteOpened(file);
+        // Other users can't open the event, but get another error if it doesn't exist.
+        const Handle event(OpenEventW(SYNCHRONIZE, FALSE, GetEventName(entry.name).c_str()));
+        if (!event.IsOpen() && GetLastError() == ERROR_FILE_NOT_FOUND) DeleteFile(folder + entry.name);
     }
 }
 
 bool MoveOver(const std::string& newFile, const std::string& name)
 {
-    const Handle file = OpenExisting(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
+    const Handle file = OpenPatiently(newFile, DELETE, FILE_FLAG_OPEN_REPARSE_POINT);
     if (!file.IsOpen()) return FailWithLastError();
-    if (const SecurityDescriptor access = GetAccess(name, false)) {
-        SetFileSecurityW(ToSystemPath(newFile).c_str(), DACL_SECURITY_INFORMATION, access.get());
-        CopyOtherStreams(name, newFile);
-    }
+    CopyAccess(name, newFile);
+    CopyOtherStreams(name, newFile);
     const auto move = [&] { return RenameOpened(file, name, true) || ReplaceInSteps(file, name); };
     return RetryWhileInUse(move) || FailWithLastError();
 }
