@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "tests/temporary_folder.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "zemfilesdk/platform/temporary_file.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 
 /// Functions that return the bytes of WXS files, and a fixture that loads databases from them.
@@ -47,11 +47,14 @@ inline Bytes Floats(std::initializer_list<float> values)
 template <class Print, class... Arguments>
 std::string Printed(Print print, Arguments... arguments)
 {
-    const TemporaryFolder folder;
-    FILE* stream = std::fopen((folder / "text").c_str(), "wb");
+    static const auto file = platform::TemporaryFile::Make("", "printed");
+    FILE* const stream = file->GetStream();
+    std::rewind(stream);
     print(stream, arguments...);
-    std::fclose(stream);
-    return folder.Read("text");
+    std::string text(size_t(std::ftell(stream)), '\0');
+    std::rewind(stream);
+    text.resize(std::fread(text.data(), 1, text.size(), stream));
+    return text;
 }
 
 inline Bytes Object(const std::string& name, const Bytes& content)
