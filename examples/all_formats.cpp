@@ -9,13 +9,10 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <set>
 #include <string>
 
-#include <stdlib.h>
-
+#include "temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -336,10 +333,10 @@ bool TryFormat(KZemScene& original, const std::string& in, int format)
     return isComplete;
 }
 
-bool TryAllFormats(KZemSdkManager* manager, const std::string& folder)
+bool TryAllFormats(KZemSdkManager* manager, const TemporaryFolder& folder)
 {
-    const std::string image = folder + "/crest.ppm", fileName = folder + "/flag.zem";
-    std::ofstream(image) << "P3 2 1 255  200 0 0  255 220 0\n";
+    const std::string image = folder.Write("crest.ppm", "P3 2 1 255  200 0 0  255 220 0\n");
+    const std::string fileName = folder / "flag.zem";
     KZemScene* scene = BuildScene(manager, image);
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     if (!Save(scene, fileName, formats.GetNativeWriterFormat())) return false;
@@ -360,13 +357,11 @@ bool TryAllFormats(KZemSdkManager* manager, const std::string& folder)
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "flag-XXXXXX").string();
-    if (!mkdtemp(folder.data())) return 1;
+    const TemporaryFolder folder("flag");
     KZemSdkManager* manager = KZemSdkManager::Create();
     // Import HRL files with Y up, like the original scene. By default, they are rotated to Z up.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     const bool isComplete = TryAllFormats(manager, folder);
     manager->Destroy();
-    std::filesystem::remove_all(folder);
     return isComplete ? 0 : 1;
 }

@@ -7,12 +7,11 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
+#include <functional>
 #include <future>
 #include <string>
 
-#include <stdlib.h>
-
+#include "temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -61,21 +60,20 @@ bool Import(KZemSdkManager* manager, const std::string& fileName)
 
 /// Imports all sample files, and the last one again with its password. Returns whether the import with the
 /// password succeeded.
-bool ImportAll(KZemSdkManager* manager, const std::string& folder)
+bool ImportAll(KZemSdkManager* manager, const TemporaryFolder& folder)
 {
-    for (const char* name :
-         {"/missing.obj", "/truncated.zem", "/circle.hrl", "/lines.dae", "/password.zem"}) {
-        Import(manager, folder + name);
+    for (const char* name : {"missing.obj", "truncated.zem", "circle.hrl", "lines.dae", "password.zem"}) {
+        Import(manager, folder / name);
     }
     std::printf("\nThe last file again, with its password:");
     KZemIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
-    return Import(manager, folder + "/password.zem");
+    return Import(manager, folder / "password.zem");
 }
 
 /// Writes a file with a password, and a truncated copy of it.
-bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
+bool WriteNativeFiles(KZemSdkManager* manager, const TemporaryFolder& folder)
 {
-    const std::string fileName = folder + "/password.zem", truncated = folder + "/truncated.zem";
+    const std::string fileName = folder / "password.zem", truncated = folder / "truncated.zem";
     // Options apply to all exports of the process until you change them back.
     KZemIOSettings& options = KZemIOSettings::IOSettingsRef();
     options.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
@@ -90,16 +88,16 @@ bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
     scene->Destroy();
     if (!isWritten) return false;
 
-    std::filesystem::copy(fileName, truncated);
-    std::filesystem::resize_file(truncated, std::filesystem::file_size(truncated) / 2);
+    KCopyFile(truncated.c_str(), fileName.c_str());
+    std::filesystem::resize_file(std::filesystem::u8path(truncated), GetFileSize(truncated.c_str()) / 2);
     return true;
 }
 
 /// Writes an HRL file with a circle and a Collada file with lines. The importers support neither.
-void WriteUnsupportedContent(const std::string& folder)
+void WriteUnsupportedContent(const TemporaryFolder& folder)
 {
-    std::ofstream(folder + "/circle.hrl") << "0\nSECTION\n2\nENTITIES\n0\nCIRCLE\n10\n1\n0\nENDSEC\n0\nEOF\n";
-    std::ofstream(folder + "/lines.dae") << R"(<COLLADA version="1.4.1">
+    folder.Write("circle.hrl", "0\nSECTION\n2\nENTITIES\n0\nCIRCLE\n10\n1\n0\nENDSEC\n0\nEOF\n");
+    folder.Write("lines.dae", R"(<COLLADA version="1.4.1">
         <asset><up_axis>Y_UP</up_axis></asset>
         <library_geometries><geometry id="g"><mesh>
             <source id="p"><float_array id="a" count="6">0 0 0 1 0 0</float_array><technique_common>
@@ -110,15 +108,14 @@ void WriteUnsupportedContent(const std::string& folder)
         <library_visual_scenes><visual_scene id="s"><node id="n"><instance_geometry url="#g"/></node>
         </visual_scene></library_visual_scenes>
         <scene><instance_visual_scene url="#s"/></scene>
-    </COLLADA>)";
+    </COLLADA>)");
 }
 
 }  // namespace
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "import-XXXXXX").string();
-    if (!mkdtemp(folder.data())) return 1;
+    const TemporaryFolder folder("import");
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemUserNotification::Create(manager, "", "");
     const bool isWritten = WriteNativeFiles(manager, folder);
@@ -127,13 +124,12 @@ int main()
     // Only one thread at a time can use the manager. So the main thread doesn't touch the manager until the
     // background thread has finished.
     std::printf("Importing files with faults in a background thread.\n");
-    std::future<bool> result = std::async(std::launch::async, ImportAll, manager, folder);
+    std::future<bool> result = std::async(std::launch::async, ImportAll, manager, std::cref(folder));
     while (result.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
         // Handle the events of your window here.
     }
     const bool isRead = result.get();
 
     manager->Destroy();
-    std::filesystem::remove_all(folder);
     return isWritten && isRead ? 0 : 1;
 }

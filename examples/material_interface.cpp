@@ -4,13 +4,10 @@
 // Usage: build/examples/bin/material_interface
 
 #include <cstdio>
-#include <filesystem>
-#include <fstream>
 #include <memory>
 #include <string>
 
-#include <stdlib.h>
-
+#include "temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -118,22 +115,19 @@ void ShowMaterial(KZemSdkManager* manager, const std::string& description)
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "interface-XXXXXX").string();
-    if (!mkdtemp(folder.data())) return 1;
-    const std::string description = folder + "/paint.xml";
-    std::ofstream(description) << kDescription;
-    const bool isWritten = WriteTranslation(folder + "/paint-fra.xlf");
+    const TemporaryFolder folder("interface");
+    const std::string description = folder.Write("paint.xml", kDescription);
+    const bool isWritten = WriteTranslation(folder / "paint-fra.xlf");
 
     KZemSdkManager* manager = KZemSdkManager::Create();
     // The library looks for translations in this folder, in files such as "paint-fra.xlf".
     KZemLocalizationManager translations;
-    translations.SetLocalizationRepositoryFolder(folder.c_str());
+    translations.SetLocalizationRepositoryFolder(folder.Path().u8string().c_str());
     translations.SetLocalizationBaseNamePrefix("paint");
     manager->AddLocalization(&translations);
     ShowMaterial(manager, description);
 
     manager->RemoveLocalization(&translations);
     manager->Destroy();
-    std::filesystem::remove_all(folder);
     return isWritten ? 0 : 1;
 }

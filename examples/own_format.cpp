@@ -11,8 +11,7 @@
 #include <locale>
 #include <string>
 
-#include <stdlib.h>
-
+#include "temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -29,7 +28,8 @@ public:
     bool FileOpen(char* fileName) override
     {
         mFile.imbue(std::locale::classic());  // reads "0.5" even if the host uses decimal commas
-        mFile.open(fileName);
+        // The library's file names are UTF-8. On Windows, streams would expect another encoding.
+        mFile.open(std::filesystem::u8path(fileName));
         if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
         return IsFileOpen();
     }
@@ -75,7 +75,7 @@ public:
     {
         mFile.imbue(std::locale::classic());  // writes "0.5" even if the host uses decimal commas
         mFile.precision(15);                  // the default is 6 digits
-        mFile.open(fileName);
+        mFile.open(std::filesystem::u8path(fileName));
         return IsFileOpen();
     }
     bool FileClose() override
@@ -155,10 +155,9 @@ void RegisterStars(KZemSdkManager& manager)
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "stars-XXXXXX").string();
-    if (!mkdtemp(folder.data())) return 1;
-    const std::string fileName = folder + "/sky.stars", copyName = folder + "/copy.stars";
-    std::ofstream(fileName) << "Polaris 0 433 0\nVega 12 19 11\n";
+    const TemporaryFolder folder("stars");
+    const std::string fileName = folder.Write("sky.stars", "Polaris 0 433 0\nVega 12 19 11\n");
+    const std::string copyName = folder / "copy.stars";
 
     KZemSdkManager* manager = KZemSdkManager::Create();
     RegisterStars(*manager);
@@ -178,10 +177,9 @@ int main()
         std::fprintf(stderr, "%s: %s\n", copyName.c_str(), exporter->GetLastErrorString());
     if (isWritten) {
         std::cout << "Imported a star chart at a tenth of its size, and exported it again:\n"
-                  << std::ifstream(copyName).rdbuf();
+                  << std::ifstream(std::filesystem::u8path(copyName)).rdbuf();
     }
 
     manager->Destroy();
-    std::filesystem::remove_all(folder);
     return isWritten ? 0 : 1;
 }

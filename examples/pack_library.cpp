@@ -3,12 +3,9 @@
 // Usage: build/examples/bin/pack_library
 
 #include <cstdio>
-#include <filesystem>
-#include <fstream>
 #include <string>
 
-#include <stdlib.h>
-
+#include "temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -33,20 +30,18 @@ void PrintTextures(const KZemLibrary& library)
     }
 }
 
-bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
+bool PackAndUnpack(KZemSdkManager* manager, const TemporaryFolder& folder)
 {
     // The two images have the same file name, in different folders. The package keeps both.
     KZemLibrary* library = KZemLibrary::Create(manager->GetUserLibraries(), "woods");
     for (const char* name : {"oak", "beech"}) {
-        const std::string imageFolder = folder + "/" + name;
-        std::filesystem::create_directory(imageFolder);
-        std::ofstream(imageFolder + "/grain.png") << "the image of " << name;
-        AddMaterial(library, name, imageFolder + "/grain.png");
+        const std::string image = std::string(name) + "/grain.png";
+        AddMaterial(library, name, folder.Write(image, std::string("the image of ") + name));
     }
     std::printf("Textures of the original library:\n");
     PrintTextures(*library);
 
-    const std::string package = folder + "/woods.zpk";
+    const std::string package = folder / "woods.zpk";
     KZemAssetWriter writer(*manager);
     if (!writer.WritePackagedReferenceLibrary(library, package.c_str())) {
         std::fprintf(stderr, "%s: %s\n", package.c_str(), writer.GetLastErrorString());
@@ -55,9 +50,9 @@ bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
     std::printf("Packed into %s\n", package.c_str());
 
     // Delete the original images, as if the package was unpacked on another computer.
-    for (const char* name : {"/oak", "/beech"}) std::filesystem::remove_all(folder + name);
+    for (const char* name : {"oak", "beech"}) KDirectoryRemove((folder / name).c_str(), true);
     KZemAssetReader reader(*manager);
-    if (!reader.ReadPackagedLibrary(package.c_str(), (folder + "/unpacked/woods.zem").c_str())) {
+    if (!reader.ReadPackagedLibrary(package.c_str(), (folder / "unpacked/woods.zem").c_str())) {
         std::fprintf(stderr, "%s: %s\n", package.c_str(), reader.GetLastErrorString());
         return false;
     }
@@ -70,11 +65,9 @@ bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "library-XXXXXX").string();
-    if (!mkdtemp(folder.data())) return 1;
+    const TemporaryFolder folder("library");
     KZemSdkManager* manager = KZemSdkManager::Create();
     const bool isDone = PackAndUnpack(manager, folder);
     manager->Destroy();
-    std::filesystem::remove_all(folder);
     return isDone ? 0 : 1;
 }

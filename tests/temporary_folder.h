@@ -40,14 +40,6 @@ public:
 
     std::string operator/(const std::string& name) const { return InHostForm(mPath + "/" + name); }
 
-    /// Returns the URL of a file in the folder, such as "file:///tmp/a/b.png" or "file:///C:/a/b.png".
-    /// Special characters aren't encoded.
-    std::string Url(const std::string& name) const
-    {
-        const std::string path = zemsdk_vq_infra::platform::NativePath(*this / name);
-        return (path[0] == '/' ? "file://" : "file:///") + path;
-    }
-
     /// Removes the path of this folder from the start of `path`, for example from that of the file
     /// "/a/b.png". The result has `/` as its separator on Windows too. Returns other paths unchanged.
     std::string Shorten(const std::string& path) const
@@ -123,3 +115,11 @@ private:
 
     std::string mPath;
 };
+
+/// Returns the URL of a file from its absolute path, such as "file:///tmp/a.png" or "file:///C:/a.png".
+/// Doesn't encode special characters.
+inline std::string FileUrl(const std::string& path)
+{
+    const std::string native = zemsdk_vq_infra::platform::NativePath(path);
+    return (native[0] == '/' ? "file://" : "file:///") + native;
+}

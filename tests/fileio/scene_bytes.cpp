@@ -17,7 +17,8 @@ constexpr size_t kNullRecordSize = 13;
 constexpr size_t kKeyBlockSize = 160;
 constexpr size_t kKeyOffset = 72;
 
-/// Decrypts a scene. The key is stored in the file itself, after the records of the header.
+}  // namespace
+
 std::string Decipher(std::string scene)
 {
     uint32_t headerEnd = 0;
@@ -32,8 +33,6 @@ std::string Decipher(std::string scene)
     EXPECT_EQ(cipher.Read(plain.data(), plain.size()), plain.size());
     return scene.substr(0, start) + plain;
 }
-
-}  // namespace
 
 std::string WriteScene(const std::function<void(KZem&)>& write, ESceneForm form, KZemFileHeaderInfo* info)
 {

@@ -21,4 +21,7 @@ std::string ReadStoredScene(const std::string& name);
 /// The test fails if the program finds an error. Encrypted files are decrypted first.
 std::string WalkRecords(const std::string& scene, bool encrypted = false);
 
+/// Decrypts a scene. The key is stored in the file itself, after the records of the header.
+std::string Decipher(std::string scene);
+
 }  // namespace zemsdk_vq_infra

@@ -1,5 +1,10 @@
 #!/usr/bin/env python3
-"""Prints the records of a binary scene file, and checks its layout. Doesn't use the library."""
+"""Prints the records of a binary scene file, and checks its layout. Doesn't use the library.
+
+Usage: walk_records.py FILE [enciphered] [complete]
+
+By default, prints only a few items of each long array.
+"""
 import struct
 import sys
 import zlib
@@ -28,7 +33,10 @@ def read_value(at):
     numbers = zlib.decompress(packed) if encoding == 1 else packed
     items = [item for item, in struct.iter_unpack(order + ARRAYS[code], numbers)]
     assert encoding < 2 and len(packed) == size and len(items) == count
-    shown = items if count < 5 else [*items[:2], '...', items[-1]]
+    if 'complete' in sys.argv:
+        shown = [*items, f'(checksum {zlib.crc32(packed)})']
+    else:
+        shown = items if count < 5 else [*items[:2], '...', items[-1]]
     return ' '.join([f'{code}*{count}', *['packed'] * encoding, *map(str, shown)]), at + 12 + size
 
 
@@ -54,7 +62,7 @@ def walk(at, depth=0):
 assert data[:22] == b'Morvena ZEM Binary  \0\x1a'
 print('version', *read('I', 23))
 start = at = 27
-if len(sys.argv) > 2:  # The file was encrypted, so the header has a separate list of records, followed by the key.
+if 'enciphered' in sys.argv:  # The file was encrypted, so the header has a separate list of records, followed by the key.
     start = at = walk(at) + 160
 while len(data) - at >= 16:
     block = walk(at) + 16

@@ -21,6 +21,9 @@ void MakePrivate(const std::string& name);
 /// Whether only this user can access a file or folder.
 bool IsPrivate(const std::string& name);
 
+/// Returns the name of a device that ignores what is written to it.
+const char* GetNullDevice();
+
 /// A device or pipe that looks like a file, but reading it would never end.
 class EndlessFile {
 public:

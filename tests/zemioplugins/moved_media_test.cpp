@@ -73,8 +73,8 @@ protected:
     void Make(const std::string& file, std::initializer_list<const char*> pictures)
     {
         KZemScene* scene = KZemScene::Create(manager, "");
-        for (const char* picture : pictures)
-            KZemTexture::Create(scene, fs::path(picture).filename().string().c_str())
+        for (const std::string picture : pictures)
+            KZemTexture::Create(scene, picture.substr(picture.rfind('/') + 1).c_str())
                 ->SetFileName((folder / picture).c_str());
         Save(scene, file);
         scene->Destroy();

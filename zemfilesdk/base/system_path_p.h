@@ -15,4 +15,12 @@ inline KString KFromSystemPath(const std::string& path)
     return text;
 }
 
+/// Returns the normalized absolute path for a file name from a scene. Does the same as `KFullPath`, but
+/// doesn't add a drive on Windows: the path `/x` can come from a scene that was saved on another operating
+/// system.
+inline KString KFullPathInScene(const char* name)
+{
+    return GetIsRelativePath(name) ? KFullPath(name) : KCleanPath(name);
+}
+
 }  // namespace zemsdk_vq_infra

@@ -39,7 +39,7 @@ KString MakeFolder(const KString& path)
 /// `url` from the current folder.
 KString GetFilePath(const KString& url)
 {
-    return url.IsEmpty() ? url : KFullPath(url);
+    return url.IsEmpty() ? url : KFullPathInScene(url);
 }
 
 KString GetMediaFolder(const KString& file)

@@ -21,6 +21,7 @@
 #include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
@@ -173,7 +174,8 @@ bool KZemImporter::OpenReader()
 {
     KZemImporterPrivate& state = *mPrivate;
     if (state.mPath.IsEmpty() && !mFileName.IsEmpty())
-        state.mPath = GetIsRelativePath(mFileName) ? KFullPath(mFileName) : mFileName;
+        state.mPath = GetIsRelativePath(mFileName) ? KFullPath(mFileName)
+                                                   : KString(platform::AddDrive(mFileName.Buffer()).c_str());
     const auto isTooNew = [&] {
         if (state.mMajor <= kNewestMajorVersion) return false;
         mError.SetLastError(eFileVersionNotSupportedYet, KString("ZEM File version ") +

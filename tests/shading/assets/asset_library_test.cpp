@@ -347,8 +347,8 @@ TEST_F(AssetLibrary, ExtractFileReplacesDifferentFileOnlyIfOverwriteIsTrue)
     folder.Write("textures/wood.png", "oak");
     folder.Write("b/wood.png", "pine");
     assets.pathResolver()->addSearchPath("textures");
-    const auto bitmap = Own(MakeBitmap({"wood.png", folder.Url("b/wood.png"), folder / "textures/wood.png",
-                                        folder.Write("empty"), "lost.png"}));
+    const auto bitmap = Own(MakeBitmap({"wood.png", FileUrl(folder / "b/wood.png"),
+                                        folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
     // First, store a library without embedded files. It contains only the path of each file. The host can
     // change this path when the library is stored. Here, it adds "stored/".
     paths.prefix = "stored/";

@@ -564,7 +564,7 @@ TEST_F(AssetReferences, SerializePathMakesPathsOfProjectFilesRelativeToSearchFol
         std::string path, stored;
     } cases[] = {
         {folder / "project/more/oak.png", "oak.png"},
-        {folder.Url("project/more/oak.png"), "oak.png"},
+        {FileUrl(folder / "project/more/oak.png"), "oak.png"},
         {"a/wood.png", "a/wood.png"},
         // The paths of files outside of the project, of missing files and of web pages don't change.
         {folder / "elsewhere/x.png", folder / "elsewhere/x.png"},

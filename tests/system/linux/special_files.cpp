@@ -35,6 +35,11 @@ bool IsPrivate(const std::string& name)
     return fs::status(name).permissions() == fs::perms(fs::is_directory(name) ? 0700 : 0600);
 }
 
+const char* GetNullDevice()
+{
+    return "/dev/null";
+}
+
 EndlessFile::EndlessFile() : mName("/dev/zero") {}
 
 EndlessFile::~EndlessFile() = default;

@@ -83,6 +83,11 @@ bool IsPrivate(const std::string& name)
     return isPrivate;
 }
 
+const char* GetNullDevice()
+{
+    return "NUL";
+}
+
 EndlessFile::EndlessFile() : mName("\\\\.\\pipe\\zemfilesdk-test-" + std::to_string(GetCurrentProcessId()))
 {
     mPipe = CreateNamedPipeW(fs::path(mName).c_str(), PIPE_ACCESS_OUTBOUND, PIPE_TYPE_BYTE | PIPE_WAIT,

@@ -6,6 +6,7 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -74,8 +75,12 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
 {
     // A texture has two file names. The first one is absolute if the image exists. The second one is relative
     // to the document if possible. These images exist:
-    for (const char* name : {"maps/a b.png", "maps/100%25.png", "up.png", "a:b.png"}) folder.Write(name);
-    const std::string up = folder.Path().substr(folder.Path().rfind('/') + 1);
+    for (const char* name : {"maps/a b.png", "maps/100%25.png", "up.png"}) folder.Write(name);
+    // Windows doesn't allow colons in names.
+    const bool allowsColons = platform::GetValidPath("a:b.png") == "a:b.png";
+    if (allowsColons) folder.Write("a:b.png");
+    const std::filesystem::path place = folder.Path();
+    const std::string up = place.filename().string();
     const struct {
         /// The URL or path in the document.
         std::string path;
@@ -83,10 +88,10 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
         /// Empty if the test doesn't check the relative file name.
         std::string relativeName;
     } cases[] = {
-        {"file:///C|/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
+        {"file:///Q|/maps/wood.png", "Q:/maps/wood.png", "Q:/maps/wood.png"},
         {"file:///home/x/wood%20.png", "/home/x/wood .png", ""},
         {"file:/home/x/wood%20.png", "/home/x/wood .png", ""},
-        {"file:/C:/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
+        {"file:/Q:/maps/wood.png", "Q:/maps/wood.png", "Q:/maps/wood.png"},
         {"file://localhost/home/x/wood.png", "/home/x/wood.png", ""},
         {"file://localhost/C:/maps/wood.png", "C:/maps/wood.png", ""},
         {"./maps/wood.png", "maps/wood.png", "maps/wood.png"},
@@ -95,15 +100,16 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
         {"maps/100%25.png", folder / "maps/100%25.png", "maps/100%25.png"},
         {"./a:b.png", folder / "a:b.png", "./a:b.png"},
         {"./a%3Ab.png", folder / "a:b.png", "./a:b.png"},
-        {"./C:/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
+        {"./Q:/maps/wood.png", "Q:/maps/wood.png", "Q:/maps/wood.png"},
         {"../" + up + "/up.png", folder / "up.png", "../" + up + "/up.png"},
-        {folder.Url("up.png"), folder / "up.png", "up.png"},
+        {FileUrl(folder / "up.png"), folder / "up.png", "up.png"},
         // This file doesn't exist, but paths that lead out of the document's folder become absolute anyway.
-        {"../a%00b.png", folder.Path().substr(0, folder.Path().rfind('/')) + "/a%00b.png", "../a%00b.png"},
+        {"../a%00b.png", (place.parent_path() / "a%00b.png").string(), "../a%00b.png"},
     };
     for (const auto& c : cases) {
+        if (c.relativeName == "./a:b.png" && !allowsColons) continue;
         const KZemTexture* texture = ReadImage(c.path);
-        EXPECT_EQ(WithSlashes(texture->GetFileName()), c.fileName) << c.path;
+        EXPECT_EQ(WithSlashes(texture->GetFileName()), platform::NativePath(c.fileName)) << c.path;
         if (!c.relativeName.empty()) {
             EXPECT_EQ(WithSlashes(texture->GetRelativeFileName()), c.relativeName) << c.path;
         }

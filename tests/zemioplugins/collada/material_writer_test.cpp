@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
@@ -190,7 +191,7 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
     // An image has a relative URL if it is in the folder of the document, in one of the two folders above it,
     // or in a subfolder of these.
     std::filesystem::create_directories(folder / "home/models/chairs");
-    MakeLink(folder / "home/models/chairs", folder / "link");
+    if (CanMakeLinks()) MakeLink(folder / "home/models/chairs", folder / "link");
     const struct {
         const char* document;
         const char* picture;
@@ -211,12 +212,13 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
         {"red.dae", "../oak.png", nullptr},
     };
     for (const auto& c : cases) {
+        if (std::string(c.document) == "link/red.dae" && !CanMakeLinks()) continue;
         KColladaWriterSteps writer(*manager, scene);
         writer.mFileName = (folder / c.document).c_str();
         KZemTexture* texture = builder.Texture("oak");
         texture->SetFileName((folder / c.picture).c_str());
         writer.ExportImage(*texture);
-        const std::string whole = folder.Url(c.picture);
+        const std::string whole = FileUrl(folder / c.picture);
         EXPECT_EQ(Take(writer.mLibraryImages.Take()).Find("//init_from"), c.name ? c.name : whole)
             << c.document << ' ' << c.picture;
     }
@@ -225,17 +227,20 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
 TEST_F(ColladaMaterialWriter, ImagesOutsideHomeFolderHaveAbsoluteUrls)
 {
     // The document is in the home folder of Ann. The image in the folder of Bob probably belongs to another
-    // project, so its URL isn't relative to the document.
+    // project, so its URL isn't relative to the document. On Windows, this variable has no effect, so the
+    // test uses the real home folder there, but doesn't write to it.
     std::filesystem::create_directories(folder / "users/ann");
-    const EnvironmentVariable home("HOME", folder / "users/ann");
-    steps.mFileName = (folder / "users/ann/red.dae").c_str();
-    for (const char* picture : {"users/ann/maps/oak.png", "users/bob/oak.png"}) {
-        KZemTexture* texture = builder.Texture(picture);
-        texture->SetFileName((folder / picture).c_str());
+    const EnvironmentVariable variable("HOME", folder / "users/ann");
+    const std::filesystem::path home = std::filesystem::u8path(platform::GetHomeFolder());
+    const std::string others = (home.parent_path() / "bob/oak.png").u8string();
+    steps.mFileName = (home / "red.dae").u8string().c_str();
+    for (const std::string& picture : {(home / "maps/oak.png").u8string(), others}) {
+        KZemTexture* texture = builder.Texture(picture.c_str());
+        texture->SetFileName(picture.c_str());
         steps.ExportImage(*texture);
     }
     EXPECT_THAT(Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
-                ElementsAre("./maps/oak.png", folder.Url("users/bob/oak.png")));
+                ElementsAre("./maps/oak.png", FileUrl(others)));
 }
 
 TEST_F(ColladaMaterialWriter, ReportsTextureWithoutMaterialButWritesMesh)

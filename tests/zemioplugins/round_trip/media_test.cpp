@@ -19,6 +19,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -135,10 +136,15 @@ Content: 0 {
 
 TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 {
-    // The paths and the content of the images. Several images have the same file name.
-    const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
-                          {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
-                          {"far/maps/wood.png", "far"},     {"home/empty.png", ""},
+    // The paths and the content of the images. Several images have the same file name. On Windows, names that
+    // differ only in case lead to the same file.
+    const bool hasCase = platform::GetNameKey("W") == "W";
+    const Files images = {{"home/wood.png", "beside"},
+                          {"wood.png", "above"},
+                          {hasCase ? "home/WOOD.png" : "capitals/WOOD.png", "capitals"},
+                          {"home/maps/wood..png", Noise(1200000)},
+                          {"far/maps/wood.png", "far"},
+                          {"home/empty.png", ""},
                           {"home/scene.zmf/old.png", "old"}};
     for (const auto& [path, bytes] : images) AddTexture(path, folder / path);
     for (const EForm form : {eBinary, eText, eEncrypted}) {
@@ -213,7 +219,11 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
     // doesn't exist.
     for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
     // Only this name is relative to the current folder.
-    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")).string());
+    const std::string oak = folder.Write("near/oak.png", "oak");
+    const fs::path current = fs::current_path();
+    // On Windows, a relative path can't lead to another drive.
+    if (fs::relative(oak).empty()) fs::current_path(folder.Path());
+    AddTexture("near", fs::relative(oak).string());
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName("maps/wood.png");
     // The clone has its own file name.
@@ -232,6 +242,7 @@ TEST_F(Media, SavedFileNamesAreRelativeToSceneNotToCurrentFolder)
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "clone")->GetRelativeFileName().Buffer()),
                   "maps/ash.png");
     }
+    fs::current_path(current);
 }
 
 TEST_F(Media, LoadedLightsReferToExtractedImagesOrKeepNameOfMissingFile)

@@ -116,10 +116,13 @@ TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenUnderAnyName)
         {{"link"}, "link", "new"}, {{"a"}, "hard", "old"}, {{"./a", "a", "link"}, "a", "new"},
     };
     for (const auto& c : cases) {
+        const std::vector<std::string> names(c.read.begin(), c.read.end());
+        const bool usesLink = c.written == "link"s || std::count(names.begin(), names.end(), "link") > 0;
+        if (usesLink && !CanMakeLinks()) continue;
         SCOPED_TRACE("opened as "s + c.read[0] + ", overwritten as " + c.written);
         const TemporaryFolder folder;
         fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
-        MakeLink("a", folder / "link");
+        if (CanMakeLinks()) MakeLink("a", folder / "link");
         std::vector<filewxs*> readers;
         for (const char* name : c.read) readers.push_back(OpenFilewxs((folder / name).c_str(), "rb"));
 
@@ -139,9 +142,9 @@ TEST_F(WxsFileTable, ReadersKeepOldContentWhenFileIsOverwrittenUnderAnyName)
         ReleaseAllFileswxs();
         EXPECT_EQ(folder.Read(c.written), "new");
         EXPECT_EQ(folder.Read("a"), c.afterwards);
-        EXPECT_TRUE(fs::is_symlink(folder / "link"));
+        EXPECT_EQ(fs::is_symlink(folder / "link"), CanMakeLinks());
         // No temporary files remain.
-        EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 3);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 2 + CanMakeLinks());
     }
 }
 

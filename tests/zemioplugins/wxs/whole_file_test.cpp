@@ -11,6 +11,7 @@
 
 #include "tests/system/disk_limit.h"
 #include "tests/system/program.h"
+#include "tests/system/special_files.h"
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
 #include "tests/zemioplugins/wxs/short_heap.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
@@ -407,7 +408,7 @@ private:
 
     databasewxs* const mFrom;
     databasewxs* const mTo;
-    const std::unique_ptr<FILE, int (*)(FILE*)> mSink{std::fopen("/dev/null", "w"), std::fclose};
+    const std::unique_ptr<FILE, int (*)(FILE*)> mSink{std::fopen(GetNullDevice(), "w"), std::fclose};
     Codes mErrors;
 };
 

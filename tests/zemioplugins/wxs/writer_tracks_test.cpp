@@ -162,6 +162,8 @@ TEST_F(WxsWriterTracks, RotationKeysAreRelativeToPreviousFrame)
     } cases[] = {
         {{{0, 0, 90}, {0, 0, 90}}, {{-1.570796f, 0, -1, 0}, {0, -1, 0, 0}}},
         {{{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}, {{0, -1, 0, 0}, {-0.174533f, 1, 0, 0}, {-0.174533f, 1, 0, 0}}},
+        // The rounding errors of a constant rotation don't become rotations about another axis.
+        {{{40, 90, 0}, {40, 90, 0}}, {{-1.688043f, 0.323616f, 0.323616f, 0.889126f}, {0, -1, 0, 0}}},
         // 270 degrees are written as 90 degrees in the other direction.
         {{{0, 0, 0}, {0, 270, 0}}, {{0, -1, 0, 0}, {-1.570796f, 0, 0, -1}}},
     };

@@ -156,7 +156,7 @@ bool FileDataStream::open()
 
 bool FileDataStream::close()
 {
-    if (mFile && std::fclose(std::exchange(mFile, nullptr)) != 0) mHasLostData = true;
+    if (mFile && !zemsdk_vq_infra::platform::CloseFile(std::exchange(mFile, nullptr))) mHasLostData = true;
     mDirection = eUnused;
     return !std::exchange(mHasLostData, false);
 }

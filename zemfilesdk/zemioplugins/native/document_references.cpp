@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/thread_value_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
@@ -174,7 +175,7 @@ KFileNames GetFullNames(const zemURI& uris, KZem* file = nullptr)
         KString name = location.ConvertToFileName();
         if (location.Scheme(0) == eUriFile || location.Scheme(0) == eUriNone) {
             if (file && file->GetSourceFile().IsEmpty() && KZemIsRelativePath(name)) continue;
-            name = KZemFullPath(file ? file->GetFullFilePath(name) : name.Buffer());
+            name = KFullPathInScene(file ? file->GetFullFilePath(name) : name.Buffer());
             if (file) name = KZemCorrectSpelling(spellings, name);
         }
         if (!name.IsEmpty()) names.emplace_back(name.Buffer());
@@ -382,7 +383,7 @@ KString GetRelativeFileNames(KZem& file, const zemURI& uris)
         if (uris.Scheme(i) == eUriFile || uris.Scheme(i) == eUriNone) {
             zemURI location;
             location.AddURI(uri);
-            names += file.GetRelativeFilePath(KZemFullPath(location.ConvertToFileName()));
+            names += file.GetRelativeFilePath(KFullPathInScene(location.ConvertToFileName()));
         } else {
             names += uri;
         }

@@ -171,7 +171,7 @@ bool ReadConvertedImage(KZem& file, KImageFile& image, const KZemSdkManager& man
     const std::string workshop = platform::MakeTemporaryFolder("", "zem-image-");
     const KOnExit tidy([&workshop] { platform::DeleteFolder(workshop, true); });
     const auto isInWorkshop = [&workshop](const KString& name) {
-        return !workshop.empty() && std::strncmp(name.Buffer(), workshop.c_str(), workshop.size()) == 0;
+        return !workshop.empty() && platform::NativePath(name.Buffer()).rfind(workshop, 0) == 0;
     };
     bool isCreated = false;
     if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, workshop.c_str(), &isCreated))

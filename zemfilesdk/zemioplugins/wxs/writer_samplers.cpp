@@ -12,6 +12,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+/// If a quaternion has no larger sine, its axis consists only of rounding errors.
+constexpr double kMaxRoundingError = 1e-14;
+
 template <class... Numbers>
 bool AreVanishing(Numbers... numbers)
 {
@@ -38,8 +41,9 @@ kfrotkeywxs ToKey(const KZemQuaternion& turn)
     const double sine = std::sqrt(turn.x * turn.x + turn.y * turn.y + turn.z * turn.z);
     // `atan2` is also exact for the small rotations between two frames, unlike the arc cosine of `turn.w`.
     const double angle = -2 * std::atan2(sine, turn.w);
-    const KZemVector4 axis =
-        sine > 0 ? wxs::VectorToFile({turn.x / sine, turn.y / sine, turn.z / sine}) : KZemVector4(0, 0, 0);
+    const KZemVector4 axis = sine > kMaxRoundingError
+                                 ? wxs::VectorToFile({turn.x / sine, turn.y / sine, turn.z / sine})
+                                 : KZemVector4(0, 0, 0);
     kfrotkeywxs key = {float(angle), float(axis.x), float(axis.y), float(axis.z)};
     if (AreVanishing(key.angle, key.x, key.y, key.z)) {
         key.angle = 0;

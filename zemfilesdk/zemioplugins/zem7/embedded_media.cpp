@@ -1,9 +1,11 @@
 // Reads and writes the section "Embedding", which contains images and other files that objects use. Also
 // manages the media folder, to which these files are extracted.
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <set>
+#include <vector>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
@@ -38,6 +40,20 @@ KString WithoutParentFolders(const KString& name)
 {
     const size_t climb = ("/" + platform::NativePath(name.Buffer())).rfind("/../");
     return climb == std::string::npos ? name : KString(name.Buffer() + climb + std::strlen("../"));
+}
+
+using KConsumers = decltype(KZemEmbeddedFilesAccumulator::EmbeddedFileRecord::mConsumers);
+
+/// Returns the records of the objects that use a file. `consumers` is sorted by their addresses, which differ
+/// each time that a program runs.
+std::vector<const KConsumers::RecordType*> ListInOrderOfCreation(const KConsumers& consumers)
+{
+    std::vector<const KConsumers::RecordType*> records;
+    for (const auto* user = consumers.Minimum(); user; user = user->Successor()) records.push_back(user);
+    std::sort(records.begin(), records.end(), [](const auto* a, const auto* b) {
+        return a->GetKey()->GetUniqueID() < b->GetKey()->GetUniqueID();
+    });
+    return records;
 }
 
 /// Creates a unique name for each embedded file. Names count as equal if they differ only in case, or in
@@ -300,7 +316,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
             ReportLeftOut(path);
 
         const native::KWriteBlock consumers(*mFile, "Consumers");
-        for (const auto* user = found->GetValue().mConsumers.Minimum(); user; user = user->Successor()) {
+        for (const auto* user : ListInOrderOfCreation(found->GetValue().mConsumers)) {
             for (const auto* use = user->GetValue().Minimum(); use; use = use->Successor()) {
                 const native::KWriteRecord consumer(*mFile, "Consumer");
                 mFile->FieldWriteLL(GetObjectId(user->GetKey()));

@@ -58,7 +58,7 @@ void Destroy(filewxs* file)
     // would then access the structure while it is being freed.
     RemoveFileFromListwxs(file);
     if (GetTable().current == file) SetCurrentFilewxs(nullptr);
-    const bool closed = file->stream == nullptr || std::fclose(file->stream) == 0;
+    const bool closed = file->stream == nullptr || platform::CloseFile(file->stream);
     if (file->temporary && file->name != nullptr) platform::DeleteFile(file->name);
     Freewxs(file->name);
     Freewxs(file->buffer);
