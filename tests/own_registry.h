@@ -28,10 +28,8 @@ public:
     {
         SetFiles("", "");
 #ifdef _WIN32
-        for (const char* file : {kUserFile, kMachineFile}) {
-            const auto key = std::filesystem::u8path("Software\\zemfilesdk\\Registries\\" + (mFolder / file));
-            RegDeleteTreeW(HKEY_CURRENT_USER, key.c_str());
-        }
+        for (const char* file : {kUserFile, kMachineFile})
+            RegDeleteTreeW(HKEY_CURRENT_USER, FindKey(file).c_str());
 #endif
     }
     OwnRegistry(const OwnRegistry&) = delete;
@@ -42,6 +40,16 @@ public:
     {
         return mFolder;
     }
+
+#ifdef _WIN32
+    /// Returns the key that Windows has instead of `kUserFile` or `kMachineFile`, relative to
+    /// HKEY_CURRENT_USER.
+    std::wstring FindKey(const std::string& file) const
+    {
+        const std::string name = zemsdk_vq_infra::platform::NativePath(mFolder / file);
+        return std::filesystem::u8path("Software\\zemfilesdk\\Registries\\" + name).wstring();
+    }
+#endif
 
 private:
     static void SetFiles(const std::string& user, const std::string& machine)

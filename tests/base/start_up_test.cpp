@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "tests/environment.h"
 #include "tests/own_registry.h"
+#include "tests/system/environment.h"
 #include "zemfilesdk/base/thread.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/registry.h"
@@ -39,18 +39,11 @@ uint64_t ReadCachedRate()
 /// Provides an empty registry and an uninitialized library, and restores the previous state afterwards.
 class StartUpTest : public testing::Test {
 protected:
-    StartUpTest() : mBefore(kMpInfo)
-    {
-        kMpInfo = {};
-        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
-    }
-    ~StartUpTest() override
-    {
-        SetEnvironment("K_SPEED_OVERRIDE", nullptr);
-        kMpInfo = mBefore;
-    }
+    StartUpTest() : mBefore(kMpInfo) { kMpInfo = {}; }
+    ~StartUpTest() override { kMpInfo = mBefore; }
 
     const OwnRegistry mRegistry;
+    const EnvironmentVariable mNoSetting{"K_SPEED_OVERRIDE", ""};
     struct KMpInfo mBefore;
 };
 
@@ -74,18 +67,18 @@ TEST_F(StartUpTest, TimerRateComesFromRegistryEnvironmentOrDefault)
         int64_t divisor;
         uint64_t cachedAfterwards;
     } cases[] = {
-        {0, 0, nullptr, multiplier, divisor, rate},
+        {0, 0, "", multiplier, divisor, rate},
         {0, 0, "10000000", 1, 10, 10'000'000},
         {0, 0, "fast", multiplier, divisor, rate},
         {0, 0, "0", multiplier, divisor, rate},
         {2'090'000'000, 2000, "10000000", 1, 2090, 2'090'000'000},
         {2'200'000'000, 2000, "1500000", 2, 3, 1'500'000},
-        {~uint64_t{0}, 2000, nullptr, multiplier, divisor, rate},
+        {~uint64_t{0}, 2000, "", multiplier, divisor, rate},
     };
     for (const auto& c : cases) {
         WriteMachineNumber(kCacheKey, c.cached);
         WriteMachineNumber(kReferenceKey, c.megahertz);
-        SetEnvironment("K_SPEED_OVERRIDE", c.setting);
+        const EnvironmentVariable setting("K_SPEED_OVERRIDE", c.setting);
         EXPECT_EQ(kMpInit(kMpTimer), kMpTimer);
         EXPECT_EQ(kMpInfo.clockMultiplier, c.multiplier) << c.cached;
         EXPECT_EQ(kMpInfo.clockDivisor, c.divisor) << c.cached;

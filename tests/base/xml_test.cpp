@@ -7,7 +7,7 @@
 #include <zlib.h>
 
 #include "tests/system/disk_limit.h"
-#include "tests/system/local_server.h"
+#include "tests/system/http_server.h"
 #include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 
@@ -190,9 +190,8 @@ TEST(XmlHelper, GetFileRootNodeRefusesCompressedFilesAndHugeEntities)
 TEST(XmlHelper, NeverAccessesNetwork)
 {
     // Parse documents that refer to a local server.
-    LocalServer server;
-    const std::string url = server.Url();
-    if (url.empty()) GTEST_SKIP() << "no local address here";
+    const HttpServer server;
+    const std::string url = server.Url() + "/x";
     const std::string text = "<!DOCTYPE r SYSTEM '" + url + "' [<!ENTITY e SYSTEM '" + url + "'>]><r>&e;</r>";
     constexpr int kOptions = XML_PARSE_NOENT | XML_PARSE_DTDLOAD | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
     for (xmlParserCtxt* context : {static_cast<xmlParserCtxt*>(nullptr), xmlNewParserCtxt()}) {
@@ -200,7 +199,7 @@ TEST(XmlHelper, NeverAccessesNetwork)
         XmlHelper::freeXmlDoc(XmlHelper::getBufferRootNode(text.c_str(), kOptions, context));
         xmlFreeParserCtxt(context);
     }
-    EXPECT_EQ(server.Stop(), 0) << "The server was contacted.";
+    EXPECT_EQ(server.CountConnections(), 0);
 }
 
 TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsDirectChildren)

@@ -2,8 +2,7 @@
 
 #include <cstring>
 
-#include "tests/environment.h"
-#include "tests/http_server.h"
+#include "tests/system/http_server.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -42,7 +41,6 @@ int CompareVersions(const void* a, const void* b)
 
 class ProductInfo : public testing::Test {
 protected:
-    ProductInfo() { SetEnvironment("no_proxy", "*"); }  // Connect to the test server directly.
     ~ProductInfo() override { KDeleteArrayElements(found); }
 
     bool Fetch(const std::string& address, const char* language)

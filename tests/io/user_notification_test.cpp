@@ -57,6 +57,11 @@ protected:
         window->AddDetail(9, KZemNode::Create(manager, "A"));
         window->AddDetail(9, "a");
     }
+    ~UserNotification() override
+    {
+        // Close the log file before `folder` is deleted.
+        if (manager) std::exchange(manager, nullptr)->Destroy();
+    }
 
     long CountLines() const
     {

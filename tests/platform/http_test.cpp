@@ -1,13 +1,11 @@
 #include "zemfilesdk/platform/http.h"
 
-#include "tests/environment.h"
-#include "tests/http_server.h"
+#include "tests/system/http_server.h"
 
 using namespace zemsdk_vq_infra::platform;
 
 TEST(Http, HttpGetFollowsRedirectsAndReportsFailedTransfers)
 {
-    SetEnvironment("no_proxy", "*");  // Connect to the test server directly.
     const std::string big(3'000'000, 'b');
     const std::string ok = "HTTP/1.1 200 OK\r\nConnection: close\r\n";
     const std::string page = "HTTP/1.1 404 Not Found\r\nConnection: close\r\nContent-Length: 4\r\n\r\ngone";

@@ -25,8 +25,7 @@ TEST(WindowsRegistry, OtherProgramsSeeStringsInUtf16)
     // \xFF isn't valid in UTF-8. It becomes U+FFFD.
     ASSERT_EQ(key.Write("\xC3\xA9", kRegistryText, std::string("\xE9\x9B\xAA\xFF\0", 5)), kRegistrySuccess);
 
-    const auto path = std::filesystem::u8path("Software\\zemfilesdk\\Registries\\" +
-                                              registry.Folder() / OwnRegistry::kUserFile + "\\Shop");
+    const std::wstring path = registry.FindKey(OwnRegistry::kUserFile) + L"\\Shop";
     wchar_t text[10];
     DWORD size = sizeof text;
     ASSERT_EQ(RegGetValueW(HKEY_CURRENT_USER, path.c_str(), L"\u00E9", RRF_RT_REG_SZ, nullptr, text, &size),

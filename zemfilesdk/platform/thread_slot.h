@@ -16,8 +16,9 @@ public:
     using Destroyer = void (*)(void* value);
 
     /// When a thread ends whose value isn't null, the value becomes null, and `destroy` is called with the
-    /// previous value. This doesn't happen for the thread that ends the process. Throws `std::bad_alloc` if
-    /// there is no unused slot.
+    /// previous value. This doesn't happen for the thread that ends the process. On Windows, it also doesn't
+    /// happen for a value that a destructor of the host sets at the end of a thread. Throws `std::bad_alloc`
+    /// if there is no unused slot.
     explicit ThreadSlot(Destroyer destroy);
 
     void* Get() const;

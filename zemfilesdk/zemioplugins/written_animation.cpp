@@ -1,4 +1,3 @@
-#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/zemioplugins/written_animation_p.h"
 
 #include <algorithm>
@@ -7,6 +6,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/animated_objects_p.h"
 #include "zemfilesdk/scene/global_time_settings.h"
