@@ -140,8 +140,13 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     }
     // Links in a library from somebody else could lead to private files of the user.
     folder.Write("home/key", "private");
-    MakeLink("../../../home", folder / "lib/wood.zmf/tex/home");
-    MakeLink(folder / "home/key", folder / "lib/wood.zmf/key");
+    MessageLog::Lines warnings;
+    if (CanMakeLinks()) {
+        MakeLink("../../../home", folder / "lib/wood.zmf/tex/home");
+        MakeLink(folder / "home/key", folder / "lib/wood.zmf/key");
+        warnings = {"WARNING: \"wood.zmf/key\" is a symbolic link and was left out of the package.",
+                    "WARNING: \"wood.zmf/tex/home\" is a symbolic link and was left out of the package."};
+    }
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
 
@@ -157,11 +162,7 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
-        EXPECT_EQ(
-            log.Take(),
-            MessageLog::Lines(
-                {"WARNING: \"wood.zmf/key\" is a symbolic link and was left out of the package.",
-                 "WARNING: \"wood.zmf/tex/home\" is a symbolic link and was left out of the package."}));
+        EXPECT_EQ(log.Take(), warnings);
     }
 }
 
@@ -186,8 +187,7 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
         EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     }
     // Reading from this pipe would block forever, so the writer must not open it.
-    MakePipe(folder / "wood.zmf/pipe");
-    EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    if (MakePipe(folder / "wood.zmf/pipe")) EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     fs::remove(folder / "wood.zmf/pipe");
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");

@@ -258,7 +258,9 @@ TEST_F(Exporter, OnlyBuiltInWritersWriteToTemporaryFiles)
     };
     for (const auto& c : cases) {
         EXPECT_TRUE(Export(c.kind, c.given));
-        EXPECT_TRUE(platform::MatchesPattern(script.name, folder / c.written)) << script.name;
+        EXPECT_TRUE(platform::MatchesPattern(platform::NativePath(script.name),
+                                             platform::NativePath(folder / c.written)))
+            << script.name;
         // A failed export leaves no temporary files.
         script.failsAt = eClosing;
         EXPECT_FALSE(Export(c.kind, c.given));

@@ -1,7 +1,9 @@
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/base/memory_file.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -295,8 +297,10 @@ TEST_F(Importer, ImportStoresPathsOfFileAndMediaFolder)
     EXPECT_EQ(info.mTitle, "Title");
     EXPECT_EQ(FileNameOf(info.mDocumentEmbeddedUrl), "/scenes/a.zmf");
     // The first URL contains the path as it was passed to the importer, the second one without "..".
-    EXPECT_EQ(FileNameOf(info.mDocumentUrl), "/scenes/old/../a.zem");
-    EXPECT_EQ(FileNameOf(info.mSrcDocumentUrl), "/scenes/a.zem");
+    // On Windows, both start with a drive.
+    const auto onDrive = [](const char* path) { return KFromSystemPath(platform::AddDrive(path)); };
+    EXPECT_EQ(FileNameOf(info.mDocumentUrl), onDrive("/scenes/old/../a.zem").Buffer());
+    EXPECT_EQ(FileNameOf(info.mSrcDocumentUrl), onDrive("/scenes/a.zem").Buffer());
     // The reader uses this property only to pass the media folder to the importer.
     EXPECT_FALSE(document->FindProperty("zem_zmf").IsValid());
     // The media folder is added to the `KZemXRefManager` only if a path resolver is passed to `Import`.
@@ -311,7 +315,7 @@ TEST_F(Importer, ImportStoresPathsOfFileAndMediaFolder)
     EXPECT_STREQ(searched.value(), "/scenes/a.zmf");
     EXPECT_STREQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), "/scenes/a.zmf");
     EXPECT_EQ(document->GetDocumentInfo()->mTitle, "");
-    EXPECT_EQ(FileNameOf(document->GetDocumentInfo()->mSrcDocumentUrl), "/scenes/a.zem");
+    EXPECT_EQ(FileNameOf(document->GetDocumentInfo()->mSrcDocumentUrl), onDrive("/scenes/a.zem").Buffer());
     KString message;
     importer->GetMessage(message);
     EXPECT_EQ(message, "a message");

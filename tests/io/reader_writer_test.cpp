@@ -1,6 +1,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/plain_format.h"
 #include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory_file.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -46,7 +47,7 @@ TEST_F(ReaderAndWriter, FileOpenCopiesStreamInMemoryToPrivateTemporaryFile)
             copy = reader.opened;
             std::ifstream file(copy, std::ios::binary);
             EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == content) << size;
-            EXPECT_EQ(fs::status(copy).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+            EXPECT_TRUE(IsPrivate(copy));
         }
         // The copy is deleted together with the reader.
         EXPECT_FALSE(fs::exists(copy));

@@ -232,9 +232,10 @@ TEST_F(UserNotification, DefaultLogFolderIsAccessibleOnlyToUser)
     EXPECT_TRUE(fs::exists(own / "a.log"));
 
     // If other users have access, the folder isn't used.
-    fs::permissions(own, fs::perms::others_write, fs::perm_options::add);
+    MakePublic(own.string());
     EXPECT_EQ(platform::GetPrivateFolder(), "");
-    fs::permissions(own, fs::perms::owner_all);
+    MakePrivate(own.string());
+    if (!CanMakeLinks()) return;
     fs::remove(own / "a.log");
     // Replace the folder with a link. The link isn't followed, and the log is written to another folder.
     fs::rename(own, folder / "trap");

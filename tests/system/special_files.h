@@ -15,8 +15,11 @@ void MakeLink(const std::string& target, const std::string& link);
 /// folders can't contain pipes.
 bool MakePipe(const std::string& name);
 
-/// Lets only this user access a file.
+/// Lets only this user access a file or folder.
 void MakePrivate(const std::string& name);
+
+/// Lets all users change a file or folder.
+void MakePublic(const std::string& name);
 
 /// Whether only this user can access a file or folder.
 bool IsPrivate(const std::string& name);

@@ -27,7 +27,12 @@ bool MakePipe(const std::string& name)
 
 void MakePrivate(const std::string& name)
 {
-    fs::permissions(name, fs::perms(0600));
+    fs::permissions(name, fs::perms(fs::is_directory(name) ? 0700 : 0600));
+}
+
+void MakePublic(const std::string& name)
+{
+    fs::permissions(name, fs::perms::others_write, fs::perm_options::add);
 }
 
 bool IsPrivate(const std::string& name)

@@ -51,15 +51,25 @@ bool MakePipe(const std::string&)
     return false;
 }
 
-void MakePrivate(const std::string& name)
+/// Replaces the list of access rights. `list` is in the security descriptor definition language.
+static void SetAccess(const std::string& name, const wchar_t* list)
 {
-    // Gives all rights (FA) to the owner (OW), and doesn't inherit others from the folder (P).
     PSECURITY_DESCRIPTOR descriptor = nullptr;
-    ConvertStringSecurityDescriptorToSecurityDescriptorW(L"D:P(A;;FA;;;OW)", SDDL_REVISION_1, &descriptor,
-                                                         nullptr);
+    ConvertStringSecurityDescriptorToSecurityDescriptorW(list, SDDL_REVISION_1, &descriptor, nullptr);
     SetFileSecurityW(fs::u8path(name).c_str(),
                      DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION, descriptor);
     LocalFree(descriptor);
+}
+
+void MakePrivate(const std::string& name)
+{
+    // Gives all rights (FA) to the owner (OW), and doesn't inherit others from the folder (P).
+    SetAccess(name, L"D:P(A;;FA;;;OW)");
+}
+
+void MakePublic(const std::string& name)
+{
+    SetAccess(name, L"D:P(A;;FA;;;WD)");  // WD means everybody.
 }
 
 bool IsPrivate(const std::string& name)

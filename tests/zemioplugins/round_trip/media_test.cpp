@@ -138,7 +138,7 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 {
     // The paths and the content of the images. Several images have the same file name. On Windows, names that
     // differ only in case lead to the same file.
-    const bool hasCase = platform::GetNameKey("W") == "W";
+    const bool hasCase = platform::GetNameKey("w") == "w";
     const Files images = {{"home/wood.png", "beside"},
                           {"wood.png", "above"},
                           {hasCase ? "home/WOOD.png" : "capitals/WOOD.png", "capitals"},
@@ -620,8 +620,10 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
     // Names with ".." and symbolic links must not lead to files outside the media folder, "scene.zmf".
     const std::string victim = folder.Write("victim", "mine");
     fs::create_directory(folder / "home/scene.zmf");
-    MakeLink(folder.Path(), folder / "home/scene.zmf/door");
-    MakeLink(victim, folder / "home/scene.zmf/link");
+    if (CanMakeLinks()) {
+        MakeLink(folder.Path(), folder / "home/scene.zmf/door");
+        MakeLink(victim, folder / "home/scene.zmf/link");
+    }
     const Files before = UsersFiles();
     // The name of the embedded file, and the path in the media folder to which it is extracted. If the path
     // is empty, the file isn't extracted, and loading reports an error.
@@ -629,7 +631,7 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         {"../../victim", "victim"},
         {"..\\..\\victim", "victim"},
         {"a/../../../victim", "a/victim"},
-        {victim, victim.substr(1)},
+        {victim, fs::path(victim).relative_path().generic_string()},
         {"C:\\b\\victim", "b/victim"},
         {"\\\\host\\victim", "host/victim"},
         // These names lead through symbolic links.
@@ -640,6 +642,8 @@ TEST_F(Media, EmbeddedFilesAreExtractedOnlyIntoTheMediaFolder)
         {"..", ""},
     };
     for (const auto& [fileName, copy] : cases) {
+        const bool usesLink = fileName.rfind("door", 0) == 0 || fileName == "link";
+        if (usesLink && !CanMakeLinks()) continue;
         TestScene next;
         EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
             << fileName;
@@ -694,7 +698,7 @@ TEST_F(Media, ImportExtractsOnlyCompleteFilesAndKeepsExistingFiles)
             // The video has two file names, separated by "|". The second one refers to the extracted file, or
             // still to the original if the extraction failed.
             EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
-                      "first.png|" + (c.isComplete ? place : original));
+                      "first.png|" + (c.isComplete ? place : platform::NativePath(original)));
         }
     }
 }
@@ -747,7 +751,8 @@ TEST_F(Media, ScenesInReadOnlyFoldersOpenWithTheirEmbeddedImages)
                 EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
                 // If the media folder doesn't contain the images yet, they are extracted to a temporary
                 // folder.
-                EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
+                EXPECT_THAT(platform::NativePath(copy.Buffer()),
+                            HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
             }
             const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
             if (media.Find("zem-media") >= 0) fs::remove_all(platform::NativePath(media.Buffer()));
@@ -762,7 +767,7 @@ TEST_F(Media, ExistingReadOnlyFileIsReusedOnlyIfItEqualsEmbeddedFile)
     const std::string original = folder.Write("wood.png", "mine");
     // `older` is the content of the read-only file. The embedded file has the same name and contains "new".
     for (const std::string older : {"new", "old", "ne", "news"}) {
-        fs::remove_all(folder / "home/scene.zmf");
+        platform::DeleteFolder(folder / "home/scene.zmf", true);
         fs::permissions(folder.Write("home/scene.zmf/wood.png", older), fs::perms::owner_read);
         TestScene next;
         EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)), "");
@@ -850,7 +855,7 @@ TEST_F(Media, ConvertedImagesAreEmbeddedAndOriginalsStayUnchanged)
             EXPECT_EQ(BytesOf(Find<KZemTexture>(next, "other")->GetFileName()), "another image");
             const KString image = Find<KZemTexture>(next, "wood")->GetFileName();
             EXPECT_STREQ(Find<KZemTexture>(next, "again")->GetFileName(), image);
-            EXPECT_THAT(image.Buffer(), HasSubstr("/scene.zmf/"));
+            EXPECT_THAT(platform::NativePath(image.Buffer()), HasSubstr("/scene.zmf/"));
             // If an image can't be converted back to its format, it remains a TIFF file.
             if (writing == eFails || reading != eFails) {
                 EXPECT_EQ(BytesOf(image), pixels)
