@@ -53,13 +53,19 @@ bool MakePipe(const std::string&)
 
 void MakePrivate(const std::string& name)
 {
-    // Gives all rights (FA) to the owner (OW), and doesn't inherit others from the folder (P).
-    PSECURITY_DESCRIPTOR descriptor = nullptr;
-    ConvertStringSecurityDescriptorToSecurityDescriptorW(L"D:P(A;;FA;;;OW)", SDDL_REVISION_1, &descriptor,
-                                                         nullptr);
-    SetFileSecurityW(fs::u8path(name).c_str(),
-                     DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION, descriptor);
-    LocalFree(descriptor);
+    const std::wstring path = fs::u8path(name).wstring();
+    PSID owner = nullptr;
+    wchar_t* user = nullptr;
+    PSECURITY_DESCRIPTOR found = nullptr, descriptor = nullptr;
+    GetNamedSecurityInfoW(path.c_str(), SE_FILE_OBJECT, OWNER_SECURITY_INFORMATION, &owner, nullptr, nullptr,
+                          nullptr, &found);
+    ConvertSidToStringSidW(owner, &user);
+    // Gives all rights (FA) to the owner, and doesn't inherit others from the folder (P).
+    const std::wstring list = std::wstring(L"D:P(A;;FA;;;") + user + L")";
+    ConvertStringSecurityDescriptorToSecurityDescriptorW(list.c_str(), SDDL_REVISION_1, &descriptor, nullptr);
+    SetFileSecurityW(path.c_str(), DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION,
+                     descriptor);
+    for (void* each : {static_cast<void*>(user), found, descriptor}) LocalFree(each);
 }
 
 bool IsPrivate(const std::string& name)
