@@ -3,6 +3,7 @@
 
 #include "tests/fileio/scene_bytes.h"
 #include "tests/system/disk_limit.h"
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
@@ -609,7 +610,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     const std::string temporary = KZem::GetTmpProjectName(path.c_str());
     EXPECT_EQ(temporary, folder / "scene.tmp");
     WriteNumber(path, 1);
-    std::filesystem::permissions(path + ".zem", std::filesystem::perms(0640));
+    MakePrivate(path + ".zem");
     const auto save = [&](int number) {
         KZem file;
         bool saved = file.ProjectCreate(temporary.c_str(), nullptr, true, false);
@@ -634,7 +635,7 @@ TEST(Project, SwapFromTmpProjectReplacesOldFileOrReportsError)
     folder.Write("scene.zmd/Project.bin", "an older form of the scene");
     EXPECT_TRUE(save(3));
     EXPECT_FALSE(folder.Has("scene.zmd"));
-    EXPECT_EQ(std::filesystem::status(path + ".zem").permissions(), std::filesystem::perms(0640));
+    EXPECT_TRUE(IsPrivate(path + ".zem"));
 
     // A read-only file isn't replaced. Error messages are truncated if the buffer is too small.
     KString text;

@@ -187,7 +187,9 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
         EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     }
     // Reading from this pipe would block forever, so the writer must not open it.
-    if (MakePipe(folder / "wood.zmf/pipe")) EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    if (MakePipe(folder / "wood.zmf/pipe")) {
+        EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    }
     fs::remove(folder / "wood.zmf/pipe");
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");

@@ -63,6 +63,8 @@ TEST(WindowsPaths, PathsWithoutDriveOrFolderDependOnCurrentFolder)
         // The folder of "C:/x" is "C:". It means the root folder, and not the current one.
         {drive, drive + "/", drive, false},
         {"//server/share/x", "//server/share/x", "//server/share/x", true},
+        {"\\\\?\\C:\\x", "C:/x", "C:/x", true},
+        {"\\\\?\\UNC\\server\\share\\x", "//server/share/x", "//server/share/x", true},
         {"", "", "", false},
     };
     for (const auto& c : cases) {

@@ -35,7 +35,9 @@ ZEMSDK_API bool IsAbsolutePath(const std::string& name);
 ZEMSDK_API std::string GetAbsolutePath(const std::string& name);
 
 /// On Windows, adds the drive to a path that depends on the current drive. `/x` becomes `C:/x`, and `C:x`
-/// becomes `C:/folder/x`, where `/folder` is the current folder of the drive. Returns other paths unchanged.
+/// becomes `C:/folder/x`, where `/folder` is the current folder of the drive. Also removes the prefix `\\?\`,
+/// which functions of `platform/` add to long paths themselves. Returns other paths unchanged.
+///
 /// Other operating systems have no drives, so this function returns all paths unchanged there.
 ZEMSDK_API std::string AddDrive(const std::string& name);
 

@@ -63,8 +63,16 @@ static void SetAccess(const std::string& name, const wchar_t* list)
 
 void MakePrivate(const std::string& name)
 {
-    // Gives all rights (FA) to the owner (OW), and doesn't inherit others from the folder (P).
-    SetAccess(name, L"D:P(A;;FA;;;OW)");
+    PSID owner = nullptr;
+    wchar_t* user = nullptr;
+    PSECURITY_DESCRIPTOR found = nullptr;
+    GetNamedSecurityInfoW(fs::u8path(name).c_str(), SE_FILE_OBJECT, OWNER_SECURITY_INFORMATION, &owner,
+                          nullptr, nullptr, nullptr, &found);
+    ConvertSidToStringSidW(owner, &user);
+    // Gives all rights (FA) to the owner, and doesn't inherit others from the folder (P).
+    SetAccess(name, (std::wstring(L"D:P(A;;FA;;;") + user + L")").c_str());
+    LocalFree(user);
+    LocalFree(found);
 }
 
 void MakePublic(const std::string& name)

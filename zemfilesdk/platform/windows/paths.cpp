@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"
 
@@ -133,6 +134,7 @@ std::string GetAbsolutePath(const std::string& name)
 
 std::string AddDrive(const std::string& name)
 {
+    if (NativePath(name).compare(0, 4, "//?/") == 0) return FromSystemPath(ToSystemPath(name));
     const bool isInDriveFolder = HasDrive(name) && name.size() > 2;
     if (IsAbsolutePath(name) || (!isInDriveFolder && (name.empty() || !IsSeparator(name[0])))) return name;
     // `C:.` is the current folder of the drive, and `/` the root folder of the current drive.
