@@ -55,6 +55,7 @@ TEST(Path, KCleanPathNormalizesPaths)
         {"a/./b//c/..", "a\\b"},
         {"C:/..", ""},  // Leads above the root.
         {"C:", "C:\\"},
+        {"C:x/../../y", "C:..\\y"},  // Starts in the current folder of the drive.
         {"\\a/b", "a\\b"},
         {"a/..", ""},
         {"", ""},

@@ -115,7 +115,7 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
             ++climbs;
         }
     }
-    if (kind != PathKind::Relative && climbs > 0) return {};
+    if (kind != PathKind::Relative && !isInDriveFolder && climbs > 0) return {};
     // Add "." before a name such as "7:30.png". Otherwise, "7:" would be mistaken for a drive.
     if (kind == PathKind::Relative && !kept.empty() && DriveSize(kept.front()) > 0)
         kept.insert(kept.begin(), View(point, 1));

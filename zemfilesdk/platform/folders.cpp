@@ -31,10 +31,10 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
         } else if ((isFolder || withFiles) && existing == EntryType::Missing) {
             fs::rename(from / name, to / name, ignored);
         } else if (!isFolder) {
-            fs::remove(from / name, ignored);
+            DeleteEntry(from / name);
         }
     }
-    fs::remove(from, ignored);
+    DeleteEntry(from);
 }
 
 }  // namespace
@@ -42,8 +42,7 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
 bool DeleteEmptyFolder(const std::string& name)
 {
     const fs::path path = ToPath(name);
-    std::error_code error;
-    return GetEntryType(path) == EntryType::Folder && fs::remove(path, error);
+    return GetEntryType(path) == EntryType::Folder && DeleteEntry(path);
 }
 
 void MoveSubfolders(const std::string& from, const std::string& to)

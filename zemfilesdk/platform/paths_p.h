@@ -16,6 +16,9 @@ std::filesystem::path ToPath(const std::string& name);
 /// system allows it in names.
 EntryType GetEntryType(const std::filesystem::path& path);
 
+/// Deletes a file, a link or an empty folder, even if it is write-protected.
+bool DeleteEntry(const std::filesystem::path& path);
+
 /// The times at which a folder was last modified. They change when an entry of the folder is created, renamed
 /// or deleted. There are two of them, because programs that unpack or synchronize files can reset the first
 /// one.

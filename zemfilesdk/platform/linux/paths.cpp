@@ -59,6 +59,12 @@ EntryType GetEntryType(const std::filesystem::path& path)
     }
 }
 
+bool DeleteEntry(const std::filesystem::path& path)
+{
+    std::error_code ignored;
+    return std::filesystem::remove(path, ignored);
+}
+
 int64_t GetExactFileTime(const std::string& name)
 {
     struct stat status {};

@@ -249,13 +249,6 @@ void EmptyFolder(const Handle& folder, bool recursive)
     }
 }
 
-/// Whether a name leads to a device or a named pipe, such as "NUL". Doesn't open it, because a pipe would
-/// treat this as a connection.
-bool IsDevice(const std::string& name)
-{
-    return GetAbsolutePath(name).compare(0, 4, "//./") == 0;
-}
-
 /// Removes all `/` from the end of a path.
 std::string WithoutLastSeparators(std::string path)
 {

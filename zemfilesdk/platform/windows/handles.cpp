@@ -48,6 +48,11 @@ bool ClearReadOnly(const Handle& file)
 
 }  // namespace
 
+bool IsDevice(const std::string& name)
+{
+    return GetAbsolutePath(name).compare(0, 4, "//./") == 0;
+}
+
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags)
 {
     return OpenExisting(ToSystemPath(name), access, flags);

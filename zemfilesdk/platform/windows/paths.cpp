@@ -58,13 +58,6 @@ std::string GetValidName(std::string name)
     return IsDeviceName(name) ? '_' + name : name;
 }
 
-/// Returns the absolute path of a file, or of a device such as `\\.\NUL`. Returns an empty string on failure.
-std::wstring GetFullPath(const std::wstring& path)
-{
-    return ReadPath(
-        [&path](wchar_t* text, DWORD size) { return GetFullPathNameW(path.c_str(), size, text, nullptr); });
-}
-
 /// Returns the length of the drive, such as `C:`, or of the network share, such as `//server/share`.
 size_t GetRootSize(const std::string& absolutePath)
 {
@@ -84,7 +77,7 @@ std::filesystem::path ToPath(const std::string& name)
 EntryType GetEntryType(const std::filesystem::path& path)
 {
     const std::wstring& name = path.native();
-    if (GetFullPath(name).compare(0, 4, L"\\\\.\\") == 0) return EntryType::Device;
+    if (IsDevice(ToUtf8(name))) return EntryType::Device;
     const DWORD attributes = GetFileAttributesW(name.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES) {
         // Some files of the system can't be opened, such as the page file.
@@ -98,8 +91,16 @@ EntryType GetEntryType(const std::filesystem::path& path)
     return (attributes & FILE_ATTRIBUTE_DIRECTORY) != 0 ? EntryType::Folder : EntryType::File;
 }
 
+bool DeleteEntry(const std::filesystem::path& path)
+{
+    const Handle entry =
+        OpenExisting(path.native(), DELETE | FILE_READ_ATTRIBUTES, FILE_FLAG_OPEN_REPARSE_POINT);
+    return entry.IsOpen() && DeleteOpened(entry);
+}
+
 int64_t GetExactFileTime(const std::string& name)
 {
+    if (IsDevice(name)) return 0;
     const Handle entry = OpenExisting(name, FILE_READ_ATTRIBUTES);
     FILE_BASIC_INFO info{};
     if (!GetFileInformationByHandleEx(entry.Get(), FileBasicInfo, &info, sizeof info)) return 0;
@@ -129,7 +130,9 @@ bool IsAbsolutePath(const std::string& name)
 
 std::string GetAbsolutePath(const std::string& name)
 {
-    return FromSystemPath(GetFullPath(ToSystemPath(name)));
+    const std::wstring path = ToSystemPath(name);
+    return FromSystemPath(ReadPath(
+        [&path](wchar_t* text, DWORD size) { return GetFullPathNameW(path.c_str(), size, text, nullptr); }));
 }
 
 std::string AddDrive(const std::string& name)
@@ -146,6 +149,7 @@ std::string AddDrive(const std::string& name)
 std::string GetRealPath(const std::string& name)
 {
     const std::string path = GetAbsolutePath(name);
+    if (IsDevice(path)) return path;
     // Windows returns the real path only for existing files. So follow the links in the existing part of the
     // path, and append the rest.
     const size_t rootSize = GetRootSize(path);
