@@ -169,7 +169,8 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
                     << relative.Buffer();
             }
             // Images with the same name are extracted to numbered folders.
-            for (const std::string copy : {"0000/wood.png", "0001/wood.png", "maps/wood..png", "old.png"})
+            EXPECT_EQ(abroad.Has("{sent}.zmf/0001/wood.png"), hasCase);
+            for (const std::string copy : {"0000/wood.png", "maps/wood..png", "old.png"})
                 EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
             // "old.png" was in the media folder "scene.zmf", which isn't created again inside the new one.
             EXPECT_FALSE(abroad.Has("{sent}.zmf/scene.zmf"));

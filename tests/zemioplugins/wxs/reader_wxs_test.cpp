@@ -9,6 +9,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -331,7 +332,9 @@ TEST_F(WxsReader, ProjectorImageOfSpotlightIsFoundIgnoringCase)
     // The WXS file refers to "gobo.tif".
     const std::string picture = folder.Write("Gobo.TIF", "");
     ASSERT_TRUE(Read(kObjects, kNodes)) << message;
-    EXPECT_EQ(Node("beam").GetLight()->GetFileName(), picture);
+    // On Windows, "gobo.tif" is another name of the same file, so the name doesn't have to change.
+    const bool hasCase = platform::GetNameKey("g") == "g";
+    EXPECT_EQ(Node("beam").GetLight()->GetFileName(), hasCase ? picture : "gobo.tif");
 }
 
 TEST_F(WxsReader, SameNamedMeshesGetSeparateNodesIfFileHasNoNodes)
