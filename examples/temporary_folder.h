@@ -7,7 +7,7 @@
 
 /// A new folder for the sample files of an example. The destructor deletes the folder with its files.
 ///
-/// The library expects file names in UTF-8. So the functions that return a string encode it in UTF-8.
+/// The functions that return a `std::string` encode it in UTF-8, because the library expects this.
 class TemporaryFolder {
 public:
     /// Creates the folder, and adds a random number to its name.
@@ -28,10 +28,10 @@ public:
 
     const std::filesystem::path& Path() const { return mPath; }
 
-    /// Returns the name of a file in the folder, with its path.
+    /// Returns the absolute path of the file `name` in the folder.
     std::string operator/(const std::string& name) const { return (mPath / name).u8string(); }
 
-    /// Writes a file in the folder, and returns its name with its path. Creates missing subfolders.
+    /// Writes a file in the folder, and returns its absolute path. Creates missing subfolders.
     std::string Write(const std::string& name, const std::string& content) const
     {
         const std::filesystem::path path = mPath / name;

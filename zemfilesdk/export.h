@@ -20,8 +20,8 @@
 #endif
 
 /// `ZEMSDK_PRINTF` lets the compiler check the arguments of a function that works like `printf`. `format` is
-/// the position of the format string, and `arguments` that of the first value. Both start at 1, or at 2 in
-/// classes.
+/// the position of the format string, and `arguments` that of the first value. The first parameter has the
+/// position 1, or 2 in a member function.
 ///
 /// `ZEMSDK_VIEW` marks types that are also used to access the elements of other objects. Without this macro,
 /// GCC could optimize such accesses incorrectly.

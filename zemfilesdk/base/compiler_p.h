@@ -2,7 +2,8 @@
 
 #include <cstdint>
 
-/// What the library uses beyond standard C++. Only this header and `export.h` depend on the compiler.
+/// Features of the compiler that standard C++ lacks. Other files use these names instead of the compiler's
+/// own attributes and built-in functions.
 
 /// Prevents the compiler from inlining a function.
 #define ZEMSDK_NOINLINE __attribute__((noinline))

@@ -97,7 +97,7 @@ public:
     /// Opens `key`, or its subkey `subKey` if `subKey` isn't empty. Both can be paths of several keys,
     /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails if
     /// `create` is false. If `localMachine` is true, opens the settings of the whole machine instead of those
-    /// of the current user. `view64` is explained at `KRegistryConnection::Connect`.
+    /// of the current user. `view64` means the same as in `KRegistryConnection::Connect`.
     bool Connect(const char* key, const char* subKey, bool localMachine, bool create, bool view64);
     /// Sets whether `Connect` opens the key only for reading. This doesn't affect the `Write...` functions,
     /// because they open their section themselves.

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 /// Converts the name of a file to a relative path that can't lead out of a folder. Removes drives, separators
 /// at the start, and every `.` and `..`. The result contains `/` as the separator, and can be empty.
 ///
-/// On Windows, also replaces what file names can't contain, and names of devices: `a?.png` becomes `a_.png`.
+/// On Windows, also changes names that aren't allowed, and names of devices: `a?.png` becomes `a_.png`, and
+/// `con.png` becomes `_con.png`.
 ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
 /// Whether `folder` itself, or any part of the relative path `name` inside `folder`, is a symbolic link.

@@ -23,8 +23,8 @@ public:
     /// Returns the name of the C++ class. The class name that was passed to `Create` is stored in the value
     /// "KZemMessageClass".
     ///
-    /// <windows.h> defines this name as a macro. Calls work nevertheless. But if a derived class overrides
-    /// the function, write `#undef GetClassName` before the class.
+    /// <windows.h> defines `GetClassName` as a macro. Calls work nevertheless. But if a derived class
+    /// overrides the function, write `#undef GetClassName` before the class.
     virtual KString GetClassName() const;
     ZEMSDK_WINDOWS_NAMES(GetClassName)
 

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra::platform {
 /// clock is changed, so use it to measure durations.
 ZEMSDK_API int64_t ReadCounter();
 
-/// Returns how many units of `ReadCounter` a second has. The number never changes while the machine runs.
+/// Returns by how much the result of `ReadCounter` increases each second. This number doesn't change while
+/// the machine runs.
 ZEMSDK_API int64_t GetCounterRate();
 
 /// File times are counted in units of 100 ns since 1601-01-01 00:00 UTC. `kFileTimePerSecond` is the number
@@ -37,8 +38,8 @@ ZEMSDK_API LocalTime GetLocalTime();
 /// of range.
 ZEMSDK_API LocalTime ToLocalTime(int64_t secondsSince1970);
 
-/// Sets the system's clock to a local time in the years 1970 to 30827, or to 3000 on Windows. Returns false
-/// if the date doesn't exist, or if this process may not set the clock.
+/// Sets the system's clock to a local time in the years 1970 to 30827. On Windows, the last possible year is
+/// 3000. Returns false if the date doesn't exist, or if this process may not set the clock.
 ZEMSDK_API bool SetLocalTime(const LocalTime& time);
 
 /// A function that sets the system's clock to a file time. Returns whether it has succeeded.

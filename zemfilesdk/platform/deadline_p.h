@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// The end of a time-out for several waits.
+/// A time limit for several waits together. It starts when the object is created.
 class Deadline {
 public:
     /// A negative number of milliseconds means to wait forever.

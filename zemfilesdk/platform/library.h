@@ -12,9 +12,9 @@ namespace zemsdk_vq_infra::platform {
 /// A name without a folder is searched for in the system's library folders, and then in the current folder.
 /// The code stays in memory after `CloseLibrary`, since objects of the library's classes can still exist.
 ///
-/// On Windows, the system's library folders are that of the program, the system folder, those that the
-/// program has added with `AddDllDirectory`, and those in PATH. Libraries that the library needs are searched
-/// for in these folders and in its own folder.
+/// On Windows, the system's library folders are the program's folder, the system folder, the folders that the
+/// program has added with `AddDllDirectory`, and those in PATH. If the library needs other libraries, they
+/// are searched for in the same folders. If `name` contains a folder, they can also be in that folder.
 ZEMSDK_API void* OpenLibrary(const std::string& name);
 
 /// Returns the address of a function or variable that the library exports. Returns null if the library

@@ -40,8 +40,8 @@ struct SceneOfMedium {
 /// Other users might be able to write to the folder. On Linux, the class keeps the folder open, so that
 /// nobody can redirect the new content by replacing the folder or the file by a symbolic link. This works
 /// only if the file is opened with `OpenFile`, with a class that uses `OpenFile`, such as `KFile`, or with
-/// `CopyContent`. Windows needs no such protection, because users can't create links to files without a
-/// special privilege.
+/// `CopyContent`. On Windows, users need a special privilege to create links to files, but not for links to
+/// folders. So the class keeps the folders of media files open there, and nobody can replace them by links.
 class ZEMSDK_API FileReplacement {
 public:
     /// The path of the temporary file is `besideName` with a random suffix and the extension ".tmp". If

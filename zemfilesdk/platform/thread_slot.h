@@ -15,10 +15,11 @@ class ZEMSDK_API ThreadSlot {
 public:
     using Destroyer = void (*)(void* value);
 
-    /// When a thread ends whose value isn't null, the value becomes null, and `destroy` is called with the
-    /// previous value. This doesn't happen for the thread that ends the process. On Windows, it also doesn't
-    /// happen for a value that a destructor of the host sets at the end of a thread. Throws `std::bad_alloc`
-    /// if there is no unused slot.
+    /// `destroy` is called at the end of each thread whose value isn't null. It receives this value, and the
+    /// slot is already null again. Throws `std::bad_alloc` if there is no unused slot.
+    ///
+    /// `destroy` isn't called for the thread that ends the process. On Windows, it also isn't called for a
+    /// value that a destructor of the host sets at the end of a thread.
     explicit ThreadSlot(Destroyer destroy);
 
     void* Get() const;

@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra::platform {
 // Functions that open and delete files by their handles. They use the constants of <windows.h>, and report
 // failures through `GetLastError`.
 
-/// Whether a name leads to a device or a named pipe, such as "NUL". Doesn't open it, because a pipe would
-/// treat this as a connection.
+/// Whether a name leads to a device, such as "NUL", or to a named pipe. Doesn't open the pipe, because its
+/// server would treat this as a connection.
 bool IsDevice(const std::string& name);
 
 /// Opens an existing file or folder. Follows links, unless `flags` contains FILE_FLAG_OPEN_REPARSE_POINT.
