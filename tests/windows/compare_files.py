@@ -25,6 +25,8 @@ TIME = re.compile(r'\d{4}-\d\d-\d\d[ T]\d\d:\d\d:\d\d(:\d{3}|Z|)')
 SEPARATOR = r'(?:/|\\{1,2})'
 # The time in the header of native files, and the id that is calculated from it.
 TIME_RECORD = re.compile(r'^( *(Year|Month|Day|Hour|Minute|Second|Millisecond|FileId): ).*', re.M)
+# These files contain numbers that the library has calculated with sines and similar functions.
+CALCULATED = ['scene.dae', f'scene.dae{CONVERTED}', f'scene.wxs{CONVERTED}']
 LONG_NUMBER = re.compile(r'(-?\d+\.\d{9,})')
 OBJECT_ID = re.compile(r'^ *\w+: (?:L )?(\d{6,}), (?:S b)?["\']', re.M)
 
@@ -53,10 +55,10 @@ def mask(text, folders):
 def is_same(name, texts):
     """Whether the texts are the same.
 
-    Collada files and scenes from other formats contain results of sines and the like. The C libraries round them
-    differently in about one case in a thousand, so the last digits of long numbers can differ there.
+    The C libraries round about one sine in a thousand differently. So the last digits of long numbers can differ in the
+    files that `CALCULATED` lists.
     """
-    if texts[0] == texts[1] or (name.suffix != '.dae' and CONVERTED not in name.name):
+    if texts[0] == texts[1] or name.name not in CALCULATED:
         return texts[0] == texts[1]
     first, second = (LONG_NUMBER.split(text) for text in texts)
     return first[::2] == second[::2] and all(

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <regex>
 
 #include "tests/system/disk_limit.h"
 #include "tests/system/special_files.h"
@@ -546,6 +547,30 @@ TEST_F(Media, ImageIsEmbeddedOnlyOnceIfTexturesUseDifferentPathsToIt)
         for (const char* way : {"maps/", "./maps/", "maps/../maps/"})
             EXPECT_EQ(BytesOf(Find<KZemTexture>(read, way)->GetFileName()), picture) << way;
     }
+}
+
+TEST_F(Media, UsersOfEmbeddedFileAreListedInOrderOfCreation)
+{
+    // New objects reuse the memory of destroyed ones, so their addresses aren't in the order of creation.
+    constexpr int kCount = 20;
+    std::vector<KZemVideo*> destroyed;
+    for (int i = 0; i < kCount; ++i) destroyed.push_back(KZemVideo::Create(testScene.mScene, "old"));
+    for (KZemVideo* video : destroyed) video->Destroy();
+    const std::string path = folder.Write("home/wood.png", "wood");
+    for (int i = 0; i < kCount; ++i) KZemVideo::Create(testScene.mScene, "wood")->SetFileName(path.c_str());
+    ASSERT_EQ(testScene.Save(name, eText, true), "");
+
+    const std::string file = folder.Read("home/scene.zem");
+    const auto findIds = [&file](const std::string& pattern) {
+        const std::regex record(pattern);
+        std::vector<std::string> ids;
+        for (std::sregex_iterator found(file.begin(), file.end(), record), end; found != end; ++found)
+            ids.push_back((*found)[1]);
+        return ids;
+    };
+    const std::vector<std::string> videos = findIds("Video: (\\d+), \"Video::wood\"");
+    EXPECT_EQ(videos.size(), kCount);
+    EXPECT_EQ(findIds("Consumer: (\\d+), \"Path\""), videos);
 }
 
 TEST_F(Media, TextFileOfVersion6RefersToExtractedImage)
