@@ -9,6 +9,7 @@
 #include "tests/system/disk_limit.h"
 #include "tests/system/http_server.h"
 #include "tests/system/special_files.h"
+#include "tests/system/standard_input.h"
 #include "tests/temporary_folder.h"
 
 using namespace zemsdk_vq_infra;

@@ -70,15 +70,3 @@ private:
     struct State;
     std::unique_ptr<State> mState;
 };
-
-/// While this object exists, the standard input of this process contains `content`.
-class StandardInput {
-public:
-    explicit StandardInput(const std::string& content);
-    ~StandardInput();
-    StandardInput(const StandardInput&) = delete;
-    StandardInput& operator=(const StandardInput&) = delete;
-
-private:
-    int mBefore;
-};

@@ -28,11 +28,3 @@ ProgramResult RunProgram(const std::vector<std::string>& arguments, const std::s
     const int status = std::system(command.c_str());
     return {WIFEXITED(status) ? WEXITSTATUS(status) : -1, folder.Read("output"), folder.Read("errors")};
 }
-
-ProgramResult RunPython(const std::string& script, const std::vector<std::string>& arguments,
-                        const std::string& input)
-{
-    std::vector<std::string> all = {"/usr/bin/python3", script};
-    all.insert(all.end(), arguments.begin(), arguments.end());
-    return RunProgram(all, input);
-}

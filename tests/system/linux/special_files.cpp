@@ -88,19 +88,3 @@ OrdinaryUser::~OrdinaryUser()
     // The leak checker needs this to read the memory of the process. Changing the user has turned it off.
     prctl(PR_SET_DUMPABLE, 1);
 }
-
-StandardInput::StandardInput(const std::string& content) : mBefore(dup(STDIN_FILENO))
-{
-    int ends[2];
-    EXPECT_EQ(pipe(ends), 0);
-    EXPECT_EQ(write(ends[1], content.data(), content.size()), ssize_t(content.size()));
-    close(ends[1]);
-    dup2(ends[0], STDIN_FILENO);
-    close(ends[0]);
-}
-
-StandardInput::~StandardInput()
-{
-    dup2(mBefore, STDIN_FILENO);
-    close(mBefore);
-}

@@ -56,11 +56,3 @@ ProgramResult RunProgram(const std::vector<std::string>& arguments, const std::s
     for (const HANDLE file : {start.hStdInput, start.hStdOutput, start.hStdError}) CloseHandle(file);
     return {int(exitCode), folder.Read("output"), folder.Read("errors")};
 }
-
-ProgramResult RunPython(const std::string& script, const std::vector<std::string>& arguments,
-                        const std::string& input)
-{
-    std::vector<std::string> all = {"python3", script};
-    all.insert(all.end(), arguments.begin(), arguments.end());
-    return RunProgram(all, input);
-}

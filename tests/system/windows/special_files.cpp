@@ -3,8 +3,6 @@
 #include <filesystem>
 #include <system_error>
 
-#include <fcntl.h>
-#include <io.h>
 #include <windows.h>
 
 #include <aclapi.h>
@@ -131,19 +129,3 @@ UnreadableFile::~UnreadableFile()
 OrdinaryUser::OrdinaryUser(const std::string&) {}
 
 OrdinaryUser::~OrdinaryUser() = default;
-
-StandardInput::StandardInput(const std::string& content) : mBefore(_dup(0))
-{
-    int ends[2];
-    _pipe(ends, unsigned(content.size()), _O_BINARY);
-    _write(ends[1], content.data(), unsigned(content.size()));
-    _close(ends[1]);
-    _dup2(ends[0], 0);
-    _close(ends[0]);
-}
-
-StandardInput::~StandardInput()
-{
-    _dup2(mBefore, 0);
-    _close(mBefore);
-}
