@@ -55,7 +55,8 @@ TEST(Path, KCleanPathNormalizesPaths)
         {"a/./b//c/..", "a\\b"},
         {"C:/..", ""},  // Leads above the root.
         {"C:", "C:\\"},
-        {"C:x/../../y", "C:..\\y"},  // Starts in the current folder of the drive.
+        {"C:x", "C:x"},  // A file in the current folder of the drive.
+        {"C:x/a/../b", "C:x\\b"},
         {"\\a/b", "a\\b"},
         {"a/..", ""},
         {"", ""},
@@ -135,6 +136,7 @@ TEST(Path, GetRelativePathLeadsFromOneFileToAnother)
         {"\\a\\f1", "/a/f2", "f2", "f2"},
         {"/a/f1", "C:\\a\\f2", "C:\\a\\f2", "C:\\a\\f2"},
         {"C:\\a\\f1", "/a/f2", "/a/f2", "/a/f2"},
+        {"C:\\a\\f1", "C:f2", "../f2", "..\\f2"},
         {"x/f1", "f2", "../f2", "..\\f2"},
         {here + "/f1", "x/f2", "x/f2", "x\\f2"},
         {"", here + "/x/f2", "x/f2", "x\\f2"},
@@ -162,6 +164,7 @@ TEST(Path, ExtractFunctionsReturnPartsOfPath)
         {"\\\\srv", "\\", "srv", "srv", "", "", false},
         {"\\x", "", "x", "x", "", "", true},  // A path with a single `\` at its start counts as relative.
         {"/d/e\\f.a", "/d/e", "f.a", "f", "a", "", false},
+        {"C:/d\\f.a", "C:/d", "f.a", "f", "a", "C:", false},
         {"/x", "/", "x", "x", "", "", false},
         {"/a 12:30/x", "/a 12:30", "x", "x", "", "", false},
         {"a 12:30.zem", "a 12:30.zem", "a 12:30.zem", "a 12:30", "zem", "", true},

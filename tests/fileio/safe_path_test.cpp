@@ -59,6 +59,12 @@ TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
         EXPECT_STREQ(path, made ? (folder / expected).c_str() : "as before");
         EXPECT_STREQ(relative, made ? expected : "");
     }
+    // The system's own functions can open the result, even if the folder starts with two slashes.
+    KString path;
+    if (!kIsWindows) {
+        EXPECT_TRUE(KZemMakeSafePath("//folder", "skin.png", path));
+        EXPECT_STREQ(path, "//folder/skin.png");
+    }
 }
 
 TEST(SafePath, MakeSafePathRejectsSymbolicLinksInsideTheFolder)

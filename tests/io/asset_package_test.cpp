@@ -550,6 +550,7 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
     // The second half of the package is missing.
     EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
               KZemAssetReader::ePackageNotOpened);
+    EXPECT_FALSE(reader.IsPackagedLibrary(nullptr));
     {
         // The disk is full.
         const DiskLimit limit(100);

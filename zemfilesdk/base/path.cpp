@@ -91,16 +91,13 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
     std::vector<View> components = Split(path);
     std::basic_string<Char> result;
     if (kind == PathKind::Drive) {
-        View& first = components.front();
-        const size_t driveSize = DriveSize(first);
-        result = first.substr(0, driveSize);
-        first.remove_prefix(driveSize);
+        result = components.front();
+        components.erase(components.begin());
     }
+    // `C:x` can be a file in the current folder of the drive, so it must not end with a separator.
+    const bool isInDriveFolder = kind == PathKind::Drive && DriveSize(View(result)) < result.size();
     if (kind == PathKind::Double) result += separator;
-    // The path `C:x` starts in the current folder of the drive, and not in its root folder.
-    const bool isInDriveFolder = kind == PathKind::Drive && !components.front().empty();
-    if (kind == PathKind::Drive && !isInDriveFolder) components.erase(components.begin());
-    if (kind != PathKind::Relative && !isInDriveFolder) result += separator;
+    if (kind != PathKind::Relative) result += separator;
 
     std::vector<View> kept;
     size_t climbs = 0;  // Number of unresolved ".." at the start of `kept`.
@@ -115,7 +112,8 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
             ++climbs;
         }
     }
-    if (kind != PathKind::Relative && !isInDriveFolder && climbs > 0) return {};
+    if (kind != PathKind::Relative && climbs > 0) return {};
+    if (isInDriveFolder && kept.empty()) result.pop_back();
     // Add "." before a name such as "7:30.png". Otherwise, "7:" would be mistaken for a drive.
     if (kind == PathKind::Relative && !kept.empty() && DriveSize(kept.front()) > 0)
         kept.insert(kept.begin(), View(point, 1));
@@ -329,7 +327,8 @@ KString GetRelativePath(const char* from, const char* to)
     std::string relative;
     for (auto i = fromRest; i != fromFolders.end(); ++i) relative += "../";
     for (auto i = toRest; i != toFolders.end(); ++i) relative.append(*i) += '/';
-    relative.append(fullTo, fullTo.find_last_of(kSeparators) + 1);
+    const size_t separator = fullTo.find_last_of(kSeparators);
+    relative.append(fullTo, separator == kNone ? drive.GetLen() : separator + 1);
     // A file can be called "7:30.png". Add "./", so that "7:" isn't mistaken for a drive.
     return ToString(GetKind(std::string_view(relative)) == PathKind::Drive ? "./" + relative : relative);
 }

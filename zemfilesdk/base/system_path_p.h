@@ -1,17 +1,18 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 #include "zemfilesdk/base/path.h"
 
 namespace zemsdk_vq_infra {
 
-/// Converts a path from the operating system to the form that hosts expect. If the path starts with a drive
-/// or a network share, the result has `\` as its separator.
+/// Converts a path from `platform/` to the form that hosts expect. On Windows, if the path starts with a
+/// drive or a network share, the result has `\` as its separator. On Linux, returns the path unchanged.
 inline KString KFromSystemPath(const std::string& path)
 {
     KString text(path.c_str());
-    if (!ExtractDrive(text).IsEmpty()) text.ReplaceAll('/', '\\');
+    if (!ExtractDrive(text).IsEmpty()) text.ReplaceAll('/', char(std::filesystem::path::preferred_separator));
     return text;
 }
 

@@ -110,7 +110,7 @@ KString KZemResolveHostPath(const char* name)
     if (KZemNamesFromFile::IsActive() || !name) return name;
     const auto resolve = [](const KString& each) {
         // On Windows, `/x` also depends on the current folder, because that is where the drive comes from.
-        const bool isRelative = GetIsRelativePath(each) || !platform::IsAbsolutePath(each.Buffer());
+        const bool isRelative = GetIsRelativePath(each) || platform::AddDrive(each.Buffer()) != each.Buffer();
         const bool isFile = isRelative && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeAbsolute(each) : each;
     };

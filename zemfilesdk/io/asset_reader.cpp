@@ -51,7 +51,7 @@ using KZipArchive = std::unique_ptr<void, KZipCloser>;
 /// Opens the file of an archive for minizip, whose own function doesn't accept all names on Windows.
 voidpf OpenStream(voidpf, const void* name, int)
 {
-    return platform::OpenFile(static_cast<const char*>(name), "rb");
+    return platform::OpenFile(platform::NativePath(static_cast<const char*>(name)), "rb");
 }
 
 KZipArchive OpenArchive(const char* path)
