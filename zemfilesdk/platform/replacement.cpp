@@ -18,12 +18,6 @@ namespace {
 std::set<std::string>& sUnsynced = *new std::set<std::string>;
 std::mutex sUnsyncedMutex;
 
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
 }  // namespace
 
 bool FileReplacement::Write(std::string_view content)

@@ -73,12 +73,6 @@ FileId GetId(int file)
     return {status.st_dev, status.st_ino};
 }
 
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
 /// Creates an empty file in the folder of `other`, and opens it as `file`. The name of the new file is that
 /// of `other` with a random suffix. Returns the path of the new file, or an empty path on failure.
 AnchoredPath MakeFileBeside(const AnchoredPath& other, Descriptor& file)

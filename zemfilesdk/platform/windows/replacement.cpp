@@ -41,12 +41,6 @@ struct LocalFreer {
 };
 using SecurityDescriptor = std::unique_ptr<void, LocalFreer>;
 
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
 /// Returns a security descriptor with the access control list of a file. If `addsThisUser` is true, this user
 /// also gets all access rights. Returns null if the file has no list, or if the list can't be read.
 SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)

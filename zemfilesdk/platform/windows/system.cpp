@@ -220,4 +220,12 @@ void* Handle::Release()
     return std::exchange(mValue, nullptr);
 }
 
+Handle Duplicate(void* value)
+{
+    const HANDLE process = GetCurrentProcess();
+    HANDLE copy = nullptr;
+    DuplicateHandle(process, value, process, &copy, 0, FALSE, DUPLICATE_SAME_ACCESS);
+    return Handle(copy);
+}
+
 }  // namespace zemsdk_vq_infra::platform
