@@ -12,8 +12,8 @@
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/paths.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
-#include "zemfilesdk/platform/windows/private_access_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 

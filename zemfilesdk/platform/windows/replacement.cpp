@@ -14,12 +14,11 @@
 #include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
-
-#include <aclapi.h>
 
 namespace zemsdk_vq_infra::platform {
 
@@ -35,43 +34,6 @@ constexpr DWORD kKeptAttributes =
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
 constexpr DWORD kShareContent = FILE_SHARE_READ | FILE_SHARE_WRITE;
-
-struct LocalFreer {
-    void operator()(void* memory) const { LocalFree(memory); }
-};
-using SecurityDescriptor = std::unique_ptr<void, LocalFreer>;
-
-/// Returns a security descriptor with the access control list of a file. If `addsThisUser` is true, this user
-/// also gets all access rights. Returns null if the file has no list, or if the list can't be read.
-SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
-{
-    PACL list = nullptr;
-    PSECURITY_DESCRIPTOR found = nullptr;
-    GetNamedSecurityInfoW(ToSystemPath(name).c_str(), SE_FILE_OBJECT, DACL_SECURITY_INFORMATION, nullptr,
-                          nullptr, &list, nullptr, &found);
-    SecurityDescriptor access(found);
-    if (!list) return nullptr;
-    if (addsThisUser) {
-        wchar_t user[] = L"CURRENT_USER";
-        EXPLICIT_ACCESSW rights{};
-        ULONG size = 0;
-        BuildExplicitAccessWithNameW(&rights, user, FILE_ALL_ACCESS, GRANT_ACCESS, NO_INHERITANCE);
-        if (BuildSecurityDescriptorW(nullptr, nullptr, 1, &rights, 0, nullptr, access.get(), &size, &found) ==
-            ERROR_SUCCESS)
-            access.reset(found);
-    }
-    // Without this flag, a file with a copy of the list wouldn't inherit later changes from its folder.
-    SetSecurityDescriptorControl(access.get(), SE_DACL_AUTO_INHERIT_REQ, SE_DACL_AUTO_INHERIT_REQ);
-    return access;
-}
-
-/// Gives the file `to` the permissions of the file `from`. Ignores a failure, since some file systems have no
-/// permissions, and some network folders don't allow changing them.
-void CopyAccess(const std::string& from, const std::string& to)
-{
-    const SecurityDescriptor access = GetAccess(from, false);
-    if (access) SetFileSecurityW(ToSystemPath(to).c_str(), DACL_SECURITY_INFORMATION, access.get());
-}
 
 /// Creates and opens a file with the permissions `access`. If `access` is null, the file inherits the
 /// permissions of its folder. Fails if the file already exists.

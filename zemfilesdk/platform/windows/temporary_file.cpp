@@ -6,8 +6,8 @@
 #include <io.h>
 
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
-#include "zemfilesdk/platform/windows/private_access_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
