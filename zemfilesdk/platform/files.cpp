@@ -57,6 +57,12 @@ char Lower(char letter)
 
 }  // namespace
 
+bool Fail(int reason)
+{
+    errno = reason;
+    return false;
+}
+
 std::string GetUniqueSuffix()
 {
     constexpr size_t kLength = 10;
@@ -112,10 +118,15 @@ bool IsSelfOrParent(std::string_view entry)
     return entry == "." || entry == "..";
 }
 
+std::string WithoutLastSeparators(std::string nativeName)
+{
+    nativeName.erase(nativeName.find_last_not_of('/') + 1);
+    return nativeName;
+}
+
 bool HasHiddenName(const std::string& nativeName)
 {
-    std::string path = nativeName;
-    path.erase(path.find_last_not_of('/') + 1);
+    const std::string path = WithoutLastSeparators(nativeName);
     const std::string_view entry = std::string_view(path).substr(path.rfind('/') + 1);
     return !entry.empty() && entry[0] == '.' && !IsSelfOrParent(entry);
 }

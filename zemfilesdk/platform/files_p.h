@@ -11,11 +11,17 @@ namespace zemsdk_vq_infra::platform {
 
 // Functions for the sources in this folder. They don't call `NativePath` for names that they receive.
 
+/// Sets `errno`, and returns false.
+bool Fail(int reason);
+
 /// Returns 10 random letters and digits, which make the name of a file unique.
 std::string GetUniqueSuffix();
 
 /// Whether the name of an entry is "." or "..".
 bool IsSelfOrParent(std::string_view entry);
+
+/// Removes all `/` from the end of a path. The result is empty for the root folder.
+std::string WithoutLastSeparators(std::string nativeName);
 
 /// Whether the last component of a path starts with a dot. Returns false for "." and "..".
 bool HasHiddenName(const std::string& nativeName);

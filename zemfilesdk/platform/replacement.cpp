@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
@@ -18,13 +19,60 @@ namespace {
 std::set<std::string>& sUnsynced = *new std::set<std::string>;
 std::mutex sUnsyncedMutex;
 
-bool Fail(int reason)
+}  // namespace
+
+FileReplacement::~FileReplacement()
 {
-    errno = reason;
-    return false;
+    Undo();
 }
 
-}  // namespace
+bool FileReplacement::IsInPlace() const
+{
+    return mState->GetTemporary().empty();
+}
+
+const std::string& FileReplacement::GetNameToWrite() const
+{
+    return IsInPlace() ? mState->GetFile() : mState->GetTemporary();
+}
+
+const std::string& FileReplacement::GetNameOfKept() const
+{
+    return mState->GetKept();
+}
+
+bool FileReplacement::Begin()
+{
+    if (!mState->Examine()) return false;
+    if (mState->MakeTemporary()) return true;
+    return mState->mExisted && !mState->mIsDiskFull && mState->BackUpOldFile();
+}
+
+bool FileReplacement::BeginInPlace()
+{
+    return mState->Examine() && mState->BackUpOldFile();
+}
+
+bool FileReplacement::Commit(EWait wait)
+{
+    return mState->Commit(wait);
+}
+
+bool FileReplacement::CommitNew(EWait wait)
+{
+    mState->mMustBeNew = true;
+    return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
+}
+
+bool FileReplacement::Undo()
+{
+    mState->RemoveTemporary();
+    if (!std::exchange(mState->mIsWritingInPlace, false)) return true;
+    const int reason = errno;
+    const bool isBack = mState->Restore();
+    errno = reason;
+    return isBack;
+}
 
 bool FileReplacement::Write(std::string_view content)
 {

@@ -93,6 +93,7 @@ public:
 
 private:
     struct State;
+    struct SystemState;
     std::unique_ptr<State> mState;
 };
 

@@ -32,12 +32,6 @@ struct TextFreer {
     void operator()(char* text) const { std::free(text); }
 };
 
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
 bool IsRoot(const struct stat& status)
 {
     struct stat root {};
@@ -78,13 +72,6 @@ FILE* OpenStream(Descriptor& file, const std::string& letters)
     FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;
     if (stream != nullptr) file.Release();
     return RejectFolder(stream);
-}
-
-/// Removes all `/` from the end of a name. The result is empty for the root folder.
-std::string WithoutLastSeparators(std::string name)
-{
-    name.erase(name.find_last_not_of('/') + 1);
-    return name;
 }
 
 /// Splits a path into its last component `entry` and the path `folder` before it. `folder` is "." if the path

@@ -73,12 +73,6 @@ FileId GetId(int file)
     return {status.st_dev, status.st_ino};
 }
 
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
 /// Creates an empty file in the folder of `other`, and opens it as `file`. The name of the new file is that
 /// of `other` with a random suffix. Returns the path of the new file, or an empty path on failure.
 AnchoredPath MakeFileBeside(const AnchoredPath& other, Descriptor& file)
@@ -187,43 +181,40 @@ bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file)
     return true;
 }
 
-struct FileReplacement::State {
-    State(const AnchoredPath& file, const AnchoredPath& beside, unsigned newMode)
+struct FileReplacement::SystemState final : State {
+    SystemState(const AnchoredPath& file, const AnchoredPath& beside, unsigned newMode)
         : mFile(file), mBeside(beside), mNewMode(newMode)
     {
     }
 
-    bool Examine();
-    bool MakeTemporary();
+    const std::string& GetFile() const override { return mFile.GetName(); }
+    const std::string& GetTemporary() const override { return mTemporary.GetName(); }
+    const std::string& GetKept() const override { return mKept.GetName(); }
+    bool Examine() override;
+    bool MakeTemporary() override;
+    void RemoveTemporary() override;
+    bool BackUpOldFile() override;
+    bool Commit(EWait wait) override;
+    bool Restore() override;
+
     int OpenTemporary();
     bool FinishTemporary(EWait wait);
     void ReleaseTemporary();
-    bool BackUpOldFile();
     bool MoveTemporary();
     bool GiveName(const AnchoredPath& written);
-    bool Restore();
 
     const AnchoredPath mFile;
     const AnchoredPath mBeside;
     const unsigned mNewMode;
     /// The scene file to which `mFile` belongs if it is a media file. Otherwise empty.
     std::string mScene;
-    bool mExisted = false;
-    bool mMustBeNew = false;
-
     AnchoredPath mTemporary;
     /// Locks the temporary file, so that `RemoveAbandoned` doesn't delete it.
     Descriptor mLock;
     /// Whether another process has replaced the temporary file, for example by a symbolic link, just before
     /// it was renamed.
     bool mIsExchanged = false;
-    /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
-    /// content, or delete the file if it is new.
-    bool mIsWritingInPlace = false;
-    /// Contains the old content while the new content is written directly to the file. This is a copy of the
-    /// old file or, if the old file couldn't be copied, the renamed old file.
     AnchoredPath mKept;
-    bool mKeptIsCopy = false;
 
     /// The entry in `sHeldNames` for the file that `GetNameToWrite` returns.
     HeldName mHeld;
@@ -232,8 +223,8 @@ struct FileReplacement::State {
 FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned newMode)
 {
     const AnchoredPath file(NativePath(name));
-    mState = std::make_unique<State>(file, besideName.empty() ? file : AnchoredPath(NativePath(besideName)),
-                                     newMode);
+    mState = std::make_unique<SystemState>(
+        file, besideName.empty() ? file : AnchoredPath(NativePath(besideName)), newMode);
 }
 
 FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& scene)
@@ -242,31 +233,12 @@ FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& s
     const AnchoredPath file(NativePath(name), NativePath(scene.folder), AnchoredPath::eMakeMissing);
     // The name of the media file comes from the scene and can't be trusted, so use a fixed name for the
     // temporary file.
-    mState = std::make_unique<State>(file, file.Beside("medium"), kNewMode);
-    mState->mScene = NativePath(scene.file);
+    auto state = std::make_unique<SystemState>(file, file.Beside("medium"), kNewMode);
+    state->mScene = NativePath(scene.file);
+    mState = std::move(state);
 }
 
-FileReplacement::~FileReplacement()
-{
-    Undo();
-}
-
-bool FileReplacement::IsInPlace() const
-{
-    return mState->mTemporary.IsEmpty();
-}
-
-const std::string& FileReplacement::GetNameToWrite() const
-{
-    return (IsInPlace() ? mState->mFile : mState->mTemporary).GetName();
-}
-
-const std::string& FileReplacement::GetNameOfKept() const
-{
-    return mState->mKept.GetName();
-}
-
-bool FileReplacement::State::Examine()
+bool FileReplacement::SystemState::Examine()
 {
     struct stat status {};
     mExisted = mFile.GetStatus(status) && !S_ISLNK(status.st_mode);
@@ -279,19 +251,7 @@ bool FileReplacement::State::Examine()
     return mFile.IsWritable();
 }
 
-bool FileReplacement::Begin()
-{
-    if (!mState->Examine()) return false;
-    if (mState->MakeTemporary()) return true;
-    return mState->mExisted && errno != ENOSPC && errno != EDQUOT && mState->BackUpOldFile();
-}
-
-bool FileReplacement::BeginInPlace()
-{
-    return mState->Examine() && mState->BackUpOldFile();
-}
-
-bool FileReplacement::State::MakeTemporary()
+bool FileReplacement::SystemState::MakeTemporary()
 {
     const std::string machine = GetHostName();
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
@@ -305,6 +265,7 @@ bool FileReplacement::State::MakeTemporary()
         if (!mLock.IsOpen() && !lacksFolder) {
             mTemporary = {};
             if (errno == EEXIST) continue;
+            mIsDiskFull = errno == ENOSPC || errno == EDQUOT;
             return false;
         }
         // Lock the file before marking it, since `RemoveAbandoned` deletes files that are marked but not
@@ -319,7 +280,7 @@ bool FileReplacement::State::MakeTemporary()
 
 /// Creates the temporary file, and returns its descriptor. If the file will get the permissions of the old
 /// file or of a scene file, only the current user can access it until then.
-int FileReplacement::State::OpenTemporary()
+int FileReplacement::SystemState::OpenTemporary()
 {
     constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL;
     constexpr unsigned kOwnersAlone = S_IRUSR | S_IWUSR;
@@ -332,7 +293,7 @@ int FileReplacement::State::OpenTemporary()
     return file;
 }
 
-void FileReplacement::State::ReleaseTemporary()
+void FileReplacement::SystemState::ReleaseTemporary()
 {
     LetGo(mHeld);
     if (!mLock.IsOpen()) return;
@@ -342,7 +303,7 @@ void FileReplacement::State::ReleaseTemporary()
     errno = reason;
 }
 
-bool FileReplacement::State::BackUpOldFile()
+bool FileReplacement::SystemState::BackUpOldFile()
 {
     struct stat status {};
     Hold(mHeld, mFile, FileId());
@@ -373,43 +334,36 @@ bool FileReplacement::State::BackUpOldFile()
     return true;
 }
 
-bool FileReplacement::Commit(EWait wait)
+bool FileReplacement::SystemState::Commit(EWait wait)
 {
-    State& state = *mState;
-    if (!IsInPlace()) {
-        if (!state.FinishTemporary(wait)) return false;
-        if (!state.MoveTemporary()) {
+    if (!mTemporary.IsEmpty()) {
+        if (!FinishTemporary(wait)) return false;
+        if (!MoveTemporary()) {
             // The file can't be replaced, for example because it is a mount point, or another user's file in
             // `/tmp`. Write in place instead.
-            if (!state.mExisted || state.mIsExchanged || !state.BackUpOldFile()) return false;
-            Descriptor file(state.mFile.Open(O_WRONLY | O_TRUNC));
-            if (!CopyTo(file, state.mTemporary)) return false;
-            state.mTemporary.Remove();
+            if (!mExisted || mIsExchanged || !BackUpOldFile()) return false;
+            Descriptor file(mFile.Open(O_WRONLY | O_TRUNC));
+            if (!CopyTo(file, mTemporary)) return false;
+            mTemporary.Remove();
         }
-        state.mTemporary = {};
-    } else if (state.mIsWritingInPlace) {
-        const Descriptor file(OpenReference(state.mFile));
+        mTemporary = {};
+    } else if (mIsWritingInPlace) {
+        const Descriptor file(OpenReference(mFile));
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
-        const bool isMissing = !file.IsOpen() && !state.mExisted && errno == ENOENT;
+        const bool isMissing = !file.IsOpen() && !mExisted && errno == ENOENT;
         if (!isMissing && !(file.IsOpen() && Sync(file.Get()))) return false;
     }
-    LetGo(state.mHeld);
-    if (!state.mKept.IsEmpty()) state.mKept.Remove();
-    state.mKept = {};
-    state.mIsWritingInPlace = false;
+    LetGo(mHeld);
+    if (!mKept.IsEmpty()) mKept.Remove();
+    mKept = {};
+    mIsWritingInPlace = false;
     return true;
-}
-
-bool FileReplacement::CommitNew(EWait wait)
-{
-    mState->mMustBeNew = true;
-    return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
 }
 
 /// Checks that no other process has replaced the temporary file. Then waits for the disk if required, and
 /// gives the temporary file the permissions of the old file.
-bool FileReplacement::State::FinishTemporary(EWait wait)
+bool FileReplacement::SystemState::FinishTemporary(EWait wait)
 {
     struct stat status {};
     // The temporary file isn't open yet if the writer had to create its folder.
@@ -427,7 +381,7 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
     return true;
 }
 
-bool FileReplacement::State::MoveTemporary()
+bool FileReplacement::SystemState::MoveTemporary()
 {
     if (GiveName(mTemporary)) return true;
     if (errno != EXDEV || mMustBeNew) return false;
@@ -443,7 +397,7 @@ bool FileReplacement::State::MoveTemporary()
 /// Another process might have replaced `written` by a symbolic link just before the renaming. Such a link
 /// would redirect the next save, so it is deleted, and the old content is restored. A regular file is always
 /// kept, even if it isn't `written`: another process could have saved it in the meantime.
-bool FileReplacement::State::GiveName(const AnchoredPath& written)
+bool FileReplacement::SystemState::GiveName(const AnchoredPath& written)
 {
     Descriptor old(mExisted ? mFile.Open(O_RDONLY | O_NONBLOCK) : -1);
     if (!(mMustBeNew ? written.MoveToNew(mFile) : written.MoveTo(mFile))) return false;
@@ -459,28 +413,21 @@ bool FileReplacement::State::GiveName(const AnchoredPath& written)
     return Fail(EACCES);
 }
 
-bool FileReplacement::Undo()
+void FileReplacement::SystemState::RemoveTemporary()
 {
-    State& state = *mState;
     const int reason = errno;
-    state.ReleaseTemporary();
-    if (!state.mTemporary.IsEmpty()) state.mTemporary.Remove();
-    state.mTemporary = {};
-    bool isBack = true;
-    if (state.mIsWritingInPlace) {
-        state.mIsWritingInPlace = false;
-        if (state.mExisted) {
-            isBack = state.Restore();
-        } else {
-            state.mFile.Remove();
-        }
-    }
+    ReleaseTemporary();
+    if (!mTemporary.IsEmpty()) mTemporary.Remove();
+    mTemporary = {};
     errno = reason;
-    return isBack;
 }
 
-bool FileReplacement::State::Restore()
+bool FileReplacement::SystemState::Restore()
 {
+    if (!mExisted) {
+        mFile.Remove();
+        return true;
+    }
     if (mKeptIsCopy) {
         // Write to the existing file instead of replacing it, since it can have hard links.
         Descriptor file(mFile.Open(O_WRONLY | O_TRUNC));

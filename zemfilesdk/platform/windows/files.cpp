@@ -9,10 +9,11 @@
 #include <fcntl.h>
 #include <io.h>
 
+#include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/paths.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
-#include "zemfilesdk/platform/windows/private_access_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
@@ -23,21 +24,13 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-constexpr DWORD kShareAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
 /// The access right to add text to the end of a file, but not to change the rest.
 constexpr DWORD kAppend = FILE_GENERIC_WRITE & ~DWORD(FILE_WRITE_DATA);
 
-/// The times of files are in units of 100 ns since 1601.
-constexpr int64_t kUnitsPerSecond = 10'000'000;
-constexpr int64_t kSecondsUntil1970 = 11'644'473'600;
+/// The seconds from the year 1601, where file times start, to 1970.
+constexpr int64_t kSecondsUntil1970 = kFileTimeOf1970 / kFileTimePerSecond;
 
 using Stream = std::unique_ptr<FILE, int (*)(FILE*)>;
-
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
 
 /// What a mode of `fopen` means, such as "r+b".
 struct Mode {
@@ -249,13 +242,6 @@ void EmptyFolder(const Handle& folder, bool recursive)
     }
 }
 
-/// Removes all `/` from the end of a path.
-std::string WithoutLastSeparators(std::string path)
-{
-    path.erase(path.find_last_not_of('/') + 1);
-    return path;
-}
-
 /// Whether an absolute path without a separator at the end is the root folder of a drive or of a network
 /// share, such as "C:" or "//server/share".
 bool IsRoot(const std::string& path)
@@ -427,7 +413,7 @@ bool GetStatus(const std::string& name, FileStatus& status)
     status.isReadOnly = !status.isFolder && (found.dwFileAttributes & FILE_ATTRIBUTE_READONLY) != 0;
     status.size = join(found.nFileSizeHigh, found.nFileSizeLow);
     const uint64_t time = join(found.ftLastWriteTime.dwHighDateTime, found.ftLastWriteTime.dwLowDateTime);
-    status.modified = int64_t(time / kUnitsPerSecond) - kSecondsUntil1970;
+    status.modified = int64_t(time / kFileTimePerSecond) - kSecondsUntil1970;
     return true;
 }
 
@@ -498,9 +484,9 @@ std::string FollowLink(const std::string& name)
 
 bool SetFileTime(const std::string& name, int64_t seconds)
 {
-    constexpr int64_t kLast = INT64_MAX / kUnitsPerSecond - kSecondsUntil1970;
+    constexpr int64_t kLast = INT64_MAX / kFileTimePerSecond - kSecondsUntil1970;
     if (seconds <= -kSecondsUntil1970 || seconds >= kLast) return Fail(EINVAL);
-    const auto time = uint64_t((seconds + kSecondsUntil1970) * kUnitsPerSecond);
+    const auto time = uint64_t((seconds + kSecondsUntil1970) * kFileTimePerSecond);
     const FILETIME times = {DWORD(time), DWORD(time >> 32)};
     const Handle file = OpenExisting(name, FILE_WRITE_ATTRIBUTES);
     return (file.IsOpen() && ::SetFileTime(file.Get(), nullptr, &times, &times)) || FailWithLastError();

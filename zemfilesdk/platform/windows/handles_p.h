@@ -11,13 +11,16 @@ namespace zemsdk_vq_infra::platform {
 // Functions that open and delete files by their handles. They use the constants of <windows.h>, and report
 // failures through `GetLastError`.
 
+/// The sharing mode with which the library opens files: FILE_SHARE_READ, FILE_SHARE_WRITE and
+/// FILE_SHARE_DELETE. Other programs can still read, change, rename and delete the file.
+constexpr unsigned long kShareAll = 7;
+
 /// Whether a name leads to a device, such as "NUL", or to a named pipe. Doesn't open the pipe, because its
 /// server would treat this as a connection.
 bool IsDevice(const std::string& name);
 
 /// Opens an existing file or folder. Follows links, unless `flags` contains FILE_FLAG_OPEN_REPARSE_POINT.
-/// Other programs can still read, change, rename and delete the file.
-/// `path` is a result of `ToSystemPath`.
+/// Shares the file with other programs (`kShareAll`). `path` is a result of `ToSystemPath`.
 Handle OpenExisting(const std::string& name, unsigned long access, unsigned long flags = 0);
 Handle OpenExisting(const std::wstring& path, unsigned long access, unsigned long flags = 0);
 

@@ -2,25 +2,13 @@
 
 #include <vector>
 
-#include "zemfilesdk/platform/windows/system_p.h"
+#include "zemfilesdk/platform/windows/handles_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
 namespace {
-
-/// Prevents Windows from opening a message box when a library can't be loaded.
-class NoErrorBoxes {
-public:
-    NoErrorBoxes() { SetThreadErrorMode(SEM_FAILCRITICALERRORS | SEM_NOOPENFILEERRORBOX, &mBefore); }
-    ~NoErrorBoxes() { SetThreadErrorMode(mBefore, nullptr); }
-    NoErrorBoxes(const NoErrorBoxes&) = delete;
-    NoErrorBoxes& operator=(const NoErrorBoxes&) = delete;
-
-private:
-    DWORD mBefore = 0;
-};
 
 /// Makes `LoadLibraryExW` also search the folders in the environment variable PATH, in this order.
 class PathFolders {
@@ -77,7 +65,7 @@ HMODULE LoadFile(const std::string& name)
 void* OpenLibrary(const std::string& name)
 {
     if (ToSystemPath(name).empty()) return nullptr;
-    const NoErrorBoxes noErrorBoxes;
+    const NoMessageBoxes quiet;
     const bool hasFolder = name.find_first_of("/\\:") != std::string::npos;
     HMODULE library = hasFolder ? nullptr : Load(ToWide(name), LOAD_LIBRARY_SEARCH_DEFAULT_DIRS);
     if (library == nullptr) library = LoadFile(name);

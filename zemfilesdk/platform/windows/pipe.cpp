@@ -6,7 +6,7 @@
 
 #include "zemfilesdk/platform/deadline_p.h"
 #include "zemfilesdk/platform/pipe_p.h"
-#include "zemfilesdk/platform/windows/private_access_p.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"

@@ -14,12 +14,11 @@
 #include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 #include "zemfilesdk/platform/windows/handles_p.h"
 #include "zemfilesdk/platform/windows/system_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
-
-#include <aclapi.h>
 
 namespace zemsdk_vq_infra::platform {
 
@@ -35,49 +34,6 @@ constexpr DWORD kKeptAttributes =
 /// Other programs can read and write a file that is opened with these flags and with the access right DELETE,
 /// but can't delete, rename or replace it.
 constexpr DWORD kShareContent = FILE_SHARE_READ | FILE_SHARE_WRITE;
-
-struct LocalFreer {
-    void operator()(void* memory) const { LocalFree(memory); }
-};
-using SecurityDescriptor = std::unique_ptr<void, LocalFreer>;
-
-bool Fail(int reason)
-{
-    errno = reason;
-    return false;
-}
-
-/// Returns a security descriptor with the access control list of a file. If `addsThisUser` is true, this user
-/// also gets all access rights. Returns null if the file has no list, or if the list can't be read.
-SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
-{
-    PACL list = nullptr;
-    PSECURITY_DESCRIPTOR found = nullptr;
-    GetNamedSecurityInfoW(ToSystemPath(name).c_str(), SE_FILE_OBJECT, DACL_SECURITY_INFORMATION, nullptr,
-                          nullptr, &list, nullptr, &found);
-    SecurityDescriptor access(found);
-    if (!list) return nullptr;
-    if (addsThisUser) {
-        wchar_t user[] = L"CURRENT_USER";
-        EXPLICIT_ACCESSW rights{};
-        ULONG size = 0;
-        BuildExplicitAccessWithNameW(&rights, user, FILE_ALL_ACCESS, GRANT_ACCESS, NO_INHERITANCE);
-        if (BuildSecurityDescriptorW(nullptr, nullptr, 1, &rights, 0, nullptr, access.get(), &size, &found) ==
-            ERROR_SUCCESS)
-            access.reset(found);
-    }
-    // Without this flag, a file with a copy of the list wouldn't inherit later changes from its folder.
-    SetSecurityDescriptorControl(access.get(), SE_DACL_AUTO_INHERIT_REQ, SE_DACL_AUTO_INHERIT_REQ);
-    return access;
-}
-
-/// Gives the file `to` the permissions of the file `from`. Ignores a failure, since some file systems have no
-/// permissions, and some network folders don't allow changing them.
-void CopyAccess(const std::string& from, const std::string& to)
-{
-    const SecurityDescriptor access = GetAccess(from, false);
-    if (access) SetFileSecurityW(ToSystemPath(to).c_str(), DACL_SECURITY_INFORMATION, access.get());
-}
 
 /// Creates and opens a file with the permissions `access`. If `access` is null, the file inherits the
 /// permissions of its folder. Fails if the file already exists.
@@ -169,22 +125,27 @@ void CopyOtherStreams(const std::string& from, const std::string& to)
 
 }  // namespace
 
-struct FileReplacement::State {
-    State(const std::string& file, const std::string& beside)
+struct FileReplacement::SystemState final : State {
+    SystemState(const std::string& file, const std::string& beside)
         : mFile(GetAbsolutePath(file)), mBeside(beside.empty() ? mFile : GetAbsolutePath(beside))
     {
     }
 
+    const std::string& GetFile() const override { return mFile; }
+    const std::string& GetTemporary() const override { return mTemporary; }
+    const std::string& GetKept() const override { return mKept; }
+    bool Examine() override;
+    bool MakeTemporary() override;
+    void RemoveTemporary() override;
+    bool BackUpOldFile() override;
+    bool Commit(EWait wait) override;
+    bool Restore() override;
+
     bool HoldFolders();
-    bool Examine();
-    bool MakeTemporary();
     bool HoldTemporary();
     bool FinishTemporary(EWait wait);
     bool MoveTemporary();
-    void RemoveTemporary();
-    bool BackUpOldFile();
     bool CopyOldFile(const std::string& besideName);
-    bool Restore();
 
     const std::string mFile;
     std::string mBeside;
@@ -195,8 +156,6 @@ struct FileReplacement::State {
     /// The folders from `mRoot` to the media file. While they are open, nobody can replace them by links.
     std::vector<Handle> mFolders;
 
-    bool mExisted = false;
-    bool mMustBeNew = false;
     /// The times and attributes of the old file.
     FILE_BASIC_INFO mOldInfo{};
 
@@ -206,57 +165,32 @@ struct FileReplacement::State {
     /// The temporary file. It is opened only for its attributes until it is complete, so that every function
     /// can write to it. `Commit` opens it again, and nobody else can then delete, rename or replace it.
     Handle mHeld;
-    /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
-    /// content, or delete the file if it is new.
-    bool mIsWritingInPlace = false;
-    /// Contains the old content while the new content is written directly to the file. This is a copy of the
-    /// old file or, if the old file couldn't be copied, the renamed old file.
     std::string mKept;
-    bool mKeptIsCopy = false;
 };
 
 // Windows has no permissions like those in `newMode`.
 FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned)
-    : mState(std::make_unique<State>(name, besideName))
+    : mState(std::make_unique<SystemState>(name, besideName))
 {
 }
 
 FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& scene)
-    : mState(std::make_unique<State>(name, ""))
 {
-    const std::string& file = mState->mFile;
+    auto state = std::make_unique<SystemState>(name, "");
+    const std::string& file = state->mFile;
     // The name of the media file comes from the scene and can't be trusted, so use a fixed name for the
     // temporary file.
-    mState->mBeside = file.substr(0, file.rfind('/') + 1) + "medium";
+    state->mBeside = file.substr(0, file.rfind('/') + 1) + "medium";
     const auto path = std::filesystem::u8path(NativePath(name));
     const std::string start = path.has_root_directory() ? path.root_path().u8string() : ".";
-    mState->mRoot = GetAbsolutePath(scene.folder.empty() ? start : scene.folder);
-    mState->mScene = scene.file;
-}
-
-FileReplacement::~FileReplacement()
-{
-    Undo();
-}
-
-bool FileReplacement::IsInPlace() const
-{
-    return mState->mTemporary.empty();
-}
-
-const std::string& FileReplacement::GetNameToWrite() const
-{
-    return IsInPlace() ? mState->mFile : mState->mTemporary;
-}
-
-const std::string& FileReplacement::GetNameOfKept() const
-{
-    return mState->mKept;
+    state->mRoot = GetAbsolutePath(scene.folder.empty() ? start : scene.folder);
+    state->mScene = scene.file;
+    mState = std::move(state);
 }
 
 /// Opens the folders from `mRoot` to the media file, and creates missing ones. Fails if one of them is a
 /// link.
-bool FileReplacement::State::HoldFolders()
+bool FileReplacement::SystemState::HoldFolders()
 {
     mFolders.clear();
     const size_t rootLength = mRoot.find_last_not_of('/') + 1;
@@ -274,7 +208,7 @@ bool FileReplacement::State::HoldFolders()
     return true;
 }
 
-bool FileReplacement::State::Examine()
+bool FileReplacement::SystemState::Examine()
 {
     // After the drive, a colon separates the name of a file from that of a stream in the file.
     constexpr size_t kDriveLength = 2;
@@ -300,19 +234,7 @@ bool FileReplacement::State::Examine()
            FailWithLastError();
 }
 
-bool FileReplacement::Begin()
-{
-    if (!mState->Examine()) return false;
-    if (mState->MakeTemporary()) return true;
-    return mState->mExisted && errno != ENOSPC && mState->BackUpOldFile();
-}
-
-bool FileReplacement::BeginInPlace()
-{
-    return mState->Examine() && mState->BackUpOldFile();
-}
-
-bool FileReplacement::State::MakeTemporary()
+bool FileReplacement::SystemState::MakeTemporary()
 {
     // A user who may write the old file, but not delete it, needs the right to delete the temporary one.
     // `FinishTemporary` removes this right. A user who may only read a scene can still write its media files.
@@ -330,49 +252,42 @@ bool FileReplacement::State::MakeTemporary()
         // The writer can still create the folder.
         if (error == ERROR_PATH_NOT_FOUND && !mExisted) return true;
         mTemporary.clear();
-        if (error != ERROR_FILE_EXISTS) return Fail(ToErrno(error));
+        if (error == ERROR_FILE_EXISTS) continue;
+        mIsDiskFull = ToErrno(error) == ENOSPC;
+        return Fail(ToErrno(error));
     }
     return false;
 }
 
-bool FileReplacement::Commit(EWait wait)
+bool FileReplacement::SystemState::Commit(EWait wait)
 {
-    State& state = *mState;
-    if (!IsInPlace()) {
-        if (!state.FinishTemporary(wait)) return false;
-        if (!state.MoveTemporary()) {
+    if (!mTemporary.empty()) {
+        if (!FinishTemporary(wait)) return false;
+        if (!MoveTemporary()) {
             // The old file can't be replaced, for example because another program has opened it without
             // allowing this. Write in place instead.
-            const bool isWritten = state.mExisted && !state.mMustBeNew && state.BackUpOldFile() &&
-                                   CopyContent(state.mTemporary, state.mFile);
-            if (!isWritten) return false;
-            state.RemoveTemporary();
+            if (!mExisted || mMustBeNew || !BackUpOldFile() || !CopyContent(mTemporary, mFile)) return false;
+            RemoveTemporary();
         }
-        state.mHeld.Reset(nullptr);
-        state.mEvent.Reset(nullptr);
-        state.mTemporary.clear();
-        if (wait == eDontWait) NoteUnsynced(state.mFile);
-    } else if (state.mIsWritingInPlace) {
+        mHeld.Reset(nullptr);
+        mEvent.Reset(nullptr);
+        mTemporary.clear();
+        if (wait == eDontWait) NoteUnsynced(mFile);
+    } else if (mIsWritingInPlace) {
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
-        const bool isMissing = !state.mExisted && GetEntryType(state.mFile) == EntryType::Missing;
-        if (!isMissing && !SyncFile(state.mFile)) return false;
+        const bool isMissing = !mExisted && GetEntryType(mFile) == EntryType::Missing;
+        if (!isMissing && !SyncFile(mFile)) return false;
     }
-    if (!state.mKept.empty()) DeleteFile(state.mKept);
-    state.mKept.clear();
-    state.mIsWritingInPlace = false;
+    if (!mKept.empty()) DeleteFile(mKept);
+    mKept.clear();
+    mIsWritingInPlace = false;
     return true;
-}
-
-bool FileReplacement::CommitNew(EWait wait)
-{
-    mState->mMustBeNew = true;
-    return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
 }
 
 /// Opens the complete temporary file, so that it can be renamed and nobody else can replace it. Fails if
 /// another file has already taken its name.
-bool FileReplacement::State::HoldTemporary()
+bool FileReplacement::SystemState::HoldTemporary()
 {
     constexpr DWORD kAccess = DELETE | FILE_READ_ATTRIBUTES | FILE_GENERIC_WRITE;
     // Be patient. If a virus scanner is reading the new content, the user's work shouldn't be lost.
@@ -394,7 +309,7 @@ bool FileReplacement::State::HoldTemporary()
 
 /// Waits for the disk if required, and gives the temporary file the attributes and permissions of the old
 /// file.
-bool FileReplacement::State::FinishTemporary(EWait wait)
+bool FileReplacement::SystemState::FinishTemporary(EWait wait)
 {
     if (!HoldTemporary()) return false;
     if (mExisted) {
@@ -409,7 +324,7 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
     return true;
 }
 
-bool FileReplacement::State::MoveTemporary()
+bool FileReplacement::SystemState::MoveTemporary()
 {
     const bool isMoved = RetryWhileInUse([this] {
         if (RenameOpened(mHeld, mFile, !mMustBeNew)) return true;
@@ -424,7 +339,7 @@ bool FileReplacement::State::MoveTemporary()
     return isCopied;
 }
 
-void FileReplacement::State::RemoveTemporary()
+void FileReplacement::SystemState::RemoveTemporary()
 {
     const int reason = errno;
     // If the name is missing, the file has already replaced the old one, and `mHeld` must not be deleted.
@@ -438,8 +353,7 @@ void FileReplacement::State::RemoveTemporary()
     errno = reason;
 }
 
-/// Copies or renames the old file, so that new content can be written directly to `mFile`.
-bool FileReplacement::State::BackUpOldFile()
+bool FileReplacement::SystemState::BackUpOldFile()
 {
     if (!mExisted) {
         // The name is a symbolic link, or another process has created the file since `Examine`.
@@ -459,7 +373,7 @@ bool FileReplacement::State::BackUpOldFile()
     return true;
 }
 
-bool FileReplacement::State::CopyOldFile(const std::string& besideName)
+bool FileReplacement::SystemState::CopyOldFile(const std::string& besideName)
 {
     mKept = MakeNameBeside(besideName, "");
     const Handle file =
@@ -471,26 +385,12 @@ bool FileReplacement::State::CopyOldFile(const std::string& besideName)
     return false;
 }
 
-bool FileReplacement::Undo()
+bool FileReplacement::SystemState::Restore()
 {
-    State& state = *mState;
-    const int reason = errno;
-    state.RemoveTemporary();
-    bool isBack = true;
-    if (state.mIsWritingInPlace) {
-        state.mIsWritingInPlace = false;
-        if (state.mExisted) {
-            isBack = state.Restore();
-        } else {
-            DeleteFile(state.mFile);
-        }
+    if (!mExisted) {
+        DeleteFile(mFile);
+        return true;
     }
-    errno = reason;
-    return isBack;
-}
-
-bool FileReplacement::State::Restore()
-{
     if (mKeptIsCopy && (HaveSameContent(mKept, mFile) || CopyContent(mKept, mFile))) {
         FILE_BASIC_INFO info = mOldInfo;
         info.FileAttributes = 0;  // Doesn't change the attributes.

@@ -14,7 +14,8 @@ namespace {
 constexpr wchar_t kLongPrefix[] = L"\\\\?\\";
 constexpr wchar_t kLongShare[] = L"\\\\?\\UNC\\";
 constexpr char32_t kReplacement = 0xFFFD;
-constexpr DWORD kLinkInPath = 4395;  // ERROR_REPARSE_POINT_ENCOUNTERED
+constexpr DWORD kLinkInPath = 4395;     // ERROR_REPARSE_POINT_ENCOUNTERED
+constexpr DWORD kQuotaExceeded = 1295;  // ERROR_DISK_QUOTA_EXCEEDED
 
 bool StartsWith(std::wstring_view text, std::wstring_view start)
 {
@@ -167,6 +168,7 @@ int ToErrno(unsigned long error)
             return EEXIST;
         case ERROR_DISK_FULL:
         case ERROR_HANDLE_DISK_FULL:
+        case kQuotaExceeded:
             return ENOSPC;
         case ERROR_NOT_SAME_DEVICE:
             return EXDEV;
@@ -218,6 +220,14 @@ void Handle::Reset(void* value)
 void* Handle::Release()
 {
     return std::exchange(mValue, nullptr);
+}
+
+Handle Duplicate(void* value)
+{
+    const HANDLE process = GetCurrentProcess();
+    HANDLE copy = nullptr;
+    DuplicateHandle(process, value, process, &copy, 0, FALSE, DUPLICATE_SAME_ACCESS);
+    return Handle(copy);
 }
 
 }  // namespace zemsdk_vq_infra::platform

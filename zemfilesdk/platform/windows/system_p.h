@@ -60,4 +60,8 @@ private:
     void* mValue;
 };
 
+/// Returns another handle for the object of `value`, which is a `HANDLE`. Child processes don't inherit it.
+/// The result isn't open on failure.
+Handle Duplicate(void* value);
+
 }  // namespace zemsdk_vq_infra::platform

@@ -6,8 +6,8 @@
 #include <io.h>
 
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/platform/windows/private_access_p.h"
-#include "zemfilesdk/platform/windows/system_p.h"
+#include "zemfilesdk/platform/windows/access_p.h"
+#include "zemfilesdk/platform/windows/handles_p.h"
 
 #include "zemfilesdk/platform/windows/api_p.h"
 
@@ -27,16 +27,10 @@ struct TemporaryFile::State {
 
 namespace {
 
-constexpr DWORD kShareAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-
 /// Returns a stream for the open file, or null on failure.
 FILE* MakeStream(const Handle& opened, const char* mode)
 {
-    HANDLE copy = nullptr;
-    const HANDLE process = GetCurrentProcess();
-    if (opened.IsOpen())
-        DuplicateHandle(process, opened.Get(), process, &copy, 0, FALSE, DUPLICATE_SAME_ACCESS);
-    Handle file(copy);
+    Handle file = opened.IsOpen() ? Duplicate(opened.Get()) : Handle();
     const int descriptor =
         file.IsOpen() ? _open_osfhandle(reinterpret_cast<intptr_t>(file.Get()), _O_BINARY | _O_NOINHERIT)
                       : -1;

@@ -51,10 +51,7 @@ std::unique_ptr<SystemThread> SystemThread::Start(Routine routine)
 SystemThread::SystemThread() : mState(std::make_shared<State>())
 {
     // Duplicate the handle. The value of `GetCurrentThread` means the calling thread in each thread.
-    const HANDLE process = GetCurrentProcess();
-    HANDLE handle = nullptr;
-    DuplicateHandle(process, GetCurrentThread(), process, &handle, 0, FALSE, DUPLICATE_SAME_ACCESS);
-    mState->handle.Reset(handle);
+    mState->handle = Duplicate(GetCurrentThread());
 }
 
 SystemThread::SystemThread(std::shared_ptr<State> state) : mState(std::move(state)) {}

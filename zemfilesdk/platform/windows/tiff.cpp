@@ -15,11 +15,8 @@ namespace zemsdk_vq_infra::platform {
     const int descriptor = OpenDescriptor(name, *mode == 'r' ? "rb" : "w+b");
     if (descriptor < 0) return nullptr;
     // On Windows, libtiff expects and closes a handle. The lower 32 bits of a handle are sufficient.
-    HANDLE copy = nullptr;
-    DuplicateHandle(GetCurrentProcess(), reinterpret_cast<HANDLE>(_get_osfhandle(descriptor)),
-                    GetCurrentProcess(), &copy, 0, FALSE, DUPLICATE_SAME_ACCESS);
+    Handle file = Duplicate(reinterpret_cast<HANDLE>(_get_osfhandle(descriptor)));
     _close(descriptor);
-    Handle file(copy);
     if (!file.IsOpen()) return nullptr;
     TIFF* const result =
         TIFFFdOpen(static_cast<int>(reinterpret_cast<intptr_t>(file.Get())), name.c_str(), mode);

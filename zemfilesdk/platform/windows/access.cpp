@@ -1,4 +1,4 @@
-#include "zemfilesdk/platform/windows/private_access_p.h"
+#include "zemfilesdk/platform/windows/access_p.h"
 
 #include <new>
 
@@ -97,6 +97,39 @@ bool IsPrivate(const Handle& file)
     }
     LocalFree(descriptor);
     return isPrivate;
+}
+
+void SecurityDescriptorDeleter::operator()(void* descriptor) const
+{
+    LocalFree(descriptor);
+}
+
+SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser)
+{
+    PACL list = nullptr;
+    PSECURITY_DESCRIPTOR found = nullptr;
+    GetNamedSecurityInfoW(ToSystemPath(name).c_str(), SE_FILE_OBJECT, DACL_SECURITY_INFORMATION, nullptr,
+                          nullptr, &list, nullptr, &found);
+    SecurityDescriptor access(found);
+    if (!list) return nullptr;
+    if (addsThisUser) {
+        wchar_t user[] = L"CURRENT_USER";
+        EXPLICIT_ACCESSW rights{};
+        ULONG size = 0;
+        BuildExplicitAccessWithNameW(&rights, user, FILE_ALL_ACCESS, GRANT_ACCESS, NO_INHERITANCE);
+        if (BuildSecurityDescriptorW(nullptr, nullptr, 1, &rights, 0, nullptr, access.get(), &size, &found) ==
+            ERROR_SUCCESS)
+            access.reset(found);
+    }
+    // Without this flag, a file with a copy of the list wouldn't inherit later changes from its folder.
+    SetSecurityDescriptorControl(access.get(), SE_DACL_AUTO_INHERIT_REQ, SE_DACL_AUTO_INHERIT_REQ);
+    return access;
+}
+
+void CopyAccess(const std::string& from, const std::string& to)
+{
+    const SecurityDescriptor access = GetAccess(from, false);
+    if (access) SetFileSecurityW(ToSystemPath(to).c_str(), DACL_SECURITY_INFORMATION, access.get());
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -33,4 +33,19 @@ private:
 /// administrators. `file` needs the access right READ_CONTROL.
 bool IsPrivate(const Handle& file);
 
+struct SecurityDescriptorDeleter {
+    void operator()(void* descriptor) const;
+};
+
+/// Owns a security descriptor of Windows, which contains the permissions of a file.
+using SecurityDescriptor = std::unique_ptr<void, SecurityDescriptorDeleter>;
+
+/// Returns a security descriptor with the access control list of a file. If `addsThisUser` is true, this user
+/// also gets all access rights. Returns null if the file has no list, or if the list can't be read.
+SecurityDescriptor GetAccess(const std::string& name, bool addsThisUser);
+
+/// Gives the file `to` the permissions of the file `from`. Ignores a failure, since some file systems have no
+/// permissions, and some network folders don't allow changing them.
+void CopyAccess(const std::string& from, const std::string& to);
+
 }  // namespace zemsdk_vq_infra::platform
