@@ -196,6 +196,7 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/io/user_notification.h"
 #include "zemfilesdk/io/user_params.h"
+#include "zemfilesdk/io/windows_names.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/color.h"

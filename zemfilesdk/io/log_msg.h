@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/message.h"
+#include "zemfilesdk/io/windows_names.h"
 
 namespace zemsdk_vq_infra {
 

@@ -3,6 +3,7 @@
 #include "zemfilesdk/base/red_black_tree.h"
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
+#include "zemfilesdk/io/windows_names.h"
 
 namespace zemsdk_vq_infra {
 

@@ -8,6 +8,7 @@
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/fileio/file_header_info.h"
+#include "zemfilesdk/io/windows_names.h"
 
 namespace zemsdk_vq_infra {
 
