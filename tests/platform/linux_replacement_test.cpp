@@ -80,6 +80,19 @@ TEST(Replacement, WaitForDiskSyncsFileThatWasCommittedWithoutWaiting)
     }
 }
 
+TEST(Replacement, WaitForDiskSyncsFileWhoseFolderWasRenamedBeforeCommit)
+{
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "scene");
+    FileReplacement copy(folder / "scene/copy");
+    ASSERT_TRUE(copy.Begin() && copy.Write("picture"));
+    std::filesystem::rename(folder / "scene", folder / "moved");
+    ASSERT_TRUE(copy.Commit(copy.eDontWait));
+    sDiskWaits = 0;
+    WaitForDisk(folder / "moved/copy");
+    EXPECT_EQ(sDiskWaits, 1);
+}
+
 TEST(Replacement, FileInReadOnlyFolderIsWrittenDirectlyAndRestoredOnFailure)
 {
     // This user may write to the file, but can't create a temporary file in its folder. So the new content is

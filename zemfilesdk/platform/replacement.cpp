@@ -116,9 +116,8 @@ bool CopyToNewFile(const std::string& from, const std::string& to)
     return Fail(isTaken() ? EEXIST : reason);
 }
 
-void NoteUnsynced(const std::string& name)
+void NoteUnsynced(const std::string& identity)
 {
-    const std::string identity = GetIdentity(name);
     const std::lock_guard<std::mutex> lock(sUnsyncedMutex);
     sUnsynced.insert(identity);
 }

@@ -43,8 +43,8 @@ struct FileReplacement::State {
 };
 
 /// Remembers that the content of a committed file might not be on the disk yet. `WaitForDisk` then waits for
-/// it.
-void NoteUnsynced(const std::string& name);
+/// it. `identity` is a result of `GetIdentity`.
+void NoteUnsynced(const std::string& identity);
 
 /// Exchanges the names of two files or folders in a single step. Fails with EINVAL or ENOSYS if the system
 /// doesn't support this.

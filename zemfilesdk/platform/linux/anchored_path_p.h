@@ -34,6 +34,9 @@ private:
     int mValue;
 };
 
+/// Returns the result of `GetIdentity(const std::string&)` for the file or folder with this status.
+std::string GetIdentity(const struct stat& status);
+
 /// The path of a file. When the path is first used, it opens the file's folder, and keeps the folder open. So
 /// the path still leads to the original folder if another process replaces this folder, or one of its
 /// parents, by a symbolic link. If the file itself is a symbolic link, only `IsWritable` follows the link.

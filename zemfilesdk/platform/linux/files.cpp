@@ -328,7 +328,11 @@ bool IsSameFile(const std::string& first, const std::string& second)
 std::string GetIdentity(const std::string& name)
 {
     struct stat status {};
-    if (stat(NativePath(name).c_str(), &status) != 0) return "";
+    return stat(NativePath(name).c_str(), &status) == 0 ? GetIdentity(status) : std::string();
+}
+
+std::string GetIdentity(const struct stat& status)
+{
     return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino);
 }
 

@@ -252,9 +252,9 @@ bool FileReplacement::SystemState::MakeTemporary()
         // The writer can still create the folder.
         if (error == ERROR_PATH_NOT_FOUND && !mExisted) return true;
         mTemporary.clear();
-        if (error == ERROR_FILE_EXISTS) continue;
-        mIsDiskFull = ToErrno(error) == ENOSPC;
-        return Fail(ToErrno(error));
+        errno = ToErrno(error);
+        mIsDiskFull = errno == ENOSPC;
+        if (error != ERROR_FILE_EXISTS) return false;
     }
     return false;
 }
@@ -272,7 +272,7 @@ bool FileReplacement::SystemState::Commit(EWait wait)
         mHeld.Reset(nullptr);
         mEvent.Reset(nullptr);
         mTemporary.clear();
-        if (wait == eDontWait) NoteUnsynced(mFile);
+        if (wait == eDontWait) NoteUnsynced(GetIdentity(mFile));
     } else if (mIsWritingInPlace) {
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
