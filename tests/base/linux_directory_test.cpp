@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/process.h"
 
 using namespace zemsdk_vq_infra;
@@ -22,6 +23,14 @@ TEST(LinuxDirectory, KEnsureDirectoryExistanceRejectsDrives)
     // This path starts with `//`, so it is treated as a path in a network share.
     EXPECT_TRUE(KEnsureDirectoryExistance(("/" + folder / "s/t/file").c_str()));
     EXPECT_TRUE(folder.Has("s/t"));
+}
+
+TEST(LinuxDirectory, KFullPathFindsFilesInCurrentFolderThatStartLikeADrive)
+{
+    const KString here = KGetCurrentDirectory();
+    EXPECT_EQ(KFullPath("7:30.png"), here + "/7:30.png");
+    // These paths come from Windows, and don't lead to files in the current folder.
+    for (const char* path : {"C:\\", "C:\\x.png", "C:folder\\x.png"}) EXPECT_STREQ(KFullPath(path), path);
 }
 
 TEST(LinuxProcess, KZemGetApplicationDirectoryReturnsFolderOfProgram)

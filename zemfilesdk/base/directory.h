@@ -95,7 +95,8 @@ ZEMSDK_API bool KDirectoryRemove(const char* path, bool recursive);
 ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 
 /// Creates the missing folders in the path of a file. To create the last component as a folder too, end the
-/// path with a separator. On Linux, returns false and creates nothing if the path has a drive, such as `C:`.
+/// path with a separator. On Linux, returns false and creates nothing if the path has a drive, such as
+/// `C:/x`.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
 /// Returns an unused path for a new file in `directory`, but doesn't create the file. Its name starts with

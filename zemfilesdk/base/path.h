@@ -63,6 +63,7 @@ extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);
 
 /// Returns the normalized absolute path. A relative path starts in the current folder. On Windows, a path
 /// that starts with a single separator starts in the root folder of the current drive: `/x` becomes `C:\x`.
+/// On Linux, `7:30.png` is a file in the current folder, and not on a drive.
 ZEMSDK_API KString KFullPath(const char* path);
 
 /// `MakeFullPathNoClean` and `MakeFullPath` append a relative name to a folder. They return `name` alone if

@@ -109,7 +109,8 @@ KString KZemResolveHostPath(const char* name)
 {
     if (KZemNamesFromFile::IsActive() || !name) return name;
     const auto resolve = [](const KString& each) {
-        // On Windows, `/x` also depends on the current folder, because that is where the drive comes from.
+        // `7:30.png` also depends on the current folder. So does `/x` on Windows, because the current folder
+        // determines its drive.
         const bool isRelative = GetIsRelativePath(each) || platform::AddDrive(each.Buffer()) != each.Buffer();
         const bool isFile = isRelative && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeAbsolute(each) : each;

@@ -38,7 +38,8 @@ ZEMSDK_API std::string GetAbsolutePath(const std::string& name);
 /// becomes `C:/folder/x`, where `/folder` is the current folder of the drive. Also removes the prefix `\\?\`,
 /// which functions of `platform/` add to long paths themselves. Returns other paths unchanged.
 ///
-/// Other operating systems have no drives, so this function returns all paths unchanged there.
+/// Linux has no drives. There, a name such as `7:30.png` is a file in the current folder, and becomes
+/// `/folder/7:30.png`. Returns all paths with a separator unchanged.
 ZEMSDK_API std::string AddDrive(const std::string& name);
 
 /// Returns the absolute path of a file, after following all symbolic links in it. The file and its folders

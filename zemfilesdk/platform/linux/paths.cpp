@@ -92,7 +92,8 @@ std::string GetAbsolutePath(const std::string& name)
 
 std::string AddDrive(const std::string& name)
 {
-    return name;
+    const bool isFileName = name.size() > 2 && name[1] == ':' && name.find_first_of("/\\") == name.npos;
+    return isFileName ? GetAbsolutePath(name) : name;
 }
 
 std::string GetRealPath(const std::string& name)
