@@ -12,6 +12,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -112,7 +113,7 @@ std::string KZemGetCopyName(const char* path, const std::string& file, std::stri
 
 const std::string& KZemTextureNames::Get(const char* path, const std::string& file, const KMakeName& makeName)
 {
-    const auto [entry, isNew] = mByPath.try_emplace(KFullPath(path).Buffer());
+    const auto [entry, isNew] = mByPath.try_emplace(platform::GetNameKey(KFullPath(path).Buffer()));
     std::string& name = entry->second;
     if (!isNew) return name;
 
