@@ -90,8 +90,8 @@ public:
     RegistryResult Create(RegistryRoot root, const std::string& path, const std::string& className,
                           uint32_t access, bool* created = nullptr);
 
-    bool IsOpen() const { return mState != nullptr; }
-    void Close() { mState.reset(); }
+    bool IsOpen() const;
+    void Close();
 
     /// `Read` returns the bytes of a value, and `Write` stores them. The data of strings includes a
     /// terminating zero. Windows adds it if it is missing.
@@ -106,8 +106,17 @@ public:
     RegistryResult GetInfo(RegistryKeyInfo& info) const;
 
 private:
+#if defined(_WIN32)
     struct State;
     std::shared_ptr<const State> mState;  ///< Null if no key is open.
+#else
+    // Keep the types and the order of these members. Otherwise, hosts that were built with an earlier version
+    // of the library would crash.
+    RegistryRoot mRoot = RegistryRoot::kCurrentUser;
+    std::string mPath;
+    uint32_t mAccess = 0;
+    bool mIsOpen = false;
+#endif
 };
 
 /// Sets the file that stores the keys of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty

@@ -245,11 +245,15 @@ std::string GetLastName(const std::string& path)
 
 }  // namespace
 
-struct RegistryKey::State {
-    RegistryRoot root;
-    std::string path;
-    uint32_t access;
-};
+bool RegistryKey::IsOpen() const
+{
+    return mIsOpen;
+}
+
+void RegistryKey::Close()
+{
+    mIsOpen = false;
+}
 
 RegistryResult RegistryKey::Open(RegistryRoot root, const std::string& path, uint32_t access)
 {
@@ -266,7 +270,10 @@ RegistryResult RegistryKey::Open(RegistryRoot root, const std::string& path, uin
         !IsWritable(GetFolder(file))) {
         return kRegistryAccessDenied;
     }
-    mState = std::make_shared<State>(State{root, clean, access});
+    mRoot = root;
+    mPath = clean;
+    mAccess = access;
+    mIsOpen = true;
     return kRegistrySuccess;
 }
 
@@ -297,11 +304,11 @@ RegistryResult RegistryKey::Create(RegistryRoot root, const std::string& path, c
 RegistryResult RegistryKey::Read(const std::string& name, uint32_t& type, std::string& data) const
 {
     if (!IsOpen()) return kRegistryInvalidHandle;
-    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mState->root), tree);
+    const RegistryResult loaded = Load(GetFile(mRoot), tree);
     if (loaded != kRegistrySuccess) return loaded;
-    const auto key = tree.find(Fold(mState->path));
+    const auto key = tree.find(Fold(mPath));
     const Value* value = key != tree.end() ? FindValue(key->second, name) : nullptr;
     if (value == nullptr) return kRegistryNotFound;
     type = value->type;
@@ -312,9 +319,9 @@ RegistryResult RegistryKey::Read(const std::string& name, uint32_t& type, std::s
 RegistryResult RegistryKey::Write(const std::string& name, uint32_t type, const std::string& data)
 {
     if (!IsOpen()) return kRegistryInvalidHandle;
-    if ((mState->access & kMayWriteValues) == 0) return kRegistryAccessDenied;
-    return Update(mState->root, [&](Tree& tree) {
-        const auto key = tree.find(Fold(mState->path));
+    if ((mAccess & kMayWriteValues) == 0) return kRegistryAccessDenied;
+    return Update(mRoot, [&](Tree& tree) {
+        const auto key = tree.find(Fold(mPath));
         if (key == tree.end()) return kRegistryNotFound;
         Value* value = FindValue(key->second, name);
         if (value == nullptr) {
@@ -333,10 +340,10 @@ RegistryResult RegistryKey::ListKeys(std::vector<std::string>& names) const
 {
     names.clear();
     if (!IsOpen()) return kRegistryInvalidHandle;
-    if ((mState->access & kMayListKeys) == 0) return kRegistryAccessDenied;
+    if ((mAccess & kMayListKeys) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mState->root), tree);
-    for (const Key* key : GetChildren(tree, mState->path)) names.push_back(GetLastName(key->path));
+    const RegistryResult loaded = Load(GetFile(mRoot), tree);
+    for (const Key* key : GetChildren(tree, mPath)) names.push_back(GetLastName(key->path));
     return loaded;
 }
 
@@ -344,10 +351,10 @@ RegistryResult RegistryKey::ListValues(std::vector<std::string>& names) const
 {
     names.clear();
     if (!IsOpen()) return kRegistryInvalidHandle;
-    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mState->root), tree);
-    for (const Value& value : tree[Fold(mState->path)].values) names.push_back(value.name);
+    const RegistryResult loaded = Load(GetFile(mRoot), tree);
+    for (const Value& value : tree[Fold(mPath)].values) names.push_back(value.name);
     return loaded;
 }
 
@@ -355,15 +362,15 @@ RegistryResult RegistryKey::GetInfo(RegistryKeyInfo& info) const
 {
     info = RegistryKeyInfo();
     if (!IsOpen()) return kRegistryInvalidHandle;
-    if ((mState->access & kMayReadValues) == 0) return kRegistryAccessDenied;
+    if ((mAccess & kMayReadValues) == 0) return kRegistryAccessDenied;
     Tree tree;
-    const RegistryResult loaded = Load(GetFile(mState->root), tree);
+    const RegistryResult loaded = Load(GetFile(mRoot), tree);
     if (loaded != kRegistrySuccess) return loaded;
-    const Key& key = tree[Fold(mState->path)];
+    const Key& key = tree[Fold(mPath)];
     info.className = key.className;
     info.lastWrite = key.lastWrite;
     std::vector<std::string> names, classes;
-    for (const Key* child : GetChildren(tree, mState->path)) {
+    for (const Key* child : GetChildren(tree, mPath)) {
         names.push_back(GetLastName(child->path));
         classes.push_back(child->className);
     }

@@ -91,6 +91,16 @@ struct RegistryKey::State {
     const HKEY key;
 };
 
+bool RegistryKey::IsOpen() const
+{
+    return mState != nullptr;
+}
+
+void RegistryKey::Close()
+{
+    mState.reset();
+}
+
 RegistryResult RegistryKey::Open(RegistryRoot root, const std::string& path, uint32_t access)
 {
     Close();
