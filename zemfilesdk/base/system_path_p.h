@@ -16,9 +16,9 @@ inline KString KFromSystemPath(const std::string& path)
     return text;
 }
 
-/// Returns the normalized absolute path for a file name from a scene. Does the same as `KFullPath`, but
-/// doesn't add a drive on Windows: the path `/x` can come from a scene that was saved on another operating
-/// system.
+/// Returns the normalized absolute path for a file name from a scene. Unlike `KFullPath`, doesn't add a drive
+/// to `/x` on Windows, because the scene could have been saved on another operating system. Paths that look
+/// as if they had a drive, such as `7:30.png`, also stay as they are on Linux.
 inline KString KFullPathInScene(const char* name)
 {
     return GetIsRelativePath(name) ? KFullPath(name) : KCleanPath(name);

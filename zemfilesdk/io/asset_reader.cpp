@@ -49,6 +49,7 @@ struct KZipCloser {
 using KZipArchive = std::unique_ptr<void, KZipCloser>;
 
 /// Opens the file of an archive for minizip, whose own function doesn't accept all names on Windows.
+/// `name` can be null.
 voidpf OpenStream(voidpf, const void* name, int)
 {
     return platform::OpenFile(platform::NativePath(static_cast<const char*>(name)), "rb");

@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// If a quaternion has no larger sine, its axis consists only of rounding errors.
+/// If the sine of half the rotation angle isn't larger than this, the rotation axis of a quaternion consists
+/// only of rounding errors.
 constexpr double kMaxRoundingError = 1e-14;
 
 template <class... Numbers>

@@ -44,8 +44,8 @@ KString WithoutParentFolders(const KString& name)
 
 using KConsumers = decltype(KZemEmbeddedFilesAccumulator::EmbeddedFileRecord::mConsumers);
 
-/// Returns the records of the objects that use a file. `consumers` is sorted by their addresses, which differ
-/// each time that a program runs.
+/// Returns the records of the objects that use a file, in the order in which the objects were created.
+/// `consumers` itself is sorted by the addresses of the objects, which differ each time that a program runs.
 std::vector<const KConsumers::RecordType*> ListInOrderOfCreation(const KConsumers& consumers)
 {
     std::vector<const KConsumers::RecordType*> records;
