@@ -15,6 +15,8 @@
 #include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/platform/files.h"
 
+constexpr bool kIsWindows = std::filesystem::path::preferred_separator == '\\';
+
 /// Creates a temporary folder. The destructor deletes the folder and everything in it. All names are in
 /// UTF-8. On Windows, paths have the separator `\`, like those that the library returns to hosts.
 class TemporaryFolder {
@@ -40,14 +42,13 @@ public:
 
     std::string operator/(const std::string& name) const { return InHostForm(mPath + "/" + name); }
 
-    /// Removes the path of this folder from the start of `path`, for example from that of the file
-    /// "/a/b.png". The result has `/` as its separator on Windows too. Returns other paths unchanged.
+    /// Returns the part of `path` after the path of this folder, such as "/a/b.png". This part has the
+    /// separator `/` on Windows too. Returns `path` unchanged if it doesn't start with this folder.
     std::string Shorten(const std::string& path) const
     {
         if (path.compare(0, mPath.size(), mPath) != 0) return path;
         std::string rest = path.substr(mPath.size());
-        const bool isWindows = mPath[0] != '/';
-        if (isWindows) std::replace(rest.begin(), rest.end(), '\\', '/');
+        if (kIsWindows) std::replace(rest.begin(), rest.end(), '\\', '/');
         return rest;
     }
 

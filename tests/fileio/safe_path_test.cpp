@@ -5,16 +5,6 @@
 
 using namespace zemsdk_vq_infra;
 
-namespace {
-
-#ifdef _WIN32
-constexpr bool kIsWindows = true;
-#else
-constexpr bool kIsWindows = false;
-#endif
-
-}  // namespace
-
 TEST(SafePath, MakeSafePathRemovesPartsThatLeadOutOfTheFolder)
 {
     const TemporaryFolder folder;

@@ -75,11 +75,10 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
 TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
 {
     // `GENERAL_PLUGIN` contains the plug-ins "Formats" and "Picky". `FORMAT_PLUGIN` contains no plug-ins.
-    const bool isWindows = std::filesystem::path::preferred_separator == '\\';
     for (const char* name : {"a.so", "c.so.bak"}) std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     // On Windows, these are other names for "b.so" and for "a.so".
     for (const char* name : {"b.SO", ".\\a.so"})
-        if (!isWindows) std::filesystem::copy(GENERAL_PLUGIN, folder / name);
+        if (!kIsWindows) std::filesystem::copy(GENERAL_PLUGIN, folder / name);
     std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
     folder.Write("e.so", "no library");
     // If the manager has a user notification, the plug-in "Picky" fails to initialize.

@@ -168,7 +168,7 @@ protected:
     }
 
     /// A name that isn't valid UTF-8, except on Windows, which doesn't allow such names.
-    const std::string kLibrary = fs::path::preferred_separator == '/' ? "library\xFF" : "library\xC3\xBF";
+    const std::string kLibrary = kIsWindows ? "library\xC3\xBF" : "library\xFF";
 
     TemporaryFolder folder;
     const WideString file = UTF8String((folder / kLibrary).c_str());

@@ -118,19 +118,20 @@ TEST_F(XRefCopy, CopiesKeepRelativePathsInsideOutputDirectory)
 
 TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
 {
-    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     // The copies are written to the folder "out". They replace existing files there, unless an object refers
     // to the existing file.
     const std::string a = folder.Write("a/wood.png", "a");
     const std::string b = folder.Write("b/wood.png", "b");
     folder.Write("in/wood.png", "in");
-    const std::string present = folder.Write("out/wood.png", "present");
+    std::string present = folder.Write("out/wood.png", "present");
     folder.Write("out/old.png", "old");
     const std::string renewed = folder.Write("a/old.png", "new");
-    // The last object refers to "out/wood.png" through this link, so no copy may replace this file.
-    MakeLink(folder / "out", folder / "way");
-    const KZemProperty properties[] = {Add(a), Add(b),       Add("wood.png"),
-                                       Add(a), Add(renewed), Add(folder / "way/wood.png")};
+    // The last object refers to "out/wood.png", if possible through a link, so no copy may replace this file.
+    if (CanMakeLinks()) {
+        MakeLink(folder / "out", folder / "way");
+        present = folder / "way/wood.png";
+    }
+    const KZemProperty properties[] = {Add(a), Add(b), Add("wood.png"), Add(a), Add(renewed), Add(present)};
     EXPECT_TRUE(processor->ProcessCollection(library));
     Strings names;
     for (const KZemProperty& property : properties) names.push_back(Read(property));
@@ -167,15 +168,16 @@ TEST_F(XRefCopy, CopyIsNumberedIfDocumentFolderContainsFileWithSameName)
 
 TEST_F(XRefCopy, AbsoluteUrlIsUnchangedIfFileCannotBeCopied)
 {
-    if (!CanMakeLinks()) GTEST_SKIP() << "There are no symbolic links here.";
     const std::string outside = folder.Write("outside.png", "outside");
     std::filesystem::create_directory(folder / "out");
-    MakeLink(outside, folder / "out/link.png");
-    // These can't be copied: a device, an empty file, a file whose copy would replace a link, and a folder.
+    // These can't be copied: an empty file, a folder, a device, and a file whose copy would replace a link.
     // Each property also refers to "outside.png", which can be copied.
-    const EndlessFile endless;
-    const Strings files = {endless.Name(), folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
-                           folder / "a"};
+    Strings files = {folder.Write("a/empty.png"), folder / "a"};
+    if (!kIsWindows) files.push_back("/dev/zero");
+    if (CanMakeLinks()) {
+        MakeLink(outside, folder / "out/link.png");
+        files.push_back(folder.Write("a/link.png", "link"));
+    }
     std::vector<KZemProperty> properties;
     for (const std::string& file : files) properties.push_back(Add(file + "|" + outside));
     EXPECT_TRUE(processor->ProcessCollection(library));
