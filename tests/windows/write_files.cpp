@@ -12,22 +12,12 @@
 #include "tests/fileio/scene_bytes.h"
 #include "tests/formats/formats_fixture.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
 
 namespace {
-
-void WriteBytes(const std::string& name, const std::string& bytes)
-{
-    std::ofstream(std::filesystem::u8path(name), std::ios::binary) << bytes;
-}
-
-std::string ReadBytes(const std::string& name)
-{
-    std::ifstream file(std::filesystem::u8path(name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 /// Writes the scene of the fixture, with the media in the current folder.
 class FilesOfAllFormats : public FormatsFixture {
@@ -58,7 +48,7 @@ private:
             const std::string from = texture.GetFileName().Buffer();
             if (from.empty()) continue;
             const std::string to = "images/" + std::string(texture.GetName()) + ".tif";
-            WriteBytes(to, ReadBytes(from));
+            std::filesystem::copy_file(std::filesystem::u8path(from), std::filesystem::u8path(to));
             texture.SetFileName(to.c_str());
         }
     }
@@ -107,8 +97,11 @@ private:
     {
         EXPECT_EQ(testScene.Save(name, EForm(format), withMedia), "") << name;
         // Each encrypted file has its own random key, so the comparison needs the decrypted content.
-        if (format == eEncrypted6 || format == eEncrypted)
-            WriteBytes(name + ".decrypted", Decipher(ReadBytes(name)));
+        if (format == eEncrypted6 || format == eEncrypted) {
+            std::string content;
+            EXPECT_TRUE(platform::ReadFile(name, content)) << name;
+            std::ofstream(name + ".decrypted", std::ios::binary) << Decipher(content);
+        }
     }
 
     void WriteForeignFiles()

@@ -89,8 +89,8 @@ TEST_F(SizeLimits, SceneIsSavedWithoutEmbeddingImagesThatExceedLimit)
     for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM binary (*.zem)"}) {
         EXPECT_TRUE(Export("a.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)))
             << format << message;
-        EXPECT_THAT(message,
-                    testing::HasSubstr(folder / "0.png\" wasn't embedded: the scene file would exceed 2 GB."))
+        EXPECT_THAT(message, testing::HasSubstr(folder / "0.png" +
+                                                "\" wasn't embedded: the scene file would exceed 2 GB."))
             << format;
         // Other images are still embedded, so the file has more than 1 MB.
         EXPECT_GT(std::filesystem::file_size(folder / "a.zem"), 1u << 20) << format;

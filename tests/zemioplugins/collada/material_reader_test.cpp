@@ -79,8 +79,8 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
     // Windows doesn't allow colons in names.
     const bool allowsColons = platform::GetValidPath("a:b.png") == "a:b.png";
     if (allowsColons) folder.Write("a:b.png");
-    const std::filesystem::path place = folder.Path();
-    const std::string up = place.filename().string();
+    const std::filesystem::path folderPath = folder.Path();
+    const std::string up = folderPath.filename().string();
     const struct {
         /// The URL or path in the document.
         std::string path;
@@ -104,7 +104,7 @@ TEST_F(ColladaMaterials, ConvertsUrlsOfImagesToFileNames)
         {"../" + up + "/up.png", folder / "up.png", "../" + up + "/up.png"},
         {FileUrl(folder / "up.png"), folder / "up.png", "up.png"},
         // This file doesn't exist, but paths that lead out of the document's folder become absolute anyway.
-        {"../a%00b.png", (place.parent_path() / "a%00b.png").string(), "../a%00b.png"},
+        {"../a%00b.png", (folderPath.parent_path() / "a%00b.png").string(), "../a%00b.png"},
     };
     for (const auto& c : cases) {
         if (c.relativeName == "./a:b.png" && !allowsColons) continue;

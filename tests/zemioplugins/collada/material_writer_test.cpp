@@ -227,8 +227,8 @@ TEST_F(ColladaMaterialWriter, ImagesUpToTwoFoldersAboveDocumentHaveRelativeUrls)
 TEST_F(ColladaMaterialWriter, ImagesOutsideHomeFolderHaveAbsoluteUrls)
 {
     // The document is in the home folder of Ann. The image in the folder of Bob probably belongs to another
-    // project, so its URL isn't relative to the document. On Windows, this variable has no effect, so the
-    // test uses the real home folder there, but doesn't write to it.
+    // project, so its URL isn't relative to the document. On Windows, the variable "HOME" has no effect, so
+    // the test uses the real home folder there, but doesn't write to it.
     std::filesystem::create_directories(folder / "users/ann");
     const EnvironmentVariable variable("HOME", folder / "users/ann");
     const std::filesystem::path home = std::filesystem::u8path(platform::GetHomeFolder());

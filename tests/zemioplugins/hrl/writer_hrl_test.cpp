@@ -160,7 +160,8 @@ TEST_F(HrlWriter, ExportWritesDeformedMeshesAndPatchesWithoutChangingTheScene)
     ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()) && writer.Write(scene, nullptr));
     // The empty patch and the curve can't be written.
     EXPECT_TRUE(
-        std::regex_match(writer.GetMessage().Buffer(), std::regex("(Object not supported : [^\n]+\n){2}")));
+        std::regex_match(writer.GetMessage().Buffer(), std::regex("(Object not supported : [^\n]+\n){2}")))
+        << writer.GetMessage().Buffer();
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
     EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
 

@@ -139,10 +139,10 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 {
     // The paths and the content of the images. Several images have the same file name. On Windows, names that
     // differ only in case lead to the same file.
-    const bool hasCase = platform::GetNameKey("w") == "w";
+    const bool isCaseSensitive = platform::GetNameKey("w") == "w";
     const Files images = {{"home/wood.png", "beside"},
                           {"wood.png", "above"},
-                          {hasCase ? "home/WOOD.png" : "capitals/WOOD.png", "capitals"},
+                          {isCaseSensitive ? "home/WOOD.png" : "capitals/WOOD.png", "capitals"},
                           {"home/maps/wood..png", Noise(1200000)},
                           {"far/maps/wood.png", "far"},
                           {"home/empty.png", ""},
@@ -170,7 +170,7 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
                     << relative.Buffer();
             }
             // Images with the same name are extracted to numbered folders.
-            EXPECT_EQ(abroad.Has("{sent}.zmf/0001/wood.png"), hasCase);
+            EXPECT_EQ(abroad.Has("{sent}.zmf/0001/wood.png"), isCaseSensitive);
             for (const std::string copy : {"0000/wood.png", "maps/wood..png", "old.png"})
                 EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
             // "old.png" was in the media folder "scene.zmf", which isn't created again inside the new one.

@@ -333,8 +333,8 @@ TEST_F(WxsReader, ProjectorImageOfSpotlightIsFoundIgnoringCase)
     const std::string picture = folder.Write("Gobo.TIF", "");
     ASSERT_TRUE(Read(kObjects, kNodes)) << message;
     // On Windows, "gobo.tif" is another name of the same file, so the name doesn't have to change.
-    const bool hasCase = platform::GetNameKey("g") == "g";
-    EXPECT_EQ(Node("beam").GetLight()->GetFileName(), hasCase ? picture : "gobo.tif");
+    const bool isCaseSensitive = platform::GetNameKey("g") == "g";
+    EXPECT_EQ(Node("beam").GetLight()->GetFileName(), isCaseSensitive ? picture : "gobo.tif");
 }
 
 TEST_F(WxsReader, SameNamedMeshesGetSeparateNodesIfFileHasNoNodes)
