@@ -176,7 +176,7 @@ void KZemGeometry::CopyDeformers(const KZemGeometry* source)
     for (int left = GetDeformerCount(); left > 0; --left) {
         if (KZemObject* deformer = GetSrcObject(KZemDeformer::ClassId)) {
             DisconnectSrcObject(deformer);
-            deformer->Destroy();
+            if (deformer->GetDstObjectCount(KZemGeometry::ClassId) == 0) deformer->Destroy();
         }
     }
     for (KZemDeformer* copy : copies) {
