@@ -276,7 +276,7 @@ bool KZemXRefManager::FindInProjects(const KString& relativeUrl, KString& result
     for (const auto& project : mProjects) {
         const KString candidate = MakeFullPathNoClean(project->mUrl, relativeUrl);
         if (UrlExist(candidate)) {
-            result = KCleanPath(candidate);
+            result = KFullPath(candidate);
             return true;
         }
     }
