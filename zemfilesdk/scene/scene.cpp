@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/node_changes_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/ownership_rules_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/property/property_page.h"
@@ -121,6 +122,7 @@ void KZemScene::Construct(const KZemObject* from)
 void KZemScene::Clear()
 {
     if (!KZemHandOverUsedMembers(*this)) return;
+    const KZemNotificationBatch changes;
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances(*this);
