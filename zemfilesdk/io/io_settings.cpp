@@ -229,6 +229,7 @@ KString KZemIOSettings::GetLanguageLabel(const KZemProperty& property) const
 void KZemIOSettings::SetLanguageLabel(KZemProperty property, const char* label)
 {
     if (!property.IsValid()) return;
+    const KZemSettingsChange change;
     property.SetLabel(label);
     PropInfo* info = GetPropInfo(property);
     if (info) {
@@ -242,6 +243,7 @@ void KZemIOSettings::SetLanguageLabel(KZemProperty property, const char* label)
 
 KZemProperty KZemIOSettings::AddPropertyGroup(const char* name, const KZemDataType& type, const char* label)
 {
+    const KZemSettingsChange change;
     KZemProperty group = KZemProperty::Create(GetRootProperty(), name, type, label);
     group.ModifyFlag(ZemPropertyFlags::eFlagUIG, true);
     RenewPropInfo(group);
@@ -252,6 +254,7 @@ KZemProperty KZemIOSettings::AddPropertyGroup(const KZemProperty& parent, const 
                                               const KZemDataType& type, const char* label, bool visible,
                                               bool savable, bool enabled)
 {
+    const KZemSettingsChange change;
     KZemProperty group = AddProperty(parent, name, type, label, nullptr, eZemNone, visible, savable, enabled);
     group.ModifyFlag(ZemPropertyFlags::eFlagUIG, true);
     return group;
@@ -270,6 +273,7 @@ KZemProperty KZemIOSettings::AddPropertyMinMax(const KZemProperty& parent, const
                                                const double* minimum, const double* maximum,
                                                EZemType valueType, bool visible, bool savable, bool enabled)
 {
+    const KZemSettingsChange change;
     KZemProperty option = KZemProperty::Create(parent, name, type, label);
     if (!option.IsValid()) return option;
     if (value) option.Set(value, valueType);
@@ -466,6 +470,7 @@ bool KZemIOSettings::IsEnumExist(const KZemProperty& property, const char* item)
 
 void KZemIOSettings::EmptyEnumProp(const char* path)
 {
+    const KZemSettingsChange change;
     KZemProperty option = GetProperty(path);
     for (int i = option.GetEnumCount() - 1; i >= 0; --i) option.RemoveEnumValue(i);
     SetValue(option, 0, eZemEnum);
@@ -473,6 +478,7 @@ void KZemIOSettings::EmptyEnumProp(const char* path)
 
 void KZemIOSettings::RemoveEnumPropValue(const char* path, const char* item)
 {
+    const KZemSettingsChange change;
     KZemProperty option = GetProperty(path);
     const int index = GetEnumIndex(option, item, true);
     if (index < 0) return;
@@ -484,6 +490,7 @@ void KZemIOSettings::RemoveEnumPropValue(const char* path, const char* item)
 
 bool KZemIOSettings::SetFlag(const char* path, ZemPropertyFlags::eZemPropertyFlags flag, bool value)
 {
+    const KZemSettingsChange change;
     KZemProperty option = GetProperty(path);
     option.ModifyFlag(flag, value);
     return option.IsValid();
@@ -491,6 +498,7 @@ bool KZemIOSettings::SetFlag(const char* path, ZemPropertyFlags::eZemPropertyFla
 
 void KZemIOSettings::SetPropVisible(KZemProperty property, bool recursive, bool visible)
 {
+    const KZemSettingsChange change;
     property.ModifyFlag(ZemPropertyFlags::eFlagUIH, !visible);
     KZemProperty below = recursive ? property.GetFirstDescendent() : KZemProperty();
     for (; below.IsValid(); below = property.GetNextDescendent(below)) {
