@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/core/class_registry_p.h"
+#include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/object_list_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/property/events.h"
@@ -107,6 +108,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// The counter that `KZemGetNodeChanges` returns. By default, this is the manager's own counter. If an
     /// object depends on an object of another manager, both managers use a common counter.
     KChangeCounter* mNodeChanges = mOwnNodeChanges.get();
+
+    KZemKnownNames mKnownNames;
 
     /// Counts changes of the materials and textures in the layers of geometries.
     KChangeCounter::KOwner mLayerItemChanges = KChangeCounter::Create();
