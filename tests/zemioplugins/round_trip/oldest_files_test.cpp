@@ -258,11 +258,6 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
         KZemDumper((folder / "dump").c_str(), "w").Dump(testScene.mScene);
         return folder.Read("dump");
     };
-    // This test doesn't compare the names of the objects. So it stores them here, and restores them
-    // before the comparison.
-    std::vector<std::pair<KZemObject*, std::string>> names;
-    for (int i = 0; KZemObject* member = testScene.mScene->GetSrcObject(i); ++i)
-        names.emplace_back(member, member->GetName());
     const Facts before = GatherFacts(*testScene.mScene);
     const std::string dumpBefore = dump();
 
@@ -276,7 +271,6 @@ TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
     EXPECT_TRUE(writer.FileClose());
     exporter->Destroy();
 
-    for (const auto& [member, former] : names) member->SetName(former.c_str());
     EXPECT_EQ(dump(), dumpBefore);
     const Facts after = GatherFacts(*testScene.mScene);
     EXPECT_EQ(FindMissing(before, after) + FindMissing(after, before), "");

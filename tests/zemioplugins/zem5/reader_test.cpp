@@ -647,8 +647,6 @@ TEST_F(Zem5Reader, ScenesExportedToKZemCanBeImportedByPathOrStream)
 
             KZemImporter* importer = KZemImporter::Create(manager, "");
             for (const bool fromStream : {false, true}) {
-                // Files of version 7 are only imported by path here.
-                if (fromStream && version == 7000) continue;
                 KFile* stream = fromStream ? new KFile : nullptr;
                 ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
                 ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()))
