@@ -37,7 +37,7 @@ protected:
     }
 
     /// Saves a mesh and loads it again.
-    KZemMesh* Travel(KZemMesh& from, bool binary = true)
+    KZemMesh* WriteAndRead(KZemMesh& from, bool binary = true)
     {
         KZemMesh* read = nullptr;
         EXPECT_EQ(Load(Save(from, binary), [&](KZem& file) { read = Read(file); }), -1);
@@ -142,7 +142,8 @@ TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
                      [](int i) { return KZemColor(i / 64.0, 0.5, 0, 1); });
 
                 // Saves the mesh and loads it again. The second argument selects a binary or a text file.
-                const KZemLayer& read = *Travel(*mesh, mapping != Element::eByControlPoint)->GetLayer(0);
+                const KZemLayer& read =
+                    *WriteAndRead(*mesh, mapping != Element::eByControlPoint)->GetLayer(0);
                 // Polygons without corners aren't saved.
                 KZemMesh* same = MakeMesh(manager, 8, polygons.size() > 2 ? kCube : crossed);
                 EXPECT_EQ(ListCornerValues(*same, read.GetNormals()),
@@ -166,7 +167,7 @@ TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
     mesh->InitNormals();
     for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {2, 0, 0, 0});
     mesh->SetPivot(KZemXMatrix(KZemVector4(5, 0, 0), KZemVector4(0, 0, 90), KZemVector4(3, 3, 3)));
-    const KZemVector4 normal = Travel(*mesh)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1);
+    const KZemVector4 normal = WriteAndRead(*mesh)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1);
     EXPECT_LT((normal - KZemVector4(0, 2, 0, 0)).Length(), 1e-12);
 }
 
@@ -189,7 +190,7 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
     AddTextures(*mesh, 3, Element::eAllSame, {"f"}, {});
 
     for (const bool binary : {true, false}) {
-        KZemMesh* read = Travel(*mesh, binary);
+        KZemMesh* read = WriteAndRead(*mesh, binary);
         ASSERT_EQ(read->GetLayerCount(), 4);
         // The texture of each polygon. The polygon without corners isn't saved.
         EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "-", "b"}));
@@ -205,7 +206,7 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
     // The whole mesh has the second of three textures.
     KZemMesh* plain = MakeMesh(manager, 3, {{0, 1, 2}});
     AddTextures(*plain, 0, Element::eAllSame, {"a", "b", "c"}, {1});
-    EXPECT_EQ(ListTextures(*Travel(*plain), 0), Texts{"b"});
+    EXPECT_EQ(ListTextures(*WriteAndRead(*plain), 0), Texts{"b"});
 
     // After loading, the first layer has the UVs of the first textured layer. If these have no mapping, it
     // has the UVs of the next layer instead.
@@ -216,7 +217,7 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
         Fill(*static_cast<KZemLayerElementUV*>(
                  late->GetOrCreateLayer(1)->CreateLayerElementOfType(Type(13), true)),
              Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, i); });
-        const KZemLayer& read = *Travel(*late)->GetLayer(0);
+        const KZemLayer& read = *WriteAndRead(*late)->GetLayer(0);
         ASSERT_TRUE(read.GetUVs());
         EXPECT_EQ(read.GetUVs()->GetDirectArray().GetAt(2), KZemVector2(3, 3));
     }
@@ -236,7 +237,7 @@ TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
     // Polygon 2 keeps the first material. Polygon 1 has no corners, so it isn't saved.
     for (const int polygon : {0, 1, 3}) mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(polygon, 1);
 
-    KZemMesh* read = Travel(*mesh);
+    KZemMesh* read = WriteAndRead(*mesh);
     ASSERT_EQ(read->GetNode()->GetMaterialCount(), 2);
     EXPECT_STREQ(read->GetNode()->GetMaterial(1)->GetName(), "blue");
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetMaterials()->GetIndexArray()), (Ints{1, 0, 1}));
@@ -273,7 +274,7 @@ TEST_F(Zem5Meshes, PolygonGroupsAreSavedOnlyIfPolygonsHaveDifferentGroups)
     // The groups of the polygons themselves take precedence.
     mesh->SetPolygonGroup(0, 0);
     mesh->SetPolygonGroup(2, 4);
-    const KZemMesh* read = Travel(*mesh);
+    const KZemMesh* read = WriteAndRead(*mesh);
     EXPECT_EQ((Ints{read->GetPolygonGroup(0), read->GetPolygonGroup(1)}), (Ints{0, 4}));
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetPolygonGroups()->GetIndexArray()), (Ints{0, 4}));
 }
@@ -332,7 +333,7 @@ TEST_F(Zem5Meshes, SecondUVSetDoesNotDisableTexturesOfMesh)
     // textures of the mesh. So the second layer gets another mode.
     AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
-    EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
+    EXPECT_FALSE(WriteAndRead(*mesh)->GetLayer(1)->GetDiffuseTextures());
 }
 
 TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
