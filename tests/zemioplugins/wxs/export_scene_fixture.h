@@ -35,7 +35,7 @@ protected:
     }
 
     /// Exports the scene, and imports the file into a new scene.
-    KZemScene* Travel()
+    KZemScene* ExportAndImport()
     {
         Write();
         KZemScene* copy = KZemScene::Create(manager, "");

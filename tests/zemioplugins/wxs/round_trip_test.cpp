@@ -79,7 +79,7 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
     for (int trip = 0; trip < 2; ++trip) {
         // Exports the scene and imports the file. The second time, the objects of the first import still
         // exist and have the same names.
-        KZemScene* copy = Travel();
+        KZemScene* copy = ExportAndImport();
         size_t found = 0;
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
             if (!node->GetMesh()) continue;
@@ -98,7 +98,7 @@ TEST_F(WxsRoundTrip, HiddenMeshesStayHidden)
     AddNode("hidden", MakeQuads(1))->SetVisibility(false);
     AddNode("shown", MakeQuads(1));
     // Exports the scene and imports the file.
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     EXPECT_EQ(message, "");
     EXPECT_FALSE(copy->GetRootNode()->FindChild("hidden", true)->GetVisibility());
     EXPECT_TRUE(copy->GetRootNode()->FindChild("shown", true)->GetVisibility());

@@ -125,7 +125,7 @@ TEST_F(WxsMaterialWriter, ExportingAgainKeepsNamesOfCopiedImages)
     AddTextured({MakeTexture("maps/wood.png")});
     // Exports and imports the scene. The imported scene stays open and uses the copied image "wood.png". The
     // second export must still choose this name for its own copy.
-    Travel();
+    ExportAndImport();
     Write();
     EXPECT_EQ(Looks("node0")[0], "0 wood.png");
     EXPECT_FALSE(std::filesystem::exists(folder / "wood1.png"));
@@ -163,7 +163,7 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
         textures.back()->SetScale(c.su, c.sv);
     }
     AddTextured(textures);
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     // Files scale an image about its center instead of its corner. So the first texture has an offset in the
     // file, although it has none in the scene. "1.Mat0Tex0" is the name of its material.
     EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);

@@ -488,7 +488,7 @@ TEST_F(WxsMeshWriter, MeshThatExceedsRecordSizeIsSplitIntoSeveralNodes)
     node->SetDefaultR({0, 0, 90});
 
     // Export the scene, and import the file.
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     std::set<std::string> names;
     std::vector<int> found(2 * kQuads);
     for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* piece = walk.Next();) {
