@@ -23,7 +23,7 @@ KTime Seconds(int count)
     return KTime(count * KTime::kSecondTicks);
 }
 
-/// Facts about the scene in oldest_scene.txt. `ExpectTypedScene` checks others.
+/// Facts about the scene in version5_scene.txt. `ExpectTypedScene` checks others.
 const Facts kTypedFacts = {
     {"KZemNode stage look", {"0", "0", "0"}},
     {"KZemNode face look", {"4", "1", "2"}},
@@ -44,18 +44,18 @@ const Facts kTypedFacts = {
 
 class OldestFiles : public testing::TestWithParam<const char*> {
 protected:
-    /// Creates the test file. If `how` is "text", this is oldest_scene.txt. Otherwise, oldest_program.py
+    /// Creates the test file. If `how` is "text", this is version5_scene.txt. Otherwise, version5_program.py
     /// writes the same scene as a binary file, and `how` contains the byte order and the seed.
     void MakeOldFile(const std::string& how)
     {
         if (how == "text") {
-            std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", name);
+            std::filesystem::copy_file(OTHER_PROGRAMS "version5_scene.txt", name);
             return;
         }
         std::istringstream words(how);
         std::vector<std::string> arguments = {"write", name};
         for (std::string word; words >> word;) arguments.push_back(word);
-        const ProgramResult result = RunPython(OTHER_PROGRAMS "oldest_program.py", arguments);
+        const ProgramResult result = RunPython(OTHER_PROGRAMS "version5_program.py", arguments);
         ASSERT_EQ(result.exitCode, 0) << result.errors;
     }
 
@@ -87,7 +87,7 @@ protected:
         return places;
     }
 
-    /// Checks the content of oldest_scene.txt.
+    /// Checks the content of version5_scene.txt.
     static void ExpectTypedScene(KZemScene& scene)
     {
         const std::vector<ObjectPositions> places = {

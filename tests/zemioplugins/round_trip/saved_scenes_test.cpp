@@ -63,7 +63,7 @@ protected:
 
     TemporaryFolder folder;
     const std::string name = folder / "scene.zem";
-    std::string program = "other_program.py";
+    std::string program = "version7_program.py";
     TestScene testScene;
 };
 
@@ -271,7 +271,7 @@ TEST_F(SavedScenes, LoadAndSaveKeepContentOfVersion7FileWrittenByPythonProgram)
 
 TEST_F(SavedScenes, PythonProgramFindsContentOfSceneInSavedVersion6File)
 {
-    program = "earlier_program.py";
+    program = "version6_program.py";
     testScene.AddTestContent();
     // Files of version 6 contain additional videos and changed names. Change the scene in the same way, so
     // that it can be compared with the file.
@@ -290,7 +290,7 @@ TEST_F(SavedScenes, PythonProgramFindsContentOfSceneInSavedVersion6File)
 
 TEST_F(SavedScenes, LoadAndSaveKeepContentOfVersion6FileWrittenByPythonProgram)
 {
-    program = "earlier_program.py";
+    program = "version6_program.py";
     // The Python program writes a binary file with little or big endian numbers, or a text file. The number
     // is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
