@@ -496,9 +496,12 @@ TEST_F(RigRecords, ParentConstraintReadsOffsetRecordOnlyInVersion101)
         };
         // In version 101, "a" has the rotation offset (1, 2, 3) and the translation offset (4, 5, 6) from the
         // record "Offset". All other properties keep the value (9, 9, 9), also "a.Offset Rx", which isn't an
-        // offset in spite of its name. The string consists of the four X values.
-        EXPECT_EQ(x("a.Offset R") + x("a.Offset T") + x("b.Offset R") + x("a.Offset Rx"),
-                  version == "Version: 101\n" ? "1499" : "9999");
+        // offset in spite of its name.
+        const bool isVersion101 = version == "Version: 101\n";
+        EXPECT_EQ(x("a.Offset R"), isVersion101 ? "1" : "9") << version;
+        EXPECT_EQ(x("a.Offset T"), isVersion101 ? "4" : "9") << version;
+        EXPECT_EQ(x("b.Offset R"), "9") << version;
+        EXPECT_EQ(x("a.Offset Rx"), "9") << version;
     }
 }
 
