@@ -55,7 +55,7 @@ Findings EditAndUnload(const TemporaryFolder&)
 {
     TestScene original;
     original.AddTestContent();
-    original.AddBorrowedObjects();
+    original.AddCamerasAndClones();
     KZemScene& scene = *original.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
     Findings findings = {{{"unloaded", {std::to_string(scene.UnloadContent())}}}};

@@ -136,7 +136,7 @@ TEST_F(SavedScenes, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
 {
     testScene.AddTestContent();
     // Adds reference clones of objects in this scene, in a nested document and in another root document.
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
@@ -159,7 +159,7 @@ TEST_F(SavedScenes, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
 TEST_F(SavedScenes, LoadReplacesContentOfSceneWithoutChangingOtherOpenScene)
 {
     testScene.AddTestContent();
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     const Facts saved = GatherFacts(*testScene.mScene);
     // The expected content of the loaded scene: what the file contains if no other scene is open.

@@ -185,7 +185,7 @@ TEST_F(FileVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferenceClones)
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
     // Adds reference clones of objects in this scene, in a nested document and in another root document.
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     // In files of version 6, an unnamed camera switcher gets the name of its node. Set this name now, so that
     // loading doesn't change the facts. Name the producer cameras in the same way.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
