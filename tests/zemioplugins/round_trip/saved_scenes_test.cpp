@@ -74,7 +74,8 @@ TEST_F(SavedScenes, RepeatedSaveAndLoadKeepWholeScene)
     testScene.AddTestContent();
     Facts built = GatherFacts(*testScene.mScene);
     // Make sure that the facts to compare include materials, trim regions and animation.
-    EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
+    EXPECT_THAT(built["KZemNode twin materials"],
+                ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
     EXPECT_THAT(built["KZemTrimNurbsSurface rag regions"],
                 ElementsAre("KZemBoundary hem", "2", "KZemBoundary scrap", "1"));
     EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());

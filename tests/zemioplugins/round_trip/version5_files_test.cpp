@@ -25,11 +25,11 @@ KTime Seconds(int count)
 
 /// Facts about the scene in version5_scene.txt. `ExpectSceneContent` checks others.
 const Facts kSceneFacts = {
-    {"KZemNode stage look", {"0", "0", "0"}},
-    {"KZemNode face look", {"4", "1", "2"}},
-    {"KZemNode face wears", {"KZemSurfacePhong red"}},
+    {"KZemNode stage display", {"0", "0", "0"}},
+    {"KZemNode face display", {"4", "1", "2"}},
+    {"KZemNode face materials", {"KZemSurfacePhong red"}},
     // In the file, the first polygon has the material "paint". It equals "red", so the reader uses "red".
-    {"KZemNode flag wears", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
+    {"KZemNode flag materials", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
     {"KZemNode face property Mood (Number)", {"AU", "3", "0", "12"}},
     {"KZemNode eye sources LookAtProperty", {"KZemNode stage"}},
     {"KZemNull  property Size", {"", "7.5"}},
@@ -193,7 +193,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     }
     const std::regex shared("KZem(Node|Mesh|Camera|Light|Skeleton|Marker|Null|Nurb|Patch|Cluster|Surface\\w+)"
                             " (?!coarse|fine|pebble|rag).*"
-                            "(place|look|wears|weights|bone|link|transform|in take .*|points|polygons|type|"
+                            "(display|materials|weights|bone|link|transform|in take .*|points|polygons|type|"
                             "property .*)");
     const std::regex lambert("SurfaceLambert");
     Facts facts;
