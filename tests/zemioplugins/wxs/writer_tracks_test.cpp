@@ -485,7 +485,7 @@ TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardFrameLimit)
 TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 {
     // Files can't contain animated colors of materials. But a color with a single key is constant.
-    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    KZemSurfacePhong* material = MakeMaterial("red", 0.9);
     AddNode("quads", MakeQuads(1, {0}), {material});
     KZemProperty color = material->GetDiffuseColor();
     color.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
@@ -686,7 +686,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
 TEST_F(WxsWriterTracks, MessageListsAnimationThatIsNotExported)
 {
     // The scene has an animation stack, an animated color and animated visibility.
-    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    KZemSurfacePhong* material = MakeMaterial("red", 0.9);
     KZemNode* node = AddNode("quads", MakeQuads(1, {0}), {material});
     KZemAnimStack::Create(scene, "Walk");
     KZemProperty color = material->GetDiffuseColor();

@@ -105,7 +105,6 @@ TEST_F(WxsWriter, MeshesInsideAndOutsideReferenceNodeKeepTheirSize)
     reference->SetDefaultS({2.54, 2.54, 2.54});
     KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
     reference->AddChild(below);
-    // Export the scene, and import the file.
     KZemScene* copy = ExportAndImport();
     for (KZemNode* node : {below, beside}) {
         KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
