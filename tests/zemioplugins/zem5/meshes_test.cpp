@@ -102,14 +102,14 @@ protected:
         return textures;
     }
 
-    /// Returns the name of each polygon's texture, or "-" for polygons without one.
+    /// Returns the name of each polygon's texture, or "none" for polygons without one.
     static Texts ListTextures(KZemMesh& mesh, int layer)
     {
         Texts names;
         const KZemCornerValues<KZemTexture*> textures(mesh.GetLayer(layer)->GetDiffuseTextures());
         for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
             const KZemTexture* texture = textures.Get({i, -1, -1});
-            names.emplace_back(texture ? texture->GetName() : "-");
+            names.emplace_back(texture ? texture->GetName() : "none");
         }
         return names;
     }
@@ -193,10 +193,10 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
         KZemMesh* read = WriteAndRead(*mesh, binary);
         ASSERT_EQ(read->GetLayerCount(), 4);
         // The texture of each polygon. The polygon without corners isn't saved.
-        EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "-", "b"}));
-        EXPECT_EQ(ListTextures(*read, 1), (Texts{"d", "c", "d", "-"}));
+        EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "none", "b"}));
+        EXPECT_EQ(ListTextures(*read, 1), (Texts{"d", "c", "d", "none"}));
         EXPECT_EQ(ListTextures(*read, 2), Texts(4, "e"));
-        EXPECT_EQ(ListTextures(*read, 3), Texts(4, "-"));
+        EXPECT_EQ(ListTextures(*read, 3), Texts(4, "none"));
         EXPECT_EQ(read->GetLayer(2)->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eAdd);
         EXPECT_EQ(read->GetLayer(2)->GetUVs(), nullptr);
     }
@@ -375,7 +375,7 @@ TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
     KZemMesh* read = Parse(std::string(kTriangles) + kTextureRecords +
                            "TextureMode: \"ByPolygon\"\nTextureId: 1,2000000000,-1\n"
                            "GeometryLayer: {\nLayerTextureInfo: {\nTextureMode: 2\nTextureId: 2\n}\n}");
-    EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "-"}));
+    EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "none"}));
     EXPECT_EQ(read->GetLayer(0)->GetDiffuseTextures()->GetDirectArray().GetCount(), 2);
     EXPECT_EQ(ListTextures(*read, 1), Texts(3, "c"));
 }
