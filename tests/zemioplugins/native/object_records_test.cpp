@@ -359,15 +359,18 @@ TEST_F(ObjectRecords, GrayMarkerStaysGrayAlthoughFilesOmitDefaultColorOfClass)
     EXPECT_EQ(read->GetDefaultColor(color).green, 0.8);
 }
 
-struct Borrower : kzemevents::KZemListener {
-    explicit Borrower(KZemDocument& document) { BindHandler(document, &Borrower::OnDocument); }
+struct ReferenceListener : kzemevents::KZemListener {
+    explicit ReferenceListener(KZemDocument& document)
+    {
+        BindHandler(document, &ReferenceListener::OnDocument);
+    }
     void OnDocument(const KZemEventReferencedDocument& event)
     {
         for (const KString& text :
              {event.mNamePrefix, event.mObjectName, event.mObjectType, event.mFilePathUrl})
-            heard.emplace_back(text.Buffer());
+            reference.emplace_back(text.Buffer());
     }
-    Texts heard;
+    Texts reference;
 };
 
 TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
@@ -385,13 +388,14 @@ TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
     const std::string bytes = Save(*scene);
 
     KZemScene* read = KZemScene::Create(manager, "");
-    // `Borrower` stores the event that the reader sends for a document with originals.
-    const Borrower borrower(*read);
+    // `ReferenceListener` stores the event that the reader sends for a document with originals.
+    const ReferenceListener listener(*read);
     Read(bytes, read);
     // The event contains the path, name, type and files of "shelf".
-    ASSERT_EQ(borrower.heard.size(), 4u);
-    EXPECT_EQ(Texts(borrower.heard.begin(), borrower.heard.end() - 1), Texts({"store", "shelf", "Document"}));
-    EXPECT_NE(borrower.heard[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
+    ASSERT_EQ(listener.reference.size(), 4u);
+    EXPECT_EQ(Texts(listener.reference.begin(), listener.reference.end() - 1),
+              Texts({"store", "shelf", "Document"}));
+    EXPECT_NE(listener.reference[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
     EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), original);
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 
