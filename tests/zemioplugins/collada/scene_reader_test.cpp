@@ -58,7 +58,7 @@ namespace {
 std::string GetText(const KZemVector4& vector)
 {
     std::string text;
-    for (int i = 0; i < 3; ++i) text += std::to_string(int(std::lround(vector[i] * 1000))) + " ";
+    for (int i = 0; i < 3; ++i) text += std::to_string(vector[i]) + " ";
     return text;
 }
 
@@ -445,7 +445,7 @@ TEST_F(ColladaScenes, GeometryInstancesUseTheMaterialsBoundToThem)
                        Materials({"red", "blue"}) + "<library_geometries>" + Geometry("g", {"x", "y", "z"}) +
                            "</library_geometries>"));
     // Returns the name of the material of each triangle.
-    const auto getWorn = [](KZemNode* node) {
+    const auto getMaterials = [](KZemNode* node) {
         std::vector<std::string> names;
         for (const int index : Items(node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray())) {
             const KZemSurfaceMaterial* material = node->GetMaterial(index);
@@ -453,9 +453,9 @@ TEST_F(ColladaScenes, GeometryInstancesUseTheMaterialsBoundToThem)
         }
         return names;
     };
-    EXPECT_THAT(getWorn(Find("a")), ElementsAre("red", "red", "blue"));
+    EXPECT_THAT(getMaterials(Find("a")), ElementsAre("red", "red", "blue"));
     // Symbols that aren't bound get a new material with the name of the symbol.
-    EXPECT_THAT(getWorn(Find("b")), ElementsAre("blue", "y", "z"));
+    EXPECT_THAT(getMaterials(Find("b")), ElementsAre("blue", "y", "z"));
     // The materials "red" and "blue" come from the file, and have textures. The materials "y" and "z" were
     // created for symbols, and have none.
     for (int i = 0; i < scene->GetMaterialCount(); ++i) {
@@ -542,11 +542,11 @@ TEST_F(ColladaScenes, NodesShareBoundMaterialsEvenIfOnlyOneMeshUsesThem)
         for (int k = 0; k < 3; ++k) EXPECT_EQ(material == Find("b")->GetMaterial(k), i == k);
     }
     // The polygons of "a" use "red" and "blue". The polygon of "b" uses "oak".
-    const auto getWorn = [&](const char* node) {
+    const auto getMaterialIndices = [&](const char* node) {
         return Items(Find(node)->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray());
     };
-    EXPECT_THAT(getWorn("a"), ElementsAre(0, 2));
-    EXPECT_THAT(getWorn("b"), ElementsAre(1));
+    EXPECT_THAT(getMaterialIndices("a"), ElementsAre(0, 2));
+    EXPECT_THAT(getMaterialIndices("b"), ElementsAre(1));
 }
 
 TEST_F(ColladaScenes, MaterialsWithTheSameImageShareATextureUnlessWrapModesDiffer)
@@ -699,7 +699,7 @@ TEST_F(ColladaScenes, EachInstanceOfAGeometryGetsItsOwnCompleteMesh)
             if (!mesh) continue;
             ++meshCount;
             EXPECT_EQ(mesh->GetPolygonCount(), 1);
-            EXPECT_EQ(GetText(mesh->GetControlPoints()[1]), "1000 0 0 ");
+            EXPECT_LT((mesh->GetControlPoints()[1] - KZemVector4(1, 0, 0)).Length(), 5e-4);
             EXPECT_EQ(mesh->GetNode(), scene->GetNode(i));
             shapeCount += mesh->GetShapeCount();
         }
