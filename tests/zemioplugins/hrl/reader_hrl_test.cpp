@@ -148,8 +148,11 @@ TEST_F(HrlReader, PolygonsHaveTheColorOfTheirFaceOrEntityOrLayer)
     // The negative color in the layer table hides the layer.
     EXPECT_FALSE(Child(0)->GetVisibility());
     EXPECT_EQ(error, "");
+}
 
-    // Polygons without a valid color get no material, which `Colors` returns as -1.
+TEST_F(HrlReader, PolygonsWithoutValidColorHaveNoMaterial)
+{
+    // Group 62 is a color index. `Colors` returns -1 for polygons without a material.
     ASSERT_TRUE(Read(Drawing(Square() + Square("62|256|") + Square("62|2|") + Square("62|-1|"))));
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{-1, -1, -1}, {-1, -1, -1}, {1, 1, 0}, {-1, -1, -1}}));
     EXPECT_TRUE(Child(0)->GetVisibility());

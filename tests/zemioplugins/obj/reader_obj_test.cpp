@@ -188,12 +188,19 @@ TEST_F(ObjReader, ReadsSameFacesAndMaterialsAsTinyObjLoader)
               KZemLayerElement::eByControlPoint);
     EXPECT_EQ(Node("seat").GetMesh()->GetLayer(0)->GetNormals()->GetMappingMode(),
               KZemLayerElement::eByPolygonVertex);
+}
 
-    // The scene stays the same if it is saved as a native file (format 3).
+TEST_F(ObjReader, ImportedModelStaysTheSameWhenSavedAsNativeFile)
+{
+    folder.Write("chair.mtl", kLibrary);
+    folder.Write("maps/old wood.tif");
+    ASSERT_TRUE(Read(kChair)) << error;
     KZemExporter* exporter = KZemExporter::Create(manager, "");
+    // The binary format of version 7.
     exporter->SetFileFormat(3);
     ASSERT_TRUE(exporter->Initialize((folder / "chair.zem").c_str()) && exporter->Export(scene));
     ASSERT_TRUE(Import(folder / "chair.zem")) << error;
+    // Compares the scene with what tinyobjloader reads from the OBJ file.
     ExpectSameAsOtherProgram();
 }
 
@@ -235,8 +242,11 @@ TEST_F(ObjReader, MeshOfGroupHasOnlyPointsAndUVsOfItsFaces)
     mesh.ComputeBBox();
     EXPECT_EQ(mesh.BBoxMin.Get()[0], 6);
     EXPECT_EQ(mesh.BBoxMax.Get()[0], 20);
+}
 
-    // If the file has only one mesh, it keeps all points, even those that no face uses.
+TEST_F(ObjReader, OnlyMeshInFileKeepsUnusedPoints)
+{
+    // No face uses the first of the four points.
     ASSERT_TRUE(Read(kPoints + "f 2 3 4"));
     EXPECT_EQ(Node().GetMesh()->GetControlPointsCount(), 4);
 }
@@ -329,6 +339,16 @@ TEST_F(ObjReader, MeshIsChildOfRootNodeIfOptionReferenceNodeIsOff)
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());
 }
 
+TEST_F(ObjReader, ReadFailsWithoutDocumentOrWithFolderInsteadOfFile)
+{
+    scene = KZemScene::Create(manager, "");
+    KZemReaderObj reader(*manager, 0);
+    EXPECT_FALSE(reader.Read(nullptr, nullptr));
+    EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eInvalidDocumentHandle);
+    EXPECT_FALSE(reader.FileOpen(folder.Path().c_str()) || reader.Read(scene, nullptr));
+    EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileNotOpened);
+}
+
 TEST_F(ObjReader, ReadFailsAtInvalidLineButKeepsEarlierFaces)
 {
     folder.Write("chair.mtl", kLibrary);
@@ -336,12 +356,6 @@ TEST_F(ObjReader, ReadFailsAtInvalidLineButKeepsEarlierFaces)
     scene->Clear();
     const int objects = CountLiving<KZemObject>();
     KZemReaderObj reader(*manager, 0);
-    // Without a document, or with a folder instead of a file, nothing can be read.
-    EXPECT_FALSE(reader.Read(nullptr, nullptr));
-    EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eInvalidDocumentHandle);
-    EXPECT_FALSE(reader.FileOpen(folder.Path().c_str()) || reader.Read(scene, nullptr));
-    EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileNotOpened);
-
     // Each of these lines is invalid. It comes after the face, as line 9 of the file.
     for (const char* line : {"v 1 2", "vn 1 2 x", "vt", "vp x", "surf 0 1 0 1"}) {
         const std::string text = "mtllib chair.mtl\nusemtl wood\n\n" + kPoints + "f 1 2 3\n" + line;
