@@ -141,7 +141,7 @@ TEST_F(DeformerRecords, ReadClusterAdaptsWeightsToNumberOfIndices)
     }
 }
 
-TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkin)
+TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkinUnlessOptionLinkIsOff)
 {
     // A "Link" record in a mesh contains the name of a bone, and the control points that this bone
     // influences.

@@ -92,8 +92,13 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
     });
     // The point at (2, 2, 4) has moved.
     EXPECT_EQ(WriteAndRead(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
+}
 
-    // `WriteControlPoints` can also write weights. The pivot doesn't change them.
+TEST_F(MeshRecords, WriteControlPointsAppliesPivotButKeepsWeights)
+{
+    KZemXMatrix pivot;
+    pivot.SetT(KZemVector4(10, 0, 0));
+    // The last number is the weight of the point.
     const KZemVector4 point(1, 2, 3, 0.5);
     Load(Store(
              true,
@@ -104,8 +109,11 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
              EXPECT_EQ(std::vector<double>(numbers.begin(), numbers.end()),
                        (std::vector<double>{11, 2, 3, 0.5}));
          });
+}
 
-    // Nothing is written for a mesh without control points, not even the version.
+TEST_F(MeshRecords, WriteMeshWritesNothingForMeshWithoutControlPoints)
+{
+    // Not even the version is written.
     mesh->InitControlPoints(0);
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
 }

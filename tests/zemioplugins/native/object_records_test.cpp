@@ -170,9 +170,14 @@ TEST_F(ObjectRecords, ReadObjectsSkipsRecordsWithoutBlockOrDeclaredType)
     // Both objects have the id -2. It belongs to the first one, even if the second one is removed.
     reader.UnregisterObject(scene->FindSrcObject("second"));
     EXPECT_EQ(reader.GetObjectFromId(-2), scene->FindSrcObject("first"));
+}
 
-    // A file with a document count of 0 is corrupted. After this error, reading ends at the first record
-    // without a block.
+TEST_F(ObjectRecords, ReadObjectsStopsAtRecordWithoutBlockAfterEarlierError)
+{
+    const std::string text = "Definitions: {\nObjectType: \"Model\" {\n}\n}\n"
+                             "Objects: {\nModel: 1, \"Model::bare\", \"Null\"\n}";
+    EXPECT_TRUE(ReadText(text, *scene));
+    // A file with a document count of 0 is corrupted.
     EXPECT_FALSE(ReadText("Documents: {\nCount: 0\n}", *scene));
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileCorrupted);
     EXPECT_FALSE(ReadText(text, *scene));
@@ -373,7 +378,7 @@ struct ReferenceListener : kzemevents::KZemListener {
     Texts reference;
 };
 
-TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
+TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocumentsOrReportsError)
 {
     // The original "chair" is in the document "shelf", which is in the document "store". Its clone is in the
     // scene.
