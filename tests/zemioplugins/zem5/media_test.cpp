@@ -331,8 +331,10 @@ TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolder)
         ASSERT_EQ(name.rfind(home, 0), 0u) << name;
         EXPECT_EQ(folder.Read(name.substr(folder.Path().size() + 1)), content);
     }
+}
 
-    // An image that doesn't exist can't be embedded. This is reported as an error.
+TEST_F(Zem5Media, MissingImageIsReportedIfItShouldBeEmbedded)
+{
     AddTexture("/missing/wood.png");
     Save(true, true);
     EXPECT_EQ(writerError.GetLastErrorID(), KZemWriter::eEmbeddedOutOfSpace);

@@ -102,8 +102,10 @@ TEST_F(Zem5Surfaces, PatchesAreReadBack)
     EXPECT_EQ(read->GetPatchUType(), KZemPatch::eBSpline);
     EXPECT_TRUE(read->GetUClosed());
     EXPECT_TRUE(read->GetControlPoints()[19] == patch->GetControlPoints()[19]);
+}
 
-    // A patch without control points isn't written.
+TEST_F(Zem5Surfaces, PatchWithoutControlPointsIsNotWritten)
+{
     const std::string empty =
         Store(false, [&](KZem&) { writer.WritePatch(*KZemPatch::Create(manager, "")); });
     EXPECT_EQ(empty.find("Type:"), empty.npos);

@@ -286,10 +286,6 @@ TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
         Model: "Model::d", "Light" { NodeAttributeName: "NodeAttribute::lamp"
             Properties60: { Property: "Intensity", "Intensity", "A+N", 9 } }
         Model: "Model::e", "NurbsCurve" { NodeAttributeName: "Model::d" }
-        Model: "Model::Producer Top", "Camera" {
-            Position: 1,2,3
-            LookAt: 4,5,6
-            Properties60: { Property: "Position", "Vector", "N", 7,8,9 } }
         Deformer: "Deformer::skin", "Skin" { }
         Texture: "Texture::gobo", "TextureVideoClip" { })",
                                  R"(
@@ -340,8 +336,15 @@ TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
     // The connection of "b" has the invalid type "OO ".
     EXPECT_EQ(a->GetParent(), loaded->GetRootNode());
     EXPECT_NE(b->GetParent(), loaded->GetRootNode());
+}
 
-    // For producer cameras, the records "Position" and "LookAt" replace the properties.
+TEST_F(Zem6Models, PositionAndLookAtRecordsReplacePropertiesOfProducerCamera)
+{
+    KZemScene* loaded = LoadText("Model", R"(
+        Model: "Model::Producer Top", "Camera" {
+            Position: 1,2,3
+            LookAt: 4,5,6
+            Properties60: { Property: "Position", "Vector", "N", 7,8,9 } })");
     const KZemCamera* top = Find(loaded, "Producer Top")->GetCamera();
     ASSERT_TRUE(top);
     EXPECT_EQ(top->Position.Get()[0], 1);

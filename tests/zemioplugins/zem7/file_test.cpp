@@ -323,8 +323,11 @@ TEST_F(Zem7File, GlobalSettingsAreReadBack)
         EXPECT_TRUE(readTime.GetTimeMarker(1)->mLoop);
         EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "eye");
     }
+}
 
-    // In some files, the names of producer cameras have the prefix "Model::" twice. Both are removed.
+TEST_F(Zem7File, RepeatedPrefixIsRemovedFromNameOfProducerCamera)
+{
+    // In some files, the names of producer cameras have the prefix "Model::" twice.
     ASSERT_TRUE(
         LoadText("Version5: {\nRendererSetting: {\nDefaultCamera: \"Model::Model::Producer Top\"\n}\n}"));
     EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Top");
