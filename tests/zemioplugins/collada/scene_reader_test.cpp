@@ -267,17 +267,17 @@ TEST_F(ColladaScenes, TransformElementsSetNodePropertiesAccordingToTheirSids)
     EXPECT_TRUE(node->GetRotationActive());
 }
 
+/// Libraries with the camera "c" and the light "l", and elements that add these to a node.
+const std::string kCameraAndLight =
+    "<library_cameras><camera id='c'><optics><technique_common><perspective><yfov>45</yfov>"
+    "</perspective></technique_common></optics></camera></library_cameras><library_lights><light id='l'>"
+    "<technique_common><directional/></technique_common></light></library_lights>";
+const std::string kCamera = "<instance_camera url='#c'/>", kLight = "<instance_light url='#l'/>";
+/// A position, the point to look at, and the up direction.
+const std::string kLookAt = "<lookat>1 2 3 1 2 13 0 5 0</lookat>";
+
 TEST_F(ColladaScenes, CamerasAndLightsKeepPositionAndViewingDirection)
 {
-    // First check the positions and directions, then the other values of cameras, and at the end the cameras
-    // that get a node of their own.
-    const std::string libraries =
-        "<library_cameras><camera id='c'><optics><technique_common><perspective><yfov>45</yfov>"
-        "</perspective></technique_common></optics></camera></library_cameras><library_lights><light id='l'>"
-        "<technique_common><directional/></technique_common></light></library_lights>";
-    const std::string camera = "<instance_camera url='#c'/>", light = "<instance_light url='#l'/>";
-    // `lookat` contains a position, the point to look at, and the up direction.
-    const std::string lookAt = "<lookat>1 2 3 1 2 13 0 5 0</lookat>";
     // In a scene, cameras look along X, and lights along -Y. `ahead` is the expected global position of the
     // point one unit in front of them.
     const KZemVector4 x(1, 0, 0), down(0, -1, 0);
@@ -285,44 +285,51 @@ TEST_F(ColladaScenes, CamerasAndLightsKeepPositionAndViewingDirection)
         std::string content;
         KZemVector4 direction, ahead;
     } cases[] = {
-        {camera, x, {0, 0, -1}},
-        {light, down, {0, 0, -1}},
-        {lookAt + camera, x, {1, 2, 4}},
-        {lookAt + light, down, {1, 2, 4}},
-        {"<translate>0 0 5</translate>" + lookAt + camera, x, {1, 2, 9}},
+        {kCamera, x, {0, 0, -1}},
+        {kLight, down, {0, 0, -1}},
+        {kLookAt + kCamera, x, {1, 2, 4}},
+        {kLookAt + kLight, down, {1, 2, 4}},
+        {"<translate>0 0 5</translate>" + kLookAt + kCamera, x, {1, 2, 9}},
         // The up direction is parallel to the viewing direction.
-        {"<lookat>0 9 0 0 0 0 0 1 0</lookat>" + camera, x, {0, 8, 0}},
+        {"<lookat>0 9 0 0 0 0 0 1 0</lookat>" + kCamera, x, {0, 8, 0}},
         // These numbers define no direction, so the camera looks along -Z, the default.
-        {"<lookat>0 0 0 0 0 0 0 0 0</lookat>" + camera, x, {0, 0, -1}},
+        {"<lookat>0 0 0 0 0 0 0 0 0</lookat>" + kCamera, x, {0, 0, -1}},
     };
     for (const auto& c : cases) {
         Renew();
-        ASSERT_TRUE(Import("<node id='n'>" + c.content + "</node>", libraries));
+        ASSERT_TRUE(Import("<node id='n'>" + c.content + "</node>", kCameraAndLight));
         EXPECT_EQ(GetPosition(Find("n"), c.direction), c.ahead)
             << c.content << GetText(GetPosition(Find("n"), c.direction));
     }
+}
 
+TEST_F(ColladaScenes, CameraGetsFocusDistanceAndFieldOfViewFromFile)
+{
     // The focus distance is the distance between the two points of `lookat`. The field of view is vertical,
     // because it comes from the element `yfov`.
-    Renew();
-    ASSERT_TRUE(Import("<node id='n'>" + lookAt + camera + "</node>", libraries));
+    ASSERT_TRUE(Import("<node id='n'>" + kLookAt + kCamera + "</node>", kCameraAndLight));
     EXPECT_EQ(Find("n")->GetCamera()->FocusDistance.Get(), 10);
     EXPECT_EQ(Find("n")->GetCamera()->FieldOfView.Get(), 45);
     EXPECT_EQ(Find("n")->GetCamera()->GetApertureMode(), KZemCamera::eVertical);
+}
 
-    // `InterestPosition` is in world space, so it includes the transform of the parent.
-    Renew();
+TEST_F(ColladaScenes, InterestPositionOfCameraIsInWorldSpace)
+{
+    // The expected position includes the transform of the parent.
     ASSERT_TRUE(Import("<node id='group'><translate>10 0 0</translate><scale>2 2 2</scale><node id='n'>" +
-                           lookAt + camera + "</node></node>",
-                       libraries));
+                           kLookAt + kCamera + "</node></node>",
+                       kCameraAndLight));
     EXPECT_EQ(KZemVector4(Find("n")->GetCamera()->InterestPosition.Get()), KZemVector4(12, 4, 26));
+}
 
+TEST_F(ColladaScenes, CameraGetsItsOwnNodeIfOriginalNodeHasChildOrPivot)
+{
+    const KZemVector4 x(1, 0, 0);
     // The camera gets its own node "n_c", so that the rotation to the axes of cameras doesn't affect the
     // child.
-    Renew();
     ASSERT_TRUE(
-        Import("<node id='n'>" + camera + "<node id='child'><translate>0 0 -7</translate></node></node>",
-               libraries));
+        Import("<node id='n'>" + kCamera + "<node id='child'><translate>0 0 -7</translate></node></node>",
+               kCameraAndLight));
     EXPECT_EQ(GetPosition(Find("child")), KZemVector4(0, 0, -7));
     EXPECT_EQ(GetPosition(Find("n_c"), x), KZemVector4(0, 0, -1));
 
@@ -331,8 +338,8 @@ TEST_F(ColladaScenes, CamerasAndLightsKeepPositionAndViewingDirection)
     ASSERT_TRUE(Import("<node id='n'><translate sid='rotatePivot'>0 0 4</translate>"
                        "<rotate sid='rotateY'>0 1 0 90</rotate><rotate sid='post-rotationZ'>0 0 1 90</rotate>"
                        "<translate sid='rotatePivotInverse'>0 0 -4</translate>" +
-                           camera + "</node>",
-                       libraries));
+                           kCamera + "</node>",
+                       kCameraAndLight));
     EXPECT_EQ(GetPosition(Find("n_c")), KZemVector4(-4, 0, 4));
     EXPECT_EQ(GetPosition(Find("n_c"), x), KZemVector4(-5, 0, 4));
 }
@@ -789,9 +796,9 @@ TEST_F(ColladaScenes, SkinsPreferJointsOfTheirOwnFileToExistingNodes)
     // This node exists only in the scene. The file contains the other joints.
     KZemNode* host = KZemNode::Create(manager, "host");
     scene->GetRootNode()->AddChild(host);
-    const std::string libraries =
-        "<library_controllers>" + Skin("skin", "g", "hip bySid host") + Skin("lost", "g", "hip hip nowhere") +
-        "</library_controllers><library_geometries>" + Geometry("g") + "</library_geometries>";
+    const std::string libraries = "<library_controllers>" + Skin("skin", "g", "hip bySid host") +
+                                  "</library_controllers><library_geometries>" + Geometry("g") +
+                                  "</library_geometries>";
     // Import the file twice. In the second round, the scene already has nodes with the names of the joints.
     for (int round = 0; round < 2; ++round) {
         // The file contains the skin before its joints. The child of "body" is also called "hip", but doesn't
@@ -818,8 +825,13 @@ TEST_F(ColladaScenes, SkinsPreferJointsOfTheirOwnFileToExistingNodes)
             EXPECT_GE(pose->Find(joints[i]), 0) << i;
         }
     }
+}
 
-    // Missing joints cause a warning.
+TEST_F(ColladaScenes, MissingJointOfSkinCausesWarning)
+{
+    const std::string libraries = "<library_controllers>" + Skin("lost", "g", "hip hip nowhere") +
+                                  "</library_controllers><library_geometries>" + Geometry("g") +
+                                  "</library_geometries>";
     ASSERT_TRUE(
         Import("<node id='body'><instance_controller url='#lost'/></node><node id='hip'/>", libraries));
     EXPECT_THAT(TakeMessages(), ElementsAre("Warning: joint nowhere not found for node body"));
