@@ -488,17 +488,21 @@ TEST_F(WxsMeshWriter, TexturesWithDifferentUVSetsAreWritten)
     // another set.
     for (KZemTexture* texture : {wood, dirt}) texture->mUVSet.Set("first");
     ice->mUVSet.Set("second");
-    KZemSurfacePhong* frozen = MakeMaterial("b", 0.2, ice);
-    AddNode("quads", mesh, {MakeMaterial("a", 0.1, builder.Stack({{wood, 0}, {dirt, 1}})), frozen});
+    AddNode("quads", mesh,
+            {MakeMaterial("a", 0.1, builder.Stack({{wood, 0}, {dirt, 1}})), MakeMaterial("b", 0.2, ice)});
     Write();
     // Each triangle: the red of its material, and its textures.
     EXPECT_THAT(DescribeFaces("quads"),
                 ElementsAre("red 0.1, dirt.png, wood.png", "red 0.1, dirt.png, wood.png", "red 0.2, ice.png",
                             "red 0.2, ice.png"));
     EXPECT_EQ(message, "");
-    // All textures have been written, so there is no message yet. But specular textures aren't exported, so
-    // these are reported.
-    frozen->GetSpecularColor().ConnectSrcObject(dirt);
+}
+
+TEST_F(WxsMeshWriter, SpecularTextureIsReportedAsUnsupported)
+{
+    KZemSurfacePhong* ice = MakeMaterial("ice", 0.2, MakeTexture("ice.png"));
+    ice->GetSpecularColor().ConnectSrcObject(MakeTexture("dirt.png"));
+    AddNode("quad", MakeQuads(1, {0}), {ice});
     Write();
     EXPECT_THAT(message, HasSubstr("texture other than the first two diffuse ones"));
 }
