@@ -21,9 +21,9 @@ using Pose = SceneSnapshot::Pose;
 
 constexpr const char* kOtherFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae", "five.zem"};
 
-class Chains : public FormatsFixture {
+class ImportedScenes : public FormatsFixture {
 protected:
-    Chains()
+    ImportedScenes()
     {
         for (const std::string name : kOtherFiles) {
             const std::string extension = name.substr(name.find('.') + 1);
@@ -38,14 +38,14 @@ protected:
     static std::string Compare(const SceneSnapshot& expected, const SceneSnapshot& found)
     {
         std::string lines;
-        for (const auto& [part, sights] : expected.mParts) lines += FindDifferences(expected, found, part);
+        for (const auto& [part, entries] : expected.mParts) lines += FindDifferences(expected, found, part);
         std::string added;
-        for (const auto& [part, sights] : found.mParts) added += FindDifferences(found, expected, part);
+        for (const auto& [part, entries] : found.mParts) added += FindDifferences(found, expected, part);
         return lines + (added.empty() ? "" : "added:\n" + added);
     }
 };
 
-TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
+TEST_F(ImportedScenes, SavingImportedSceneAsNativeFileKeepsItsContent)
 {
     // The files in `kOtherFiles` contain the test scene: one file in each foreign format, and a native file
     // of version 5.
@@ -68,7 +68,7 @@ TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
     }
 }
 
-TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
+TEST_F(ImportedScenes, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
 {
     // Each file is imported by its name and from a stream. `kOtherFiles` contains a file in each foreign
     // format, and a native file of version 5. "six.zem" is an encrypted file of version 6.
@@ -93,7 +93,7 @@ TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
     }
 }
 
-TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
+TEST_F(ImportedScenes, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
 {
     // The import adds the content of these files to the scene. The scene already contains a mesh, whose
     // texture and material must not change.
@@ -117,7 +117,7 @@ TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
     }
 }
 
-TEST_F(Chains, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
+TEST_F(ImportedScenes, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
@@ -140,8 +140,8 @@ TEST_F(Chains, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
             // The expected content of the scene after both imports. If the second file is native, this is
             // only the content of the second file.
             SceneSnapshot sum = second;
-            for (const auto& [part, sights] : first.mParts) {
-                if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
+            for (const auto& [part, entries] : first.mParts) {
+                if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), entries.begin(), entries.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));
             EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eDeforming)), "");
