@@ -51,18 +51,19 @@ TEST_F(ImportedScenes, SavingImportedSceneAsNativeFileKeepsItsContent)
     // of version 5.
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
-        // A `SceneSnapshot` contains the visible content of a scene, here without animation (`still`) and
-        // with it (`moving`). `Compare` lists the differences between two snapshots.
-        const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
-        EXPECT_FALSE(still.mParts.at("corners").empty());
+        // A `SceneSnapshot` contains the visible content of a scene, here without and with animation.
+        // `Compare` lists the differences between two snapshots.
+        const SceneSnapshot defaultPose(*scene, Pose::eDefaultTake),
+            animation(*scene, Pose::eAnimatedAndDeformed);
+        EXPECT_FALSE(defaultPose.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
             SCOPED_TRACE(testing::Message() << name << " " << form);
             // Save the scene, and continue with the scene that is imported from the new file.
             Export("saved.zem", form, scene);
             scene->Destroy();
             scene = Import("saved.zem");
-            EXPECT_EQ(Compare(still, SceneSnapshot(*scene, Pose::eStill)), "");
-            EXPECT_EQ(Compare(moving, SceneSnapshot(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(defaultPose, SceneSnapshot(*scene, Pose::eDefaultTake)), "");
+            EXPECT_EQ(Compare(animation, SceneSnapshot(*scene, Pose::eAnimatedAndDeformed)), "");
         }
         scene->Destroy();
     }
@@ -85,7 +86,8 @@ TEST_F(ImportedScenes, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
         // Compare the positions of all polygon corners.
-        const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
+        const SceneSnapshot expected(*named, Pose::eAnimatedAndDeformed),
+            found(*streamed, Pose::eAnimatedAndDeformed);
         EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
                   "");
         for (KZemObject* object : std::initializer_list<KZemObject*>{importer, named, streamed})
@@ -136,7 +138,8 @@ TEST_F(ImportedScenes, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt
                 scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
-            const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+            const SceneSnapshot first(*scene, Pose::eAnimatedAndDeformed),
+                second(*other, Pose::eAnimatedAndDeformed);
             // The expected content of the scene after both imports. If the second file is native, this is
             // only the content of the second file.
             SceneSnapshot sum = second;
@@ -144,12 +147,12 @@ TEST_F(ImportedScenes, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt
                 if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), entries.begin(), entries.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));
-            EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eAnimatedAndDeformed)), "");
 
             both->Destroy();
             other->Destroy();
             // The first scene hasn't been changed by the other imports.
-            EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eAnimatedAndDeformed)), "");
             scene->Destroy();
         }
     }
