@@ -213,15 +213,15 @@ TEST_F(MeshSplitting, CornersKeepLayerValuesAfterSplitAndMerge)
             EXPECT_EQ(layer.GetSmoothing(), nullptr);
             EXPECT_EQ(layer.GetUVs(channel)->GetMappingMode(), Element::eByControlPoint);
             EXPECT_EQ(layer.GetUVs(channel)->GetReferenceMode(), Element::eDirect);
-            // `FirstStranger` returns the first value that has changed, or an empty string.
-            EXPECT_EQ(FirstStranger(ReadCornerTags(*mesh), before), "") << source;
+            // `FirstUnexpected` returns the first value that has changed, or an empty string.
+            EXPECT_EQ(FirstUnexpected(ReadCornerTags(*mesh), before), "") << source;
 
             Merge(*mesh);
             EXPECT_EQ(PolygonsOf(*mesh), kCube);
             EXPECT_EQ(mesh->GetMeshEdgeCount(), 12);
             EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
             EXPECT_EQ(layer.GetVertexColors()->GetMappingMode(), Element::eByControlPoint);
-            EXPECT_EQ(FirstStranger(ReadCornerTags(*mesh), before), "") << source;
+            EXPECT_EQ(FirstUnexpected(ReadCornerTags(*mesh), before), "") << source;
         }
     }
 }
