@@ -86,7 +86,7 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     if (CanMakeLinks()) {
         MakeLink("../outside", folder / "doomed/link");
         MakeLink("nowhere", folder / "doomed/inner/broken");
-        MakeLink("outside", folder / "way");
+        MakeLink("outside", folder / "link");
     }
 
     EXPECT_FALSE(DeleteFolder(folder / "doomed", false));  // Subfolders are only deleted recursively.
@@ -94,10 +94,11 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
     EXPECT_FALSE(folder.Has("doomed"));
     // Deletes the link, but not the folder "outside".
-    EXPECT_EQ(DeleteFolder(folder / "way/", true), CanMakeLinks());
-    EXPECT_FALSE(folder.Has("way"));
+    EXPECT_EQ(DeleteFolder(folder / "link/", true), CanMakeLinks());
+    EXPECT_FALSE(folder.Has("link"));
     EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));  // Fails for files.
-    EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
+    EXPECT_EQ(folder.Read("kept.txt"), "kept");
+    EXPECT_EQ(folder.Read("outside/kept.txt"), "kept");
 }
 
 TEST(Files, RenameFileNeverReplacesExistingFile)
