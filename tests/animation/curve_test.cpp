@@ -35,7 +35,7 @@ struct Event {
 struct Listener {
     std::vector<Event> events;
 
-    static void Hear(KFCurve*, KFCurveEvent* event, void* object)
+    static void OnEvent(KFCurve*, KFCurveEvent* event, void* object)
     {
         static_cast<Listener*>(object)->events.push_back(
             {event->GetType(), event->GetFirstIndex(), event->GetLastIndex(), event->GetEventCount()});
@@ -184,7 +184,7 @@ TEST(Curve, SettersSendEventsWithTypeOfChangeAndChangedKeys)
     Listener listener;
     KFCurve curve;
     Fill(curve, 3);
-    curve.CallbackRegister(Listener::Hear, &listener);
+    curve.CallbackRegister(Listener::OnEvent, &listener);
 
     curve.KeySetValue(1, 5.0f);
     curve.KeyIncTime(2, KTime(1));
@@ -213,7 +213,7 @@ TEST(Curve, KeyModifyBeginAndKeyModifyEndCombineChangesInOneEvent)
     Listener listener;
     KFCurve curve;
     Fill(curve, 10);
-    curve.CallbackRegister(Listener::Hear, &listener);
+    curve.CallbackRegister(Listener::OnEvent, &listener);
 
     curve.KeyModifyBegin();
     for (int i = 2; i < 7; ++i) curve.KeySetValue(i, 0.0f);
@@ -250,9 +250,9 @@ TEST(Curve, NewCallbacksReceiveOnlyLaterChanges)
     curve.KeyModifyEnd();
     KFCurve copy(curve);
     for (KFCurve* heard : {&curve, &copy}) {
-        heard->CallbackRegister(Listener::Hear, &listener);
+        heard->CallbackRegister(Listener::OnEvent, &listener);
         heard->KeySetValue(3, 7.0f);
-        heard->CallbackUnregister(Listener::Hear, &listener);
+        heard->CallbackUnregister(Listener::OnEvent, &listener);
     }
     // The keys were added before the callback was registered. So each curve sends only one event: the changed
     // value of key 3.
@@ -264,8 +264,8 @@ TEST(Curve, DestroyCallsAllCallbacksEvenIfDisabled)
     Listener listener;
     KFCurve* curve = KFCurveCreate();
     Fill(*curve, 2);
-    curve->CallbackRegister(Listener::Hear, &listener);
-    curve->CallbackRegister(Listener::Hear, &listener);
+    curve->CallbackRegister(Listener::OnEvent, &listener);
+    curve->CallbackRegister(Listener::OnEvent, &listener);
     curve->CallbackEnable(false);
     curve->Destroy();
     // The callback is registered twice, so it receives two events of the destruction. Events of the removed
@@ -293,8 +293,8 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     const KFCurveCallback leaver = [](KFCurve* curve, KFCurveEvent*, void* object) {
         auto* s = static_cast<Scene*>(object);
         ++s->left;
-        curve->CallbackUnregister(Listener::Hear, &s->other);
-        curve->CallbackRegister(Listener::Hear, &s->other);
+        curve->CallbackUnregister(Listener::OnEvent, &s->other);
+        curve->CallbackRegister(Listener::OnEvent, &s->other);
     };
     // When it is called for the first time, changes the time of a key. This doesn't affect the current event.
     const KFCurveCallback editor = [](KFCurve* curve, KFCurveEvent* event, void* object) {
@@ -306,7 +306,7 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     };
     scene.curve.CallbackRegister(leaver, &scene);
     scene.curve.CallbackRegister(editor, &scene);
-    scene.curve.CallbackRegister(Listener::Hear, &scene.other);
+    scene.curve.CallbackRegister(Listener::OnEvent, &scene.other);
 
     scene.curve.KeySetValue(1, 5.0f);
     // Both callbacks are called again for the change by `editor`.
@@ -320,7 +320,7 @@ TEST(Curve, CallbacksCanUnregisterCallbacksAndChangeCurve)
     scene.other.events.clear();
     scene.curve.KeySetValue(1, 6.0f);
     EXPECT_THAT(scene.other.events, ElementsAre(Event{0x2010, 1, 1, 1}));
-    scene.curve.CallbackUnregister(Listener::Hear, &scene.other);
+    scene.curve.CallbackUnregister(Listener::OnEvent, &scene.other);
     scene.curve.CallbackUnregister(editor, &scene);
 }
 
