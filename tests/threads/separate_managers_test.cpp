@@ -30,7 +30,7 @@ struct Task {
     Findings (*mRun)(const TemporaryFolder& folder);
 };
 
-Findings SendThroughEveryFormat(const TemporaryFolder& folder)
+Findings ConvertToEveryFormat(const TemporaryFolder& folder)
 {
     TestScene original;
     original.AddTestContent();
@@ -71,7 +71,7 @@ Findings EditAndUnload(const TemporaryFolder&)
 }
 
 /// Reads a file of version 5 that another program wrote.
-Findings ReadTheOldestFile(const TemporaryFolder& folder)
+Findings ReadVersion5File(const TemporaryFolder& folder)
 {
     std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", folder / "old.zem",
                                std::filesystem::copy_options::overwrite_existing);
@@ -99,7 +99,7 @@ Findings KeepCustomFrameRates(const TemporaryFolder& folder)
 }
 
 /// Packs a library with its textures, and reads the package.
-Findings SendALibrary(const TemporaryFolder& folder)
+Findings PackageLibrary(const TemporaryFolder& folder)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemLibrary* woods = KZemLibrary::Create(manager->GetUserLibraries(), "woods");
@@ -185,11 +185,11 @@ Findings AddOptions(const TemporaryFolder&)
 }
 
 const Task kTasks[] = {
-    {"SendThroughEveryFormat", 2, SendThroughEveryFormat},
+    {"ConvertToEveryFormat", 2, ConvertToEveryFormat},
     {"EditAndUnload", 5, EditAndUnload},
-    {"ReadTheOldestFile", 2, ReadTheOldestFile},
+    {"ReadVersion5File", 2, ReadVersion5File},
     {"KeepCustomFrameRates", 20, KeepCustomFrameRates},
-    {"SendALibrary", 20, SendALibrary},
+    {"PackageLibrary", 20, PackageLibrary},
     {"ReadACorruptColladaFile", 20, ReadACorruptColladaFile},
     {"Translate", 50, Translate},
     {"LoadPlugins", 50, LoadPlugins},
