@@ -151,18 +151,18 @@ TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
     auto& loaded = KZemSdkManagerPrivate::Of(*manager).mPluginEmitters;
     // Plug-in `a` was loaded before `b`, but `b` is created first here.
     loaded = {&first, &second};
-    std::string told;
-    Plugin b(second, [&] { told += 'b'; });
-    Plugin a(first, [&] { told += 'a'; });
+    std::string notified;
+    Plugin b(second, [&] { notified += 'b'; });
+    Plugin a(first, [&] { notified += 'a'; });
     // The plug-ins only listen to the event `Saved`, so the first event doesn't reach them.
     EXPECT_TRUE(manager->EmitPluginsEvent(KZemObjectPropertyChanged(KZemProperty())));
     EXPECT_TRUE(manager->EmitPluginsEvent(Saved()));
-    EXPECT_EQ(told, "ab");
+    EXPECT_EQ(notified, "ab");
 
     // A plug-in can unload all plug-ins when it is notified. The next plug-in isn't notified then.
     a.action = [&] { loaded.clear(); };
     manager->EmitPluginsEvent(Saved());
-    EXPECT_EQ(told, "ab");
+    EXPECT_EQ(notified, "ab");
 }
 
 TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)
