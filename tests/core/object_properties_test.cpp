@@ -314,9 +314,13 @@ TEST_F(ObjectProperties, SourcesAreCountedFoundAndDisconnectedByClass)
     EXPECT_EQ(owner->FindSrcObject(geometry, "KZemCamera"), nullptr);
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
+}
 
-    // If there are many sources, the results of queries are cached. So a new runtime class has no effect
-    // until `ClearConnectCache` is called.
+TEST_F(ObjectProperties, NewRuntimeClassOfSourceIsIgnoredUntilClearConnectCache)
+{
+    // If there are many sources, the results of queries are cached.
+    KZemObject* owner = Make("KZemNode");
+    const kZemClassId geometry = manager->FindClass("KZemGeometry");
     for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));

@@ -147,7 +147,7 @@ TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
 {
     constexpr int64_t kAfter2038 = 4'000'000'000;
     const TemporaryFolder folder;
-    const std::string name = folder.Write("a/.hidden", "12345");
+    const std::string name = folder.Write("a", "12345");
     EXPECT_TRUE(SetFileTime(name, kAfter2038));
     FILE* file = OpenFile(name, "r+b");
     ASSERT_NE(file, nullptr);
@@ -160,9 +160,12 @@ TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
-    // Also test `IsHidden`: the name of this file starts with a dot, so the file is hidden. ".." isn't
-    // hidden.
-    EXPECT_TRUE(IsHidden(name));
+}
+
+TEST(Files, IsHiddenReturnsTrueForNamesThatStartWithADot)
+{
+    const TemporaryFolder folder;
+    EXPECT_TRUE(IsHidden(folder.Write("a/.hidden")));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }
 
