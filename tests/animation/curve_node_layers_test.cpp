@@ -323,9 +323,14 @@ TEST(CurveNodeTimeWarp, NodeIsEvaluatedAtValueOfTimeWarpInSeconds)
     warp->FCurveGet()->SetValue(2);  // Both layers have the value 2 at 2 s.
     EXPECT_THAT(Evaluate(*node, 5), ElementsAre(4, 4, 4));
     EXPECT_THAT(Evaluate(*node, 5, true), ElementsAre(4, 4, 4));
+}
 
-    // A time warp is deleted only when no node uses it anymore.
+TEST(CurveNodeTimeWarp, TimeWarpIsKeptWhileAnotherNodeUsesIt)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     const NodePtr other = MakeNode(KDataTypeLclTranslation::DataType);
+    KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
+    node->TimeWarpSet(warp);
     other->TimeWarpSet(warp);
     node->TimeWarpSet(nullptr);
     EXPECT_EQ(warp->GetReferenceCount(), 1);
