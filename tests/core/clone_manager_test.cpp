@@ -172,7 +172,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     EXPECT_EQ(clone(a, 2)->GetSrcObjectCount(), 1);
 }
 
-TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
+TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepthAndKeepsSettings)
 {
     // `b` is a source of `a`, `c` of `b`, `d` of `c`, and `a` of `d`. A property of `c` is also connected to
     // a property of `a`, so `a` depends on `c` directly too.
