@@ -314,8 +314,10 @@ TEST_F(Triangulation, ConvexPolygonWithWrongNormalIsDividedInFixedPattern)
     EXPECT_EQ(PolygonsOf(*Triangulate(stray, true)), pattern);
     // `TriangulateMesh2` has reported no failure.
     EXPECT_TRUE(status);
+}
 
-    // `TriangulatePolygon` also divides a polygon by ear clipping. It returns the number of triangles.
+TEST_F(Triangulation, TriangulatePolygonDividesByEarClippingAndReturnsNumberOfTriangles)
+{
     KZemMesh *square = MakeFlat({kSquare}, 1), *target = KZemMesh::Create(manager, "");
     KZemVector4 normal(0, 0, 1);
     Ints indices(6);
