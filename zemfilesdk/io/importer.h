@@ -106,9 +106,12 @@ public:
     /// the content of the file is added to the existing objects. So if you convert several files, create a
     /// new scene for each.
     ///
-    /// If something was left out, such as a media file, returns true but records an error. If a part of the
-    /// file itself couldn't be read, returns false and records `eIncomplete`. The document then contains the
-    /// rest of the file.
+    /// If embedded media, objects of other files or polygons of a Collada file were left out, returns true
+    /// but records an error. Other losses, such as lines or invalid faces of an OBJ file, are only mentioned
+    /// in the message that `GetMessage` returns.
+    ///
+    /// Returns false after a failure. If the error is `eIncomplete`, only parts of the file couldn't be read,
+    /// and the document contains the rest.
     ///
     /// If `resolver` isn't null, the file's media folder is added to the search paths of `resolver`. It is
     /// also added to `KZemSdkManager::GetXRefManager`, as the project "ZMFPath".

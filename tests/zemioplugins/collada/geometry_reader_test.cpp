@@ -115,15 +115,16 @@ TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
          {4, 3},
          {0, 1, 2, 3, 1, 4, 5},
          {0, 1, 2, 3, 1, 0, 2}},
-        // Polygons without corners, or with more corners than the file contains.
-        {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}},
+        // Polygons without corners. The last two corners belong to no polygon.
+        {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}, true},
+        // A polygon with more corners than the file contains.
         {"polylist",
          "<vcount>3 2000000000 3</vcount><p>0 0 1 1 2 2 3 3 4 1</p>",
          {3, 2},
          {0, 1, 2, 3, 4},
          {0, 1, 2, 3, 1}},
         // The numbers of corners are missing.
-        {"polylist", "<p>0 0 1 1 2 2</p>", {}, {}, {}},
+        {"polylist", "<p>0 0 1 1 2 2</p>", {}, {}, {}, true},
         // The control point 7 doesn't exist.
         {"polygons",
          "<p>0 0 1 1 2 2</p><p/><p>3 3 7 0 1 1</p><p>2 1 3 0 4 0 5 0</p>",

@@ -254,6 +254,23 @@ TEST_F(ColladaMaterials, FindsImageOfTextureThroughSamplerAndSurface)
     EXPECT_EQ(texture.GetBlendMode(), KZemTexture::eBlendAdditive);
 }
 
+TEST_F(ColladaMaterials, TextureHasNameOfItsSamplerExceptInFilesFromThisLibrary)
+{
+    // This library's writer derives the names of samplers from the ids of images, and adds an `extra` element
+    // to textures. Other programs use such names too.
+    ReadImage("./wood.png");
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "image1-sampler"}, {"<extra><technique profile='TOVI'/></extra>", "image1"}};
+    for (const auto& [extra, name] : cases) {
+        ReadMaterial(
+            std::string("<phong><diffuse><texture texture='image1-sampler'>") + extra +
+                "</texture></diffuse></phong>",
+            "<newparam sid='surface'><surface type='2D'><init_from>image1</init_from></surface></newparam>"
+            "<newparam sid='image1-sampler'><sampler2D><source>surface</source></sampler2D></newparam>");
+        EXPECT_STREQ(GetTextures().at(0).texture->GetName(), name);
+    }
+}
+
 TEST_F(ColladaMaterials, ReadsWrapModesOfTextureFromSampler)
 {
     ReadImage("./wood.png");

@@ -117,7 +117,7 @@ bool KZemReaderColladaPrivate::IsInOtherFile(const KString& reference, bool canB
     if (end == 0 || (end == text.npos && canBeThisFile) || text.empty()) return false;
     const std::string file = text.substr(0, end);
     if (IsNameOf(mFileName, file) || (canBeThisFile && file == GetPreviousName())) return false;
-    WarnOnce("other document " + reference, "references to other files are not supported: " + reference);
+    ReportLeftOut("other document " + reference, "references to other files are not supported: " + reference);
     return true;
 }
 

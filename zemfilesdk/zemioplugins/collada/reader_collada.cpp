@@ -283,6 +283,12 @@ void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
     mReader.GetMessage() += text + "\n";
 }
 
+void KZemReaderColladaPrivate::ReportLeftOut(const char* key, const KString& text)
+{
+    WarnOnce(key, text);
+    mReader.GetError().SetLastError(KZemReader::eUnidentifiedError, text);
+}
+
 void KZemReaderColladaPrivate::SetNameFromElement(KZemObject& object, xmlNode* element)
 {
     const std::string id = DaeGetAttribute(element, "id").Buffer();

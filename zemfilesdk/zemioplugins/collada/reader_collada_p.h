@@ -237,6 +237,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
     /// Reports a warning, unless this function has already been called with the same `key`.
     void WarnOnce(const char* key, const KString& text);
+    /// Reports a warning, as `WarnOnce` does, and records an error, because the scene is incomplete. The
+    /// import still succeeds.
+    void ReportLeftOut(const char* key, const KString& text);
     /// Sets the name of the object to the attribute `name` of the element, unless this attribute is missing
     /// or empty. The initial name of the object doesn't change. For nodes, this is the id to which animations
     /// refer.
