@@ -47,30 +47,30 @@ struct Listener {
 TEST(Curve, GetRecordingMemoryReturnsMemoryOfKeys)
 {
     const uint32_t before = KFCurve::GetRecordingMemory();
-    const auto held = [before] { return KFCurve::GetRecordingMemory() - before; };
+    const auto getUsedMemory = [before] { return KFCurve::GetRecordingMemory() - before; };
     {
         KFCurve curve;
-        EXPECT_EQ(held(), 0u);
+        EXPECT_EQ(getUsedMemory(), 0u);
         curve.ResizeKeyBuffer(1);
         // A block of 25 keys has 1,024 bytes. The array of pointers to the blocks has 256 bytes for every 32
         // blocks.
-        EXPECT_EQ(held(), 256u + 1024u);
+        EXPECT_EQ(getUsedMemory(), 256u + 1024u);
         curve.ResizeKeyBuffer(801);
-        EXPECT_EQ(held(), 512u + 33u * 1024u);
+        EXPECT_EQ(getUsedMemory(), 512u + 33u * 1024u);
         curve.ResizeKeyBuffer(26);  // Frees no memory.
-        EXPECT_EQ(held(), 512u + 33u * 1024u);
+        EXPECT_EQ(getUsedMemory(), 512u + 33u * 1024u);
 
         Fill(curve, 26);
         curve.KeyShrink();
-        EXPECT_EQ(held(), 256u + 2u * 1024u);
+        EXPECT_EQ(getUsedMemory(), 256u + 2u * 1024u);
         curve.KeyClear();
-        EXPECT_EQ(held(), 0u);
+        EXPECT_EQ(getUsedMemory(), 0u);
 
         Fill(curve, 1700);
         curve.KeySet(0, KTime(-1), 1.0f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
     }
     // The destructor has freed the memory.
-    EXPECT_EQ(held(), 0u);
+    EXPECT_EQ(getUsedMemory(), 0u);
 }
 
 TEST(Curve, ResizeKeyBufferDoesNotMoveKeysOfLongCurves)
