@@ -276,19 +276,19 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
 TEST_F(LimitsUtilities, GetEndPointTranslationPrefersChildBones)
 {
     // Makes the node a bone.
-    const auto limb = [&](KZemNode* node) {
+    const auto makeBone = [&](KZemNode* node) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(manager, "");
         skeleton->SetSkeletonType(KZemSkeleton::eLimb);
         node->SetNodeAttribute(skeleton);
         return node;
     };
-    KZemNode* node = limb(Add(root, {}));
+    KZemNode* node = makeBone(Add(root, {}));
     const KZemLimitsUtilities limits(&node->GetLimits());
     // Without child bones, the function returns the position of another child.
     Add(node, {5, 0, 0})->SetNodeAttribute(KZemNull::Create(manager, ""));
     EXPECT_EQ(limits.GetEndPointTranslation(node), KZemVector4(5, 0, 0));
     // A child bone is preferred, even if it is closer.
-    limb(Add(node, {0, 3, 0}));
+    makeBone(Add(node, {0, 3, 0}));
     EXPECT_EQ(limits.GetEndPointTranslation(node), KZemVector4(0, 3, 0));
 
     // Without children, the function returns the first of the farthest control points.
