@@ -356,7 +356,7 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
 {
     // Returns a mesh whose two polygons have different materials. Index 0 gives a polygon the texture "a" in
     // a layer, and index -1 none.
-    const auto painted = [&](const std::vector<int>& indices) {
+    const auto makeMesh = [&](const std::vector<int>& indices) {
         KZemMesh* mesh = Mesh(2, {0, 1});
         Paint(mesh, 0, kDiffuse, {a}, indices);
         return mesh;
@@ -368,8 +368,8 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
     Node({Mesh(1, {0})}, {plain});
     Node({Mesh(1, {0})}, {textured});
     Node({}, {m});
-    KZemNode* node = Node({painted({-1, 0})}, {plain, textured});
-    KZemNode* other = Node({painted({0, -1})}, {m, plain});
+    KZemNode* node = Node({makeMesh({-1, 0})}, {plain, textured});
+    KZemNode* other = Node({makeMesh({0, -1})}, {m, plain});
 
     ASSERT_TRUE(ToMaterials());
     // The material and the textures of each polygon.
@@ -414,7 +414,7 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
         "Unique", KZemSurfacePhong::ClassId, &KZemObjectBinding<host::Unique>::CreateFunction);
     // Returns a mesh whose two polygons have different materials. `indices` assigns the textures "a" and "b"
     // to the polygons.
-    const auto painted = [&](const std::vector<int>& indices) {
+    const auto makeMesh = [&](const std::vector<int>& indices) {
         KZemMesh* mesh = Mesh(2, {0, 1});
         Paint(mesh, 0, kDiffuse, {a, b}, indices);
         return mesh;
@@ -422,8 +422,8 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
     // In the first node, only one polygon uses "once", so this node is converted.
     host::Unique* once = host::Unique::Create(scene, "once");
     host::Unique* twice = host::Unique::Create(scene, "twice");
-    KZemNode* converted = Node({painted({0, 1})}, {m, once});
-    KZemMesh* mesh = painted({0, 1});
+    KZemNode* converted = Node({makeMesh({0, 1})}, {m, once});
+    KZemMesh* mesh = makeMesh({0, 1});
     // In the second node, both polygons use "twice", but with different textures.
     mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 0);
     KZemTexture *below = Texture("below"), *above = Texture("above"), *alone = Texture("alone");
@@ -433,7 +433,7 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
     // gets a clone of "shared".
     KZemSurfacePhong* shared = Material("shared");
     KZemNode* refused = Node({mesh}, {twice, shared});
-    KZemNode* other = Node({painted({0, 1})}, {shared, Material("n")});
+    KZemNode* other = Node({makeMesh({0, 1})}, {shared, Material("n")});
     // The material and the textures of each polygon.
     const std::vector<Texts> assigned = {DescribePolygons(*converted), DescribePolygons(*refused),
                                          DescribePolygons(*other)};
@@ -583,14 +583,15 @@ TEST_F(MaterialConverter, MaterialsLoseTexturesOnlyIfAllNodesGetThemInLayers)
 {
     // Moves textures from materials to the layers of meshes. The materials in `keepers` must keep their
     // textures, each for a different reason.
-    const auto textured = [&](KZemTexture* texture) {
+    const auto makeMaterial = [&](KZemTexture* texture) {
         KZemSurfacePhong* material = Material("");
         material->FindProperty("DiffuseColor").ConnectSrcObject(texture);
         return material;
     };
-    KZemSurfacePhong* converted = textured(a);
-    KZemSurfacePhong* alike = textured(a);
-    const std::vector<KZemSurfaceMaterial*> keepers = {textured(a), textured(a), textured(b), textured(a)};
+    KZemSurfacePhong* converted = makeMaterial(a);
+    KZemSurfacePhong* alike = makeMaterial(a);
+    const std::vector<KZemSurfaceMaterial*> keepers = {makeMaterial(a), makeMaterial(a), makeMaterial(b),
+                                                       makeMaterial(a)};
     KZemMesh* shared = Mesh(2, {0});
     // The material element of this mesh has the default reference mode, `eDirect`. The mesh is converted too.
     KZemMesh* direct = Mesh(1, {});
