@@ -251,7 +251,7 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
                                                      &KZemObjectBinding<Sail>::CreateFunction);
     // Saves and loads a scene with two sails. `TestScene` creates another SDK manager, which can use the
     // class too.
-    const auto sendSails = [](const TemporaryFolder& folder) -> Findings {
+    const auto saveAndLoadSails = [](const TemporaryFolder& folder) -> Findings {
         TestScene scene;
         for (const char* name : {"jib", "spinnaker"})
             KZemNode::Create(scene.mScene->GetRootNode(), name)
@@ -262,6 +262,6 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
         return {GatherFacts(*scene.mScene)};
     };
     // Several threads run this function 20 times each, and must get the same results as a single thread.
-    ExpectTheSameInThreads({"", 20, sendSails});
+    ExpectTheSameInThreads({"", 20, saveAndLoadSails});
     first->Destroy();
 }
