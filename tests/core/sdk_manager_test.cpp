@@ -30,9 +30,9 @@ struct Plugin : kzemevents::KZemListener {
 
 /// Calls `action` when it is destroyed, for example by an SDK manager that is being destroyed itself.
 template <class Base>
-struct Farewell : Base {
+struct CallingWhenDestroyed : Base {
     using Base::Base;
-    ~Farewell() override { action(); }
+    ~CallingWhenDestroyed() override { action(); }
 
     std::function<void()> action;
 };
@@ -115,11 +115,12 @@ TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
         // A manager destroys its objects first, and its message emitter later. `isLate` selects which of them
         // calls `action`.
         if (isLate) {
-            auto* emitter = new Farewell<KZemMessageEmitter>;
+            auto* emitter = new CallingWhenDestroyed<KZemMessageEmitter>;
             emitter->action = action;
             ending->SetMessageEmitter(emitter);
         } else {
-            RegisteredObject::Create<Farewell<RegisteredObject>>(*ending, "KZemNode")->action = action;
+            RegisteredObject::Create<CallingWhenDestroyed<RegisteredObject>>(*ending, "KZemNode")->action =
+                action;
         }
         ending->Destroy();
 
