@@ -4,7 +4,6 @@
 #include "tests/fileio/record_text.h"
 #include "tests/fileio/records.h"
 #include "tests/system/memory.h"
-#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/field_list.h"
 
 using namespace zemsdk_vq_infra;
@@ -124,26 +123,15 @@ TEST(AsciiFieldList, LongLineIsNotKeptInMemoryForEachNestedBlock)
     constexpr int kLevels = 10;
     constexpr size_t kLine = 5'000'000;
     TextFile file(std::string(kLevels, '{') + std::string(kLine, 'x') + std::string(kLevels, '}'));
-    static size_t held;  // The number of allocated bytes.
-    held = 0;
-    SetReallocHandler([](void* block, size_t size) {
-        held -= GetBlockSize(block);
-        block = std::realloc(block, size);
-        held += GetBlockSize(block);
-        return block;
-    });
-    SetFreeHandler([](void* block) {
-        held -= std::min(held, GetBlockSize(block));
-        std::free(block);
-    });
+    const double before = GetHeapInUse();
     KZemFieldList top(file, 0, file.Size(), false, false);
     KZemFieldList* list = &top;
-    for (int i = 0; i < kLevels && list->Parse(); ++i) {
+    for (int i = 0; i < kLevels; ++i) {
+        ASSERT_TRUE(list->Parse() && list->GetFieldCount() == 1) << i;
         list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
+        ASSERT_TRUE(list) << i;
     }
-    SetReallocHandler(std::realloc);
-    SetFreeHandler(std::free);
-    EXPECT_LT(held, 2 * kLine);
+    EXPECT_LT(GetHeapInUse() - before, kLine);
 }
 
 TEST(AsciiFieldList, TextIsNotReadAgainForEachNestedBlock)

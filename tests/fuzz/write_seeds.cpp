@@ -18,8 +18,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Keeps the objects of class `kind`, most objects that they use, their nodes with all ancestors, and the
-/// animation stacks and layers. Destroys all other objects.
+/// Keeps the objects of class `kind`, most objects that they use, their nodes with all ancestors, the
+/// attributes of these nodes, and the animation stacks and layers. Destroys all other objects.
 void KeepOnly(KZemScene& scene, const std::string& kind)
 {
     const auto isKind = [&](const KZemObject* object) {
@@ -44,8 +44,10 @@ void KeepOnly(KZemScene& scene, const std::string& kind)
         follow(object->GetRootProperty());
         for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p))
             follow(p);
-        KZemNode* node = KZemCheckedCast<KZemNode>(object);
-        while (node && (node = node->GetParent())) kept.insert(node);
+        for (KZemNode* node = KZemCheckedCast<KZemNode>(object); node; node = node->GetParent()) {
+            kept.insert(node);
+            if (node->GetNodeAttribute()) next.push_back(node->GetNodeAttribute());
+        }
     }
     for (int i = scene.GetSrcObjectCount(); i-- > 0;) {
         // Destroying an object can destroy others too, so the index can be too high now.

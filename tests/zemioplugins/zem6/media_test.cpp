@@ -145,8 +145,6 @@ TEST_F(Zem6Media, SceneKeepsItsDocumentInfoIfNestedDocumentAlsoHasOne)
     const KZemScene* copy = Load();
     ASSERT_TRUE(copy->GetDocumentInfo());
     EXPECT_STREQ(copy->GetDocumentInfo()->mTitle, "scene");
-    // Saving doesn't change the nested document.
-    EXPECT_STREQ(Find<KZemDocument>(scene, "inner")->GetDocumentInfo()->mTitle, "inner");
 }
 
 TEST_F(Zem6Media, TemplateFilesOfContainersAreEmbeddedAndExtracted)

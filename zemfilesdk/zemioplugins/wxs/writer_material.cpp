@@ -303,8 +303,9 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
         const KString path = KZemFindTextureFile(texture);
         const std::string own = ExtractFileName(path).Buffer();
         const std::string& copy = GetCopyName(state, mManager, path);
-        CopyTextureFile(path);
-        if (copy != own) {
+        const bool isNew = state.knownImages.insert(path.Buffer()).second;
+        if (isNew) CopyTextureFile(path);
+        if (isNew && copy != own) {
             const bool isTooLong = own.size() > kMaxFileNameLength;
             const bool isPicture = KZemGetCopyName(path, state.fileName, own) == own;
             GetMessage() +=

@@ -183,6 +183,8 @@ struct KZemWriterWXSPrivate {
 
     /// The short names that the copies of image files get.
     KZemTextureNames textureNames;
+    /// The paths of the image files that have been copied or reported. Many materials can use the same file.
+    std::unordered_set<std::string> knownImages;
 
     // Animation tracks.
 
