@@ -35,7 +35,8 @@ protected:
     }
     ~XRefCopy() override { manager->GetMessageEmitter().RemoveListener(this); }
 
-    static KZemProperty AddUrlProperty(const KZemProperty& parent, const char* property, const std::string& files)
+    static KZemProperty AddUrlProperty(const KZemProperty& parent, const char* property,
+                                       const std::string& files)
     {
         KZemProperty url = KZemProperty::Create(parent, property, DTXRefUri);
         KZemTypedProperty<zemURI>(url).Set(zemURI(files.c_str()));
@@ -402,7 +403,8 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     folder.Write("from/a.zmf/maps/oak.png", "oak");
     folder.Write("to/b.zmf/wood.png", "own");
     folder.Write("to/b.zmf/same.png", "same");
-    const KZemProperty own = AddUrlProperty(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
+    const KZemProperty own =
+        AddUrlProperty(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
     const KZemProperty wood = Add("wood.png"), same = Add("same.png");
     // This object is connected to the asset that refers to "wood.png".
     KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
