@@ -341,9 +341,9 @@ TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
         flat->SetTransformationInheritType(type);
         child->SetTransformationInheritType(eInheritRrs);
         // If `flat` has this type too, it ignores the scaling of `top`, so `child` doesn't inherit it either.
-        const double handedDown = type == eInheritRrs ? 1 : 2;
+        const double inherited = type == eInheritRrs ? 1 : 2;
         const KZemXMatrix expected(
-            {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
+            {}, {}, {7 * inherited, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
         EXPECT_EQ(child->GetGlobalFromDefaultTake(), expected) << type;
 
         // The global state has the same scaling. Computing the local state from it restores the local
