@@ -9,11 +9,11 @@ namespace {
 using AnimLayer = AnimatedScene;
 
 /// A node that refuses all connections.
-class StubbornNode : public Node {
+class RefusingNode : public Node {
 public:
-    static StubbornNode* Create(KZemSdkManager& manager)
+    static RefusingNode* Create(KZemSdkManager& manager)
     {
-        StubbornNode* node = new StubbornNode(manager, "stubborn");
+        RefusingNode* node = new RefusingNode(manager, "refusing");
         node->Construct(nullptr);
         manager.RegisterObject(node);
         return node;
@@ -90,8 +90,8 @@ TEST_F(AnimLayer, CreateCurveNodeReturnsNullIfPropertyCannotBeAnimated)
     // This property isn't animatable.
     KZemProperty fixed = MakeProperty("Fixed", DTDouble);
     fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
-    // StubbornNode refuses all connections.
-    KZemProperty refused = KZemProperty::Create(StubbornNode::Create(*manager), "Color", DTColor3);
+    // `RefusingNode` refuses all connections.
+    KZemProperty refused = KZemProperty::Create(RefusingNode::Create(*manager), "Color", DTColor3);
     refused.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KZemProperty none;
     // A layer outside a scene can't animate any property.

@@ -23,7 +23,7 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds,
 }
 
 /// Finds the position of a time like `KFCurve::KeyFind`, but with a linear search.
-double Walk(const KFCurve& curve, KTime time, int& hint)
+double FindKeyLinearly(const KFCurve& curve, KTime time, int& hint)
 {
     const int count = curve.KeyGetCount();
     int i = std::min(std::max(hint, 0), count - 1);
@@ -58,8 +58,7 @@ TEST(CurveEvaluation, KeyFindReturnsSamePositionAsLinearSearchForAnyHint)
                                           : Seconds(maker.Get(-0.1 * end - 1, 1.1 * end + 1));
             const int start = int(maker.Get(-2, count + 2));
             int hint = start, expectedHint = start;
-            // `Walk` is a linear search.
-            EXPECT_NEAR(curve.KeyFind(time, &hint), Walk(curve, time, expectedHint), 1e-9);
+            EXPECT_NEAR(curve.KeyFind(time, &hint), FindKeyLinearly(curve, time, expectedHint), 1e-9);
             EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
         }
     }

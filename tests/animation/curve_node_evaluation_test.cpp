@@ -18,7 +18,7 @@ namespace {
 
 /// Creates a rotation with random keys. For the same seed, they are the same rotations in every rotation
 /// order.
-NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, unsigned seed)
+NodePtr MakeRotation(int order, uint32_t interpolation, uint32_t tangentMode, unsigned seed)
 {
     NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetRotationOrder(order);
@@ -100,10 +100,9 @@ TEST(CurveNodeEvaluation, FunctionsWithValueArrayReturnPointerToNextElement)
 
 TEST(CurveNodeEvaluation, RotationsBetweenLinearKeysAreBlendedAsQuaternions)
 {
-    // `MakeTurning` creates a rotation with random keys.
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
-            const NodePtr node = MakeTurning(order, KFCURVE_INTERP_LINEAR, 0, seed);
+            const NodePtr node = MakeRotation(order, KFCURVE_INTERP_LINEAR, 0, seed);
             const KFCurve& x = *node->Get(0)->FCurveGet();
             for (int key = 0; key + 1 < x.KeyGetCount(); ++key) {
                 const double start = x.KeyGetTime(key).GetSecondDouble();
@@ -130,7 +129,7 @@ TEST(CurveNodeEvaluation, CubicRotationSegmentIgnoresTangentModeOfLinearKeyAfter
     // Files contain the tangent mode only for cubic keys. If linear keys used it, the rotation would change
     // when a scene is saved and read again.
     const auto evaluate = [](uint32_t tangentMode) {
-        const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
+        const NodePtr node = MakeRotation(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
         KFCurve& x = *node->Get(0)->FCurveGet();
         x.KeySetInterpolation(1, KFCURVE_INTERP_LINEAR);
         x.KeySetTangeantMode(1, tangentMode);
@@ -141,14 +140,14 @@ TEST(CurveNodeEvaluation, CubicRotationSegmentIgnoresTangentModeOfLinearKeyAfter
 
 TEST(CurveNodeEvaluation, RotationWithAutoOrTcbTangentsIsSameInEveryEulerOrder)
 {
-    // For the same seed, `MakeTurning` creates the same rotations in every rotation order, with different
+    // For the same seed, `MakeRotation` creates the same rotations in every rotation order, with different
     // angles.
     for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_TCB}) {
         for (unsigned seed = 0; seed < 20; ++seed) {
-            const NodePtr reference = MakeTurning(0, KFCURVE_INTERP_CUBIC, mode, seed);
+            const NodePtr reference = MakeRotation(0, KFCURVE_INTERP_CUBIC, mode, seed);
             const double stop = reference->GetLastKeyTime().GetSecondDouble();
             for (const int order : kEulerOrders) {
-                const NodePtr node = MakeTurning(order, KFCURVE_INTERP_CUBIC, mode, seed);
+                const NodePtr node = MakeRotation(order, KFCURVE_INTERP_CUBIC, mode, seed);
                 for (int i = 0; i <= 50; ++i) {
                     const double time = stop * i / 50;
                     EXPECT_TRUE(ToRotation(Evaluate(*node, time), order)
@@ -166,7 +165,7 @@ TEST(CurveNodeEvaluation, BezierPointsOfRotationMatchAnglesOfUserTangents)
     // the same rotations as the Bezier points of the three angles.
     for (const int order : kEulerOrders) {
         for (unsigned seed = 0; seed < 20; ++seed) {
-            const NodePtr node = MakeTurning(order, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, seed);
+            const NodePtr node = MakeRotation(order, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, seed);
             // This time is between the keys 2 and 3.
             const KTime time = node->Get(0)->FCurveGet()->KeyGetTime(2) + Seconds(0.2);
             KgeQuaternion points[4];
@@ -235,7 +234,7 @@ TEST(CurveNodeEvaluation, RepeatedGeneralEvaluateAllocatesNoMemory)
 {
     // `gAllocations` counts the calls of `operator new`.
     ShareOperatorNewWithLibrary();
-    const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
+    const NodePtr rotation = MakeRotation(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
     rotation->CreateLayerAt(1);
     rotation->CreateLayerAt(2);
     const NodePtr quaternion = MakeQuaternionNode();
@@ -256,7 +255,7 @@ TEST(CurveNodeEvaluation, RepeatedGeneralEvaluateAllocatesNoMemory)
 
 TEST(CurveNodeEvaluation, ChangeCounterCountsEditsButNotEvaluation)
 {
-    const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
+    const NodePtr node = MakeRotation(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
     node->CreateLayerAt(1);
     // The version of the counter changes with each change that can affect the values of the node.
     const auto counter = KChangeCounter::Create();

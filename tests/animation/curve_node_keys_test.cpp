@@ -13,7 +13,7 @@ namespace {
 
 /// Creates a translation with keys at 1 and 2 s for X, at 1 and 3 s for Y, and at 5 s for Z. The value of
 /// each key is its time in seconds.
-NodePtr MakeKeyed()
+NodePtr MakeTranslation()
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     const std::vector<std::vector<double>> times = {{1, 2}, {1, 3}, {5}};
@@ -24,7 +24,7 @@ NodePtr MakeKeyed()
 }
 
 /// Creates a rotation with a linear key each second. Its random angles can be larger than a full turn.
-NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
+NodePtr MakeRotation(CurveMaker& maker, int order, int keyCount, double start)
 {
     NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetRotationOrder(order);
@@ -42,7 +42,7 @@ NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
 TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s. Their values are the seconds.
-    const NodePtr node = MakeKeyed();
+    const NodePtr node = MakeTranslation();
     const bool xy[] = {true, true, false, false};
     const bool y[] = {false, true, false, false};
     // Without a mask, all channels are searched. `tolerance` is the permitted distance from a key, as a
@@ -67,7 +67,7 @@ TEST(CurveNodeKeys, IsKeyReturnsWhetherNoneSomeOrAllChannelsInMaskHaveKeys)
 TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
-    const NodePtr node = MakeKeyed();
+    const NodePtr node = MakeTranslation();
     // In layer 1, X has another key, at 4 s.
     node->CreateLayerAt(1);
     const double value = 0;
@@ -103,7 +103,7 @@ TEST(CurveNodeKeys, FindsNextPreviousFirstAndLastKeyTimes)
 TEST(CurveNodeKeys, KeyGetCountReturnsNumberOfKeysAndCurves)
 {
     // X and Y have 2 keys each, and Z has 1. The layer has 1 key for each channel.
-    const NodePtr node = MakeKeyed();
+    const NodePtr node = MakeTranslation();
     node->CreateLayerAt(1);
     const double values[3] = {};
     node->LayerGet()->KeyAdd(Seconds(4), values);
@@ -131,7 +131,7 @@ TEST(CurveNodeKeys, KeyGetCountReturnsNumberOfKeysAndCurves)
 TEST(CurveNodeKeys, DeleteKeyRemovesKeysAtTimeAndDeleteRemovesKeysBetweenTimes)
 {
     // X has keys at 1 and 2 s, Y at 1 and 3 s, and Z at 5 s.
-    const NodePtr node = MakeKeyed();
+    const NodePtr node = MakeTranslation();
     // There is no key one tick after 1 s.
     EXPECT_FALSE(node->DeleteKey(Seconds(1) + KTime(1)));
     EXPECT_TRUE(node->DeleteKey(Seconds(1)));
@@ -220,9 +220,9 @@ TEST(CurveNodeKeys, ReplaceCopiesRotationsOfTimeSpanInEveryEulerOrder)
     CurveMaker maker(4);
     for (const int order : kEulerOrders) {
         for (int i = 0; i < 50; ++i) {
-            const NodePtr node = MakeSpinning(maker, order, 10, 0);
+            const NodePtr node = MakeRotation(maker, order, 10, 0);
             const NodePtr old(node->Copy());
-            const NodePtr source = MakeSpinning(maker, order, 4, 20);
+            const NodePtr source = MakeRotation(maker, order, 4, 20);
             // Replace the keys from 3 to 6 s with those of the source from 20 to 23 s, moved by -17 s.
             node->Replace(source.get(), Seconds(20), Seconds(23), true, true, Seconds(-17));
 
@@ -290,7 +290,7 @@ TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
     // the third has other channels.
     KFCURVE_BreakTangents(node.get(), reference.get(), KTime(0), 1);
     KFCURVE_BreakTangents(node.get(), nullptr, Seconds(0.01), 1);
-    KFCURVE_BreakTangents(node.get(), MakeKeyed().get(), Seconds(0.01), 1);
+    KFCURVE_BreakTangents(node.get(), MakeTranslation().get(), Seconds(0.01), 1);
     EXPECT_EQ(curve.KeyGetTangeantMode(1), uint32_t(KFCURVE_TAN_AUTO));
 
     KFCURVE_BreakTangents(node.get(), reference.get(), Seconds(0.01), 1);
@@ -301,7 +301,7 @@ TEST(CurveNodeKeys, BreakTangentsCopiesCornersOfReferenceCurve)
 
 TEST(CurveNodeKeys, IsAllSameInterpolationChecksAllKeysOfNode)
 {
-    const NodePtr node = MakeKeyed();
+    const NodePtr node = MakeTranslation();
     // All keys are cubic.
     EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
     EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CONSTANT));

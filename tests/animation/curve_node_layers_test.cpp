@@ -21,7 +21,7 @@ std::vector<int> GetLayerIds(const KFCurveNode& node)
 
 struct Listener {
     int events = 0;
-    static void Hear(KFCurveNode*, KFCurveNodeEvent* event, void* object)
+    static void OnEvent(KFCurveNode*, KFCurveNodeEvent* event, void* object)
     {
         if (event->GetType() == KFCURVENODE_EVENT_LAYER) ++static_cast<Listener*>(object)->events;
     }
@@ -33,7 +33,7 @@ void SetLayerValues(KFCurveNode& node, int layerId, const std::vector<double>& v
 }
 
 /// Creates a node and a layer with the given numbers of channels. All channels have the value 1.
-NodePtr MakeOdd(int type, int baseCount, int layerCount)
+NodePtr MakeLayeredNode(int type, int baseCount, int layerCount)
 {
     const auto make = [type](int count, int layerId) {
         auto* node = new KFCurveNode("node", "node", nullptr, type, layerId);
@@ -53,7 +53,7 @@ TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     Listener listener;
-    node->CallbackRegister(Listener::Hear, &listener);
+    node->CallbackRegister(Listener::OnEvent, &listener);
     // Creating a layer that exists has no effect. The node itself is the base layer, with the id 0.
     for (const int id : {3, 1, 2, 1, 0}) node->CreateLayerAt(id);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 2, 3));
@@ -209,9 +209,9 @@ TEST(CurveNodeLayers, RotationLayersAreAddedIfNodeHasInvalidNumberOfChannels)
     for (const int type : {KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 2, 5, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
-                // `MakeOdd` creates a node and a layer with these numbers of channels, as in damaged files.
-                // All channels have the value 1.
-                const NodePtr node = MakeOdd(type, baseCount, layerCount);
+                // `MakeLayeredNode` creates a node and a layer with these numbers of channels, as in damaged
+                // files. All channels have the value 1.
+                const NodePtr node = MakeLayeredNode(type, baseCount, layerCount);
                 const std::vector<double> shown = Evaluate(*node, 0);
                 ASSERT_EQ(shown.size(), size_t(baseCount));
                 for (int i = 0; i < baseCount; ++i) EXPECT_EQ(shown[size_t(i)], i < layerCount ? 2 : 1);
@@ -228,7 +228,7 @@ TEST(CurveNodeLayers, EvaluationAndCandidatesNeverWriteMoreValuesThanGetValueCou
             for (const int layerCount : {1, 3, 4, 40}) {
                 // Create a node and a layer with these numbers of channels. In damaged files, they can
                 // differ.
-                const NodePtr node = MakeOdd(type, baseCount, layerCount);
+                const NodePtr node = MakeLayeredNode(type, baseCount, layerCount);
                 // The address sanitizer reports writes beyond the end of this array.
                 std::vector<double> values(size_t(node->GetValueCount()));
                 KTime time;
@@ -323,9 +323,14 @@ TEST(CurveNodeTimeWarp, NodeIsEvaluatedAtValueOfTimeWarpInSeconds)
     warp->FCurveGet()->SetValue(2);  // Both layers have the value 2 at 2 s.
     EXPECT_THAT(Evaluate(*node, 5), ElementsAre(4, 4, 4));
     EXPECT_THAT(Evaluate(*node, 5, true), ElementsAre(4, 4, 4));
+}
 
-    // A time warp is deleted only when no node uses it anymore.
+TEST(CurveNodeTimeWarp, TimeWarpIsKeptWhileAnotherNodeUsesIt)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     const NodePtr other = MakeNode(KDataTypeLclTranslation::DataType);
+    KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
+    node->TimeWarpSet(warp);
     other->TimeWarpSet(warp);
     node->TimeWarpSet(nullptr);
     EXPECT_EQ(warp->GetReferenceCount(), 1);

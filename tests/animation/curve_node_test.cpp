@@ -22,7 +22,7 @@ KFCurveNode* NewNode(const char* name)
 struct Listener {
     std::vector<std::pair<int, int>> events;
 
-    static void Hear(KFCurveNode*, KFCurveNodeEvent* event, void* object)
+    static void OnEvent(KFCurveNode*, KFCurveNodeEvent* event, void* object)
     {
         static_cast<Listener*>(object)->events.emplace_back(event->GetType(), event->GetEventCount());
     }
@@ -47,7 +47,7 @@ TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
     // A container doesn't own its channels. They can belong to another node.
     Listener listener;
     KFCurveNode* channel = NewNode("X");
-    channel->CallbackRegister(Listener::Hear, &listener);
+    channel->CallbackRegister(Listener::OnEvent, &listener);
     {
         KFCurveNode owner("owner", "", nullptr);
         EXPECT_EQ(owner.Add(channel), 0);
@@ -108,7 +108,7 @@ TEST(CurveNode, EventsWhileCallbacksAreDisabledAreSentAsSingleEventAfterwards)
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_EQ(node.GetNodeUpdateId(), 0);  // Events aren't counted without a callback.
 
-    node.CallbackRegister(Listener::Hear, &listener);
+    node.CallbackRegister(Listener::OnEvent, &listener);
     node.CallbackEnable(false);
     for (int i = 0; i < 3; ++i) node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_TRUE(listener.events.empty());
@@ -122,17 +122,17 @@ TEST(CurveNode, CallbackCanUnregisterItselfWhileItIsCalled)
 {
     struct Once {
         int calls = 0;
-        static void Hear(KFCurveNode* node, KFCurveNodeEvent*, void* object)
+        static void OnEvent(KFCurveNode* node, KFCurveNodeEvent*, void* object)
         {
             ++static_cast<Once*>(object)->calls;
-            node->CallbackUnregister(Hear, object);
-            node->CallbackUnregister(Hear, object);  // Has no effect.
+            node->CallbackUnregister(OnEvent, object);
+            node->CallbackUnregister(OnEvent, object);  // Has no effect.
         }
     };
     KFCurveNode node("node", "", nullptr);
     Once first, second;
-    node.CallbackRegister(Once::Hear, &first);
-    node.CallbackRegister(Once::Hear, &second);
+    node.CallbackRegister(Once::OnEvent, &first);
+    node.CallbackRegister(Once::OnEvent, &second);
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_EQ(first.calls, 1);
@@ -214,7 +214,7 @@ TEST(CurveNode, FCurveSetDeletesOrReturnsOldCurve)
     // returns null.
     Listener listener;
     KFCurveNode node("node", "", nullptr);
-    node.CallbackRegister(Listener::Hear, &listener);
+    node.CallbackRegister(Listener::OnEvent, &listener);
     KFCurve* first = KFCurveCreate();
     EXPECT_EQ(node.FCurveSet(first), nullptr);
     EXPECT_EQ(node.FCurveSet(first, false), nullptr);  // The node already has this curve, so nothing changes.

@@ -151,7 +151,7 @@ TEST_P(CurveStorage, StoresValueColorExtrapolationAndInfiniteKeyTimes)
 
 TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
 {
-    const auto weigh = [](KFCurve& curve, uint32_t mode) {
+    const auto setRightWeight = [](KFCurve& curve, uint32_t mode) {
         curve.KeySetTangeantWeightMode(0, mode);
         curve.KeySetDataDouble(0, eRightWeight, 0.5);  // Stored as 4999/9999.
     };
@@ -192,7 +192,7 @@ TEST(CurveStorageForm, WritesKeysInCurrentAndLegacyFormat)
         KFCurve curve;
         curve.ResizeKeyBuffer(2);
         curve.KeySet(0, KTime(0), 1.5f, c.interpolation, c.mode, c.right, c.nextLeft);
-        if (c.weights) weigh(curve, c.weights);
+        if (c.weights) setRightWeight(curve, c.weights);
         curve.KeyAppendFast(Seconds(1), 11.5f);
         if (c.interpolation == KFCURVE_INTERP_CONSTANT) curve.KeySetConstantMode(0, c.mode);
         for (const bool legacy : {false, true}) {

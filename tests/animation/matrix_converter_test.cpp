@@ -43,7 +43,7 @@ KgeAMatrix ToKernel(const Affine3d& transform)
     return matrix;
 }
 
-Affine3d MakeTurn(double x, double y, double z)
+Affine3d MakeRotation(double x, double y, double z)
 {
     return Affine3d(ToRotation({x, y, z}));
 }
@@ -73,7 +73,7 @@ Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
         if (maker.Get(0, 1) < 0.5 || (!isUniform && (id == 6 || id == 7))) continue;
         Affine3d matrix(Eigen::Translation3d(maker.Get(-2, 2), maker.Get(-2, 2), maker.Get(-2, 2)));
         if (id < Converter::eRotationPivot)
-            matrix = matrix * MakeTurn(maker.Get(-180, 180), maker.Get(-90, 90), maker.Get(-180, 180));
+            matrix = matrix * MakeRotation(maker.Get(-180, 180), maker.Get(-90, 90), maker.Get(-180, 180));
         if (id < Converter::eScalingOffset && maker.Get(0, 1) < 0.2) matrix.scale(maker.Get(0.8, 1.25));
         side.matrices[id] = matrix;
     }
@@ -215,7 +215,7 @@ TEST(MatrixConverter, KeepsTransformWithZeroOrNegativeScalingOrGimbalLock)
     const Affine3d pivot(Eigen::Translation3d(1, -2, 3));
     // Converts each pose in three ways: without a change, to the rotation order 10, and to the rotation order
     // 4 with an additional rotation (`eBeforeRotation`, 4) and a pivot (`eRotationPivot`, 11).
-    const Side dests[] = {{}, {{}, 10}, {{{4, MakeTurn(40, 50, 60)}, {11, pivot}}, 4}};
+    const Side dests[] = {{}, {{}, 10}, {{{4, MakeRotation(40, 50, 60)}, {11, pivot}}, 4}};
     for (const Values& pose : poses) {
         for (const Side& dest : dests) {
             TransformNode t;

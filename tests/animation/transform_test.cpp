@@ -13,10 +13,10 @@ namespace {
 
 constexpr int kOrders[] = {0, 2, 4, 6, 8, 10};
 
-Eigen::Matrix3d GetTurns(const KQDRotationOrder& order, const KgeRVector& angles)
+Eigen::Matrix3d GetRotation(const KQDRotationOrder& order, const KgeRVector& angles)
 {
     Eigen::Matrix3d turns = Eigen::Matrix3d::Identity();
-    for (int i = 0; i < 3; ++i) turns = Turn(angles[order.GetAxes()[i]], order.GetAxes()[i]) * turns;
+    for (int i = 0; i < 3; ++i) turns = Rotation(angles[order.GetAxes()[i]], order.GetAxes()[i]) * turns;
     return turns;
 }
 
@@ -72,7 +72,7 @@ TEST(RotationOrder, AnglesNearestToReferenceDescribeSameRotation)
 {
     // `V2VRef` can replace angles with others that describe the same rotation and are closer to its last
     // argument. `V2M` converts angles to a matrix.
-    Values values;
+    RandomValues values;
     for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
         const KQDRotationOrder order(code);
         for (int i = 0; i < 200; ++i) {
@@ -118,7 +118,7 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
     // Compares the local transform of a node with the product of all its parts. In the names, R is rotation
     // and S scaling: `SetRPivot` sets the rotation pivot. "DoF" means the animated values. `lt` is the local
     // translation, `lrm` the local rotation matrix and `lsm` the local scaling matrix.
-    Values values;
+    RandomValues values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform transform;
         const auto maybe = [&](const KgeTVector& value) { return i % 3 ? value : KgeTVector(); };
@@ -148,12 +148,13 @@ TEST(Transform, LocalTransformCombinesPivotsOffsetsAndRotations)
 
         const Eigen::Affine3d rPivot = Move(Get(&KQDTransform::GetRPivot, transform));
         const Eigen::Affine3d sPivot = Move(Get(&KQDTransform::GetSPivot, transform));
-        const Eigen::Affine3d turn(XYZ(pre) * GetTurns(order, angles) * XYZ(post).transpose());
+        const Eigen::Affine3d turn(RotationXYZ(pre) * GetRotation(order, angles) *
+                                   RotationXYZ(post).transpose());
         const Eigen::Affine3d expected = Move(move) * Move(Get(&KQDTransform::GetROffset, transform)) *
                                          rPivot * turn * rPivot.inverse() *
                                          Move(Get(&KQDTransform::GetSOffset, transform)) * sPivot *
                                          Eigen::Scaling(scale.x, scale.y, scale.z) * sPivot.inverse();
-        EXPECT_CLOSE(Mapped(gx), expected.matrix(), 1e-9 * expected.matrix().cwiseAbs().maxCoeff());
+        EXPECT_CLOSE(ToEigen(gx), expected.matrix(), 1e-9 * expected.matrix().cwiseAbs().maxCoeff());
 
         // The translation and the angles can be calculated from the result.
         KgeTVector moveAgain;
@@ -176,9 +177,9 @@ TEST(Transform, RotationSpaceAppliesOnlyIfRotationIsActive)
     const KgeRVector angles(15, -25, 35);
     // The rotation space consists of rotation order, pre-rotation and post-rotation. `plain` is the rotation
     // without it, and `full` the rotation with it.
-    const Eigen::Matrix3d plain = XYZ(angles);
-    const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
-                                 XYZ(KgeRVector(40, 50, 60)).transpose();
+    const Eigen::Matrix3d plain = RotationXYZ(angles);
+    const Eigen::Matrix3d full = RotationXYZ(KgeRVector(10, 20, 30)) * Rotation(15, 0) * Rotation(-25, 1) *
+                                 Rotation(35, 2) * RotationXYZ(KgeRVector(40, 50, 60)).transpose();
 
     // The rotation is active if its limit is active. If `forLimitOnly` is true, the rotation space applies
     // only to calculations for limits.
@@ -222,7 +223,7 @@ TEST(Transform, InheritTypeSelectsHowNodeInheritsScaling)
     //
     // In the names, L is local, G global, R rotation, S scaling, M a matrix and X a whole transform. For
     // example, `mGSM` is the global scaling matrix.
-    Values values;
+    RandomValues values;
     for (int i = 0; i < 3000; ++i) {
         KQDTransform perAxis, asParent, asGrandparent;
         asParent.SetInheritType(eQDInheritParent);
@@ -275,7 +276,7 @@ TEST(Transform, LocalScalingIsOneWhereGlobalScalingIsZero)
 {
     // In the names, L is local, G global, S scaling, M a matrix and X a whole transform. For example,
     // `GSM2LSM` converts a global scaling matrix to a local one.
-    Values values;
+    RandomValues values;
     for (int i = 0; i < 3000; ++i) {
         const auto scale = [&] {
             KgeSVector some(values.Number(0.2, 5), values.Number(0.2, 5), values.Number(0.2, 5));
@@ -330,7 +331,7 @@ TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
 {
     // `GX2GTRSM` splits a global matrix into translation, rotation and scaling, and `GTRSM2GX` combines them.
     const KQDTransform transform;
-    Values values;
+    RandomValues values;
     for (int i = 0; i < 200; ++i) {
         const KgeAMatrix gx = values.Transform();
         KgeTVector gt;
@@ -340,7 +341,7 @@ TEST(Transform, SplittingAndCombiningKeepsMatricesWithNegativeScaling)
         transform.GX2GTRSM(gt, grm, gsm, gx);
         transform.GTRSM2GX(again, gt, grm, gsm);
         ExpectRotation(Block(grm));
-        EXPECT_CLOSE(Mapped(again), Mapped(gx), 1e-9 * Mapped(gx).cwiseAbs().maxCoeff());
+        EXPECT_CLOSE(ToEigen(again), ToEigen(gx), 1e-9 * ToEigen(gx).cwiseAbs().maxCoeff());
     }
 }
 
@@ -363,7 +364,7 @@ TEST(Transform, UnknownInheritTypeLeavesResultsUnchanged)
     transform.GX2GXInv(matrix, KgeAMatrix());
     EXPECT_EQ(scaling.m[1][1], 7);
     EXPECT_EQ(factors.y, 7);
-    EXPECT_EQ(Mapped(matrix), Mapped(KgeAMatrix(KgeTVector(7, 7, 7))));
+    EXPECT_EQ(ToEigen(matrix), ToEigen(KgeAMatrix(KgeTVector(7, 7, 7))));
 }
 
 TEST(Transform, BlendRUsesShortestRotationUnlessRotationIsActive)

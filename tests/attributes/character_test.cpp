@@ -352,11 +352,11 @@ TEST_F(CharacterTest, SceneCreatesAndDestroysCharactersPlugsAndPosesByIndex)
 // Random assignments.
 
 /// An assignment: the node, the character, the type of link, the id and the index.
-using Record = std::tuple<KZemNode*, KZemCharacter*, int, int, int>;
+using Assignment = std::tuple<KZemNode*, KZemCharacter*, int, int, int>;
 
-std::vector<Record> HeldByNodes(const std::vector<KZemNode*>& nodes)
+std::vector<Assignment> GetAssignmentsOfNodes(const std::vector<KZemNode*>& nodes)
 {
-    std::vector<Record> records;
+    std::vector<Assignment> records;
     for (KZemNode* node : nodes) {
         KZemCharacter* owner = nullptr;
         for (int i = 0, type, id, index; node->GetCharacterLink(i, &owner, &type, &id, &index); ++i) {
@@ -367,9 +367,9 @@ std::vector<Record> HeldByNodes(const std::vector<KZemNode*>& nodes)
     return records;
 }
 
-std::vector<Record> HeldByCharacters(const std::vector<KZemCharacter*>& characters)
+std::vector<Assignment> GetAssignmentsOfCharacters(const std::vector<KZemCharacter*>& characters)
 {
-    std::vector<Record> records;
+    std::vector<Assignment> records;
     for (KZemCharacter* character : characters) {
         const KZemControlSet& set = character->GetControlSet();
         const auto add = [&](KZemNode* node, int type, int id, int index) {
@@ -438,7 +438,7 @@ TEST_F(CharacterTest, NodesAndCharactersStoreSameAssignmentsAfterRandomChanges)
             case 14: rig = any(characters)->GetControlSet(); break;
         }
         // clang-format on
-        ASSERT_EQ(HeldByNodes(nodes), HeldByCharacters(characters))
+        ASSERT_EQ(GetAssignmentsOfNodes(nodes), GetAssignmentsOfCharacters(characters))
             << "step " << step << ", action " << action;
     }
 }

@@ -14,14 +14,15 @@ struct Counts : KZemStatistics {
     using KZemStatistics::AddItem;
 };
 
-std::string List(const KZemStatistics& statistics)
+using Items = std::vector<std::pair<std::string, int>>;
+
+Items List(const KZemStatistics& statistics)
 {
-    std::string text;
+    Items items;
     KString name;
     int count = 0;
-    for (int i = 0; statistics.GetItemPair(i, name, count); ++i)
-        text += name.Buffer() + std::to_string(count);
-    return text;
+    for (int i = 0; statistics.GetItemPair(i, name, count); ++i) items.emplace_back(name.Buffer(), count);
+    return items;
 }
 
 }  // namespace
@@ -47,6 +48,7 @@ TEST(Statistics, CopiesKeepItemsAfterOriginalIsReset)
     source.Reset();
     assigned = std::as_const(longer);  // Self-assignment: `assigned` refers to `longer`.
     EXPECT_EQ(source.GetNbItems(), 0);
-    EXPECT_EQ(List(assigned), "Model3Model2");
-    EXPECT_EQ(List(constructed), "Model3Model2");
+    const Items expected = {{"Model", 3}, {"Model", 2}};
+    EXPECT_EQ(List(assigned), expected);
+    EXPECT_EQ(List(constructed), expected);
 }

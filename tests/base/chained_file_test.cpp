@@ -185,14 +185,14 @@ TEST(ChainedFile, ReadRepeatsPartialReadsUntilCountIsReached)
 
 TEST(ChainedFile, ExceptionsThrownByFileAreReportedAsErrors)
 {
-    struct Lost : KFile {
+    struct ThrowingFile : KFile {
         bool IsOpened() const override { return true; }
         uint64_t Read(void*, uint64_t) override { throw std::runtime_error("lost"); }
         void Seek(kSeekPos, int64_t) override { throw std::runtime_error("lost"); }
         bool Close() override { throw std::runtime_error("lost"); }
-    } lost;
+    } throwing;
     KChainedFile file;
-    ASSERT_TRUE(file.Open(&lost));
+    ASSERT_TRUE(file.Open(&throwing));
     char byte = 0;
     EXPECT_EQ(file.Read(&byte, 1), 0u);
     EXPECT_NE(file.GetError(), 0);

@@ -25,11 +25,11 @@ extern "C" __attribute__((visibility("default"))) int ferror(FILE* file) noexcep
     return gHasReadFailed ? 1 : ferror_unlocked(file);
 }
 
-static bool gTellsNoSize = false;
+static bool gFailsFstat = false;
 
 extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* status) noexcept
 {
-    return gTellsNoSize ? -1 : fstatat(file, "", status, AT_EMPTY_PATH);
+    return gFailsFstat ? -1 : fstatat(file, "", status, AT_EMPTY_PATH);
 }
 
 TEST(UnreadableConfigFile, IsKeptBySetAndGetOrSet)
@@ -42,9 +42,9 @@ TEST(UnreadableConfigFile, IsKeptBySetAndGetOrSet)
     EXPECT_FALSE(open().GetOrSet("A", "Port", "1"));
     EXPECT_FALSE(gNextReadFails) << "the read wasn't tried";
     EXPECT_EQ(folder.Read("settings.txt"), "[A]\nPort = 7\n");
-    gTellsNoSize = true;  // `fstat` fails, so the file can't be read.
+    gFailsFstat = true;  // `fstat` fails, so the file can't be read.
     EXPECT_FALSE(open().Set("A", "Speed", "1"));
-    gTellsNoSize = false;
+    gFailsFstat = false;
     EXPECT_EQ(folder.Read("settings.txt"), "[A]\nPort = 7\n");
     // The file can be read again, so `GetOrSet` finds the existing value.
     EXPECT_TRUE(open().GetOrSet("A", "Port", "1"));

@@ -18,7 +18,7 @@ std::string Text(const KString& text)
 
 /// Runs the program `realpath`, and returns the lines of its output. The option `-m` allows paths that don't
 /// exist, and `-s` ignores symbolic links.
-std::vector<std::string> AskRealpath(const std::vector<std::string>& paths, const std::string& option = "-m")
+std::vector<std::string> RunRealpath(const std::vector<std::string>& paths, const std::string& option = "-m")
 {
     std::vector<std::string> arguments = {"realpath", "-ms", option};
     arguments.insert(arguments.end(), paths.begin(), paths.end());
@@ -84,9 +84,9 @@ TEST(Path, KCleanPathNormalizesPaths)
 
 TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 {
-    // `AskRealpath` passes the paths to the program `realpath`, and returns the normalized paths.
+    // `RunRealpath` passes the paths to the program `realpath`, and returns the normalized paths.
     const std::vector<std::string> paths = RandomPaths(400, 1);
-    const std::vector<std::string> expected = AskRealpath(paths);
+    const std::vector<std::string> expected = RunRealpath(paths);
     ASSERT_EQ(expected.size(), paths.size());
     for (size_t i = 0; i < paths.size(); ++i)
         EXPECT_EQ(Text(KCleanPath(paths[i].c_str())), expected[i]) << paths[i];
@@ -94,10 +94,10 @@ TEST(Path, KCleanPathMatchesRealpathForAbsolutePaths)
 
 TEST(Path, GetRelativePathMatchesRealpath)
 {
-    // `AskRealpath` runs the program `realpath`, and returns the paths that lead from `folder` to `files`.
+    // `RunRealpath` runs the program `realpath`, and returns the paths that lead from `folder` to `files`.
     const std::vector<std::string> files = RandomPaths(200, 2);
     for (const std::string& folder : RandomPaths(20, 3)) {
-        const std::vector<std::string> expected = AskRealpath(files, "--relative-to=" + folder);
+        const std::vector<std::string> expected = RunRealpath(files, "--relative-to=" + folder);
         ASSERT_EQ(expected.size(), files.size());
         KString base = KCleanPath(folder.c_str());
         KAppendPathSeparator(base);

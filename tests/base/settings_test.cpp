@@ -102,14 +102,14 @@ TEST(Application, ConfigDirectoryIsAvailableInExitHandlers)
     // static objects that are created on first use. The folder must still be available then. "threadsafe"
     // starts a new process, in which nothing has used the folder yet.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto askAtExit = [] {
+    const auto checkAtExit = [] {
         // The handler ends the process with 0 if it still gets the folder.
         std::atexit(
             [] { std::_Exit(KString("/saved/at/the/very/end") == KLib_GetConfigDirectory() ? 0 : 1); });
         KLib_SetConfigDirectory("/saved/at/the/very/end");
         std::exit(2);
     };
-    EXPECT_EXIT(askAtExit(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(checkAtExit(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Computer, ReportsComputerNameSystemVersionAndProcessorCount)

@@ -110,12 +110,12 @@ TEST(ThreadObject, MpSelfReturnsRunningThreadInAtExitHandler)
 {
     // A function that was passed to `std::atexit` can still call `kMpSelf`. The process exits with 0 if the
     // result is an object for the running thread.
-    const auto askAtExit = [] {
+    const auto checkAtExit = [] {
         // `kMpSelf` must not return this deleted object later.
         delete new KMpThread();
         // The handler is called after the `thread_local` objects have been destroyed.
         std::atexit([] { std::_Exit(kMpSelf()->state() == KMpThread::kRunning ? 0 : 1); });
         std::exit(2);
     };
-    EXPECT_EXIT(askAtExit(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(checkAtExit(), testing::ExitedWithCode(0), "");
 }

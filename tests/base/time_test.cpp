@@ -205,9 +205,10 @@ TEST_F(Time, CustomFrameRateNeedsWholeNumberOfTicksPerFrame)
     KTime::SetGlobalTimeMode(KTime::ETimeMode(99));
     EXPECT_EQ(KTime::GetGlobalTimeMode(), KTime::eRate30);
     EXPECT_EQ(KTime_GetFrameRate(KTime::eRateCustom), 12.5) << "an unknown mode resets the custom frame rate";
+}
 
-    // `KTime_GetNearestCustomFramerate` replaces an invalid rate by the next higher whole number that is
-    // valid.
+TEST_F(Time, GetNearestCustomFramerateReplacesInvalidRateByNextHigherValidWholeNumber)
+{
     const struct {
         double rate, nearest;  // 0 if the function fails: results must be below 6000.
     } cases[] = {{25.5, 30}, {24, 24}, {-1e300, 1}, {0.5, 1}, {6000, 0}, {5999.5, 0}, {NAN, 0}};

@@ -9,11 +9,13 @@ namespace {
 constexpr int kOriginals = KZemCloneManager::eConnectToOriginals;
 constexpr int kClones = KZemCloneManager::eConnectToClones;
 
-/// Returns the name of an object. If the object is a clone in `set`, appends "'".
-std::string Mark(const KZemObject* object, const KZemCloneManager::CloneSet& set)
+using Texts = std::vector<std::string>;
+
+/// Returns the name of an object, such as "a", or "clone of a" if the object is a clone in `set`.
+std::string DescribeObject(const KZemObject* object, const KZemCloneManager::CloneSet& set)
 {
     for (const auto* record = set.Minimum(); record; record = record->Successor()) {
-        if (record->GetValue().mClone == object) return std::string(object->GetName()) + "'";
+        if (record->GetValue().mClone == object) return std::string("clone of ") + object->GetName();
     }
     return object->GetName();
 }
@@ -27,11 +29,12 @@ protected:
         return set.Find(object)->GetValue().mClone;
     }
 
-    std::string Sources(const KZemProperty& property, const KZemCloneManager::CloneSet& set)
+    Texts ListSources(const KZemProperty& property, const KZemCloneManager::CloneSet& set)
     {
-        std::string names;
-        for (int i = 0; i < property.GetSrcObjectCount(); ++i) names += Mark(property.GetSrcObject(i), set);
-        return names;
+        Texts sources;
+        for (int i = 0; i < property.GetSrcObjectCount(); ++i)
+            sources.push_back(DescribeObject(property.GetSrcObject(i), set));
+        return sources;
     }
 
     KZemProperty AddProperty(KZemObject* object, const char* name)
@@ -59,8 +62,11 @@ TEST_F(CloneManager, SourcePolicySelectsOriginalOrClonedSources)
     // both flags, it is connected to `c` itself, because `c` has no clone.
     const struct {
         int policy;
-        const char* sources;  // Names of clones end in "'".
-    } cases[] = {{0, ""}, {kOriginals, "bc"}, {kClones, "b'"}, {kOriginals | kClones, "b'c"}};
+        Texts sources;
+    } cases[] = {{0, {}},
+                 {kOriginals, {"b", "c"}},
+                 {kClones, {"clone of b"}},
+                 {kOriginals | kClones, {"clone of b", "c"}}};
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         for (const auto& [policy, sources] : cases) {
             // An `Element` contains the settings for one object: the policy for sources, the policy for
@@ -70,8 +76,9 @@ TEST_F(CloneManager, SourcePolicySelectsOriginalOrClonedSources)
             set.Insert(b, Element(0, 0, type));
             EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
             const KZemObject* clone = Clone(set, a);
-            EXPECT_EQ(Sources(clone->GetRootProperty(), set), sources) << policy;
-            EXPECT_EQ(Sources(clone->FindPropertyHierarchical("Group|Reference"), set), sources) << policy;
+            EXPECT_EQ(ListSources(clone->GetRootProperty(), set), sources) << policy;
+            EXPECT_EQ(ListSources(clone->FindPropertyHierarchical("Group|Reference"), set), sources)
+                << policy;
             EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);
         }
     }
@@ -129,8 +136,8 @@ TEST_F(CloneManager, CloneIsConnectedToDestinationsOfOriginalUnlessTheyAreCloned
     EXPECT_EQ(in.GetSrcPropertyCount(), 2);
     // `a` is a destination that was cloned too. So the clone of `b` becomes a source of the clone of `a`, not
     // of `a` itself.
-    EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
-    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
+    EXPECT_EQ(ListSources(a->GetRootProperty(), set), Texts{"b"});
+    EXPECT_EQ(ListSources(Clone(set, a)->GetRootProperty(), set), Texts{"clone of b"});
 
     // `KCloneZemObject` clones `a` and `b` again, and connects these clones to the same destinations.
     KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
@@ -152,7 +159,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     // `Clone` returns false, but still clones `a` and `b`.
     EXPECT_FALSE(KZemCloneManager().Clone(set, nullptr));
     EXPECT_EQ(Clone(set, plain), nullptr);
-    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
+    EXPECT_EQ(ListSources(Clone(set, a)->GetRootProperty(), set), Texts{"clone of b"});
 
     const auto clone = [&](KZemObject* object, int depth) {
         return KCloneZemObject(object, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), depth);
@@ -165,7 +172,7 @@ TEST_F(CloneManager, CloneSkipsObjectsThatCannotBeCloned)
     EXPECT_EQ(clone(a, 2)->GetSrcObjectCount(), 1);
 }
 
-TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepth)
+TEST_F(CloneManager, AddDependentsFindsSourcesUpToDepthAndKeepsSettings)
 {
     // `b` is a source of `a`, `c` of `b`, `d` of `c`, and `a` of `d`. A property of `c` is also connected to
     // a property of `a`, so `a` depends on `c` directly too.
@@ -251,12 +258,12 @@ TEST_F(CloneManager, CloneKeepsDuplicateConnections)
     KZemCloneManager::CloneSet set;
     set.Insert(a, Element(kOriginals, 0, KZemObject::eDeepClone));
     EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
-    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "bbc");
+    EXPECT_EQ(ListSources(Clone(set, a)->GetRootProperty(), set), (Texts{"b", "b", "c"}));
 
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
-    // The sources are clones here. `Sources` doesn't mark them with "'", because they aren't in `set`.
-    EXPECT_EQ(Sources(clone->GetRootProperty(), set), "bbc");
+    // The sources are clones here. But `ListSources` returns only their names, because they aren't in `set`.
+    EXPECT_EQ(ListSources(clone->GetRootProperty(), set), (Texts{"b", "b", "c"}));
 }
 
 TEST_F(CloneManager, CloneOmitsConnectionsOfPropertiesWhoseParentWasDestroyed)

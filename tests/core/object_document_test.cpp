@@ -16,7 +16,7 @@ std::string Members(const KZemObject* container)
 }
 
 /// If `isRefusing` is true, refuses to be connected or disconnected.
-class Stubborn : public RegisteredObject {
+class RefusingObject : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
 
@@ -139,8 +139,8 @@ TEST_F(ObjectDocument, SetDocumentDoesNotMoveConnectedObjectsThatRefuseToMove)
     // endless loop. The objects are first in the document `other`, and then in no document.
     for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
         // If `isRefusing` is true, these objects refuse all changes of their connections.
-        Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
-        Stubborn* second = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
+        RefusingObject* first = RegisteredObject::Create<RefusingObject>(*manager, "KZemObject");
+        RefusingObject* second = RegisteredObject::Create<RefusingObject>(*manager, "KZemObject");
         first->ConnectSrcObject(second);
         second->ConnectSrcObject(first);
         first->SetDocument(home);

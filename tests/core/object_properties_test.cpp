@@ -10,44 +10,48 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+using Texts = std::vector<std::string>;
+
 /// Writes each notification to `log`, and refuses the one that equals `refused`.
-class Witness : public RegisteredObject {
+class Recorder : public RegisteredObject {
 public:
     using RegisteredObject::RegisteredObject;
 
-    static inline std::string log;
+    static inline Texts log;
     static inline std::string refused;
 
 private:
-    bool Tell(const std::string& notice)
+    bool Record(const std::string& notice)
     {
-        log += notice + " ";
+        log.push_back(notice);
         return notice != refused;
     }
 
-    /// Writes "dst:0S" if the object "dst" receives event 0, `eZemConnectRequest`, from a function for
-    /// sources, such as `ConnectSrcObject`. Functions for destinations result in "dst:0D".
+    /// Writes "dst: before connect, Src" if a function for sources, such as `ConnectSrcObject`, connects the
+    /// object "dst". Functions for destinations result in "Dst".
     bool ConnecNotify(const KZemConnectEvent& event) override
     {
         KZemObject::ConnecNotify(event);
         EXPECT_EQ(event.GetSrc().GetZemObject()->GetNameOnly(), "src");
         EXPECT_EQ(event.GetDst().GetZemObject()->GetNameOnly().Left(3), "dst");
-        return Tell(GetName() + (":" + std::to_string(event.GetType())) +
-                    (event.GetDirection() == eZemConnectDirectionSrc ? "S" : "D"));
+        const char* const events[] = {"request to connect",    "before connect",    "after connect",
+                                      "request to disconnect", "before disconnect", "after disconnect"};
+        return Record(GetName() + std::string(": ") + events[event.GetType()] +
+                      (event.GetDirection() == eZemConnectDirectionSrc ? ", Src" : ", Dst"));
     }
     bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override
     {
         KZemObject::PropertyNotify(type, property);
-        const char* const names[] = {"?=", "=", "?"};  // Before setting, after setting, before reading.
-        return Tell(GetName() + std::string(".") + property->GetName().Buffer() + names[type]);
+        const char* const events[] = {": before Set of ", ": after Set of ", ": before Get of "};
+        return Record(GetName() + std::string(events[type]) + property->GetName().Buffer());
     }
     void PropertyAdded(KZemProperty* property) override
     {
-        Tell(std::string("+") + property->GetName().Buffer());
+        Record(std::string("added ") + property->GetName().Buffer());
     }
     void PropertyRemoved(KZemProperty* property) override
     {
-        Tell(std::string("-") + property->GetName().Buffer());
+        Record(std::string("removed ") + property->GetName().Buffer());
     }
 };
 
@@ -57,38 +61,45 @@ class ObjectProperties : public RegisteredObjectFixture {
 protected:
     ObjectProperties()
     {
-        Witness::log.clear();
-        Witness::refused.clear();
+        Recorder::log.clear();
+        Recorder::refused.clear();
     }
 
-    Witness* MakeWitness(const char* name)
+    Recorder* MakeRecorder(const char* name)
     {
-        return RegisteredObject::Create<Witness>(*manager, "KZemNode", name);
+        return RegisteredObject::Create<Recorder>(*manager, "KZemNode", name);
     }
 
     /// Returns the log and clears it.
-    std::string TakeLog() { return std::exchange(Witness::log, ""); }
+    Texts TakeLog() { return std::exchange(Recorder::log, {}); }
 };
 
 TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
 {
-    Witness* src = MakeWitness("src");
-    Witness* dst = MakeWitness("dst");
+    Recorder* src = MakeRecorder("src");
+    Recorder* dst = MakeRecorder("dst");
     KZemProperty from = KZemProperty::Create(src, "from", DTDouble);
     KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
     TakeLog();
 
-    // "src:0S" means that `src` received event 0 from a function for sources, such as `ConnectSrcObject`.
-    // Functions for destinations write "D". Connecting sends a request (0) and events before (1) and after
-    // (2) the change. Disconnecting sends the same as 3, 4 and 5.
+    // Both objects are notified of the request, and before and after the change. `functions` is "Src" for
+    // functions for sources, such as `ConnectSrcObject`, and "Dst" for those for destinations.
+    const auto list = [](const std::string& change, const std::string& functions) {
+        Texts notices;
+        for (const std::string step : {"request to ", "before ", "after "}) {
+            for (const std::string name : {"src: ", "dst: "})
+                notices.push_back(name + step + change + ", " + functions);
+        }
+        return notices;
+    };
     const struct {
         std::function<bool()> change;
-        const char* log;
+        Texts log;
     } cases[] = {
-        {[&] { return dst->ConnectSrcObject(src); }, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},
-        {[&] { return src->DisconnectDstObject(dst); }, "src:3D dst:3D src:4D dst:4D src:5D dst:5D "},
-        {[&] { return from.ConnectDstProperty(to); }, "src:0D dst:0D src:1D dst:1D src:2D dst:2D "},
-        {[&] { return to.DisconnectSrcProperty(from); }, "src:3S dst:3S src:4S dst:4S src:5S dst:5S "},
+        {[&] { return dst->ConnectSrcObject(src); }, list("connect", "Src")},
+        {[&] { return src->DisconnectDstObject(dst); }, list("disconnect", "Dst")},
+        {[&] { return from.ConnectDstProperty(to); }, list("connect", "Dst")},
+        {[&] { return to.DisconnectSrcProperty(from); }, list("disconnect", "Src")},
     };
     for (const auto& c : cases) {
         EXPECT_TRUE(c.change());
@@ -96,29 +107,37 @@ TEST_F(ObjectProperties, ConnectionChangesNotifySourceBeforeDestination)
     }
     // The objects aren't connected, but are notified of the attempt.
     EXPECT_FALSE(dst->DisconnectSrcObject(src));
-    EXPECT_EQ(TakeLog(), "src:3S dst:3S src:4S dst:4S src:5S dst:5S ");
+    EXPECT_EQ(TakeLog(), list("disconnect", "Src"));
 }
 
 TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 {
-    Witness* src = MakeWitness("src");
-    Witness* dst = MakeWitness("dst");
-    // Each row connects the objects, or disconnects them if they are connected. An object refuses the event
-    // `refused`. "src:0S" asks `src` whether it can be connected, and "src:3S" whether it can be
-    // disconnected. The other events can't be refused. `done` is true if the connection changes.
+    Recorder* src = MakeRecorder("src");
+    Recorder* dst = MakeRecorder("dst");
+    // Each row connects the objects, or disconnects them if they are connected. An object refuses the
+    // notification `refused`, which has an effect only for requests. `done` is true if the connection
+    // changes.
     const struct {
         const char* refused;
         bool done;
-        const char* log;
+        Texts log;
     } cases[] = {
-        {"src:0S", false, "src:0S "},
-        {"dst:0S", false, "src:0S dst:0S "},
-        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},  // Too late to refuse.
-        {"src:3S", false, "src:3S "},
-        {"dst:3S", false, "src:3S dst:3S "},
+        {"src: request to connect, Src", false, {"src: request to connect, Src"}},
+        {"dst: request to connect, Src",
+         false,
+         {"src: request to connect, Src", "dst: request to connect, Src"}},
+        // Too late to refuse.
+        {"src: before connect, Src",
+         true,
+         {"src: request to connect, Src", "dst: request to connect, Src", "src: before connect, Src",
+          "dst: before connect, Src", "src: after connect, Src", "dst: after connect, Src"}},
+        {"src: request to disconnect, Src", false, {"src: request to disconnect, Src"}},
+        {"dst: request to disconnect, Src",
+         false,
+         {"src: request to disconnect, Src", "dst: request to disconnect, Src"}},
     };
     for (const auto& c : cases) {
-        Witness::refused = c.refused;
+        Recorder::refused = c.refused;
         const bool connected = dst->IsConnectedSrcObject(src);
         EXPECT_EQ(connected ? dst->DisconnectSrcObject(src) : dst->ConnectSrcObject(src), c.done)
             << c.refused;
@@ -129,15 +148,20 @@ TEST_F(ObjectProperties, SourceAndDestinationCanRefuseToConnectOrDisconnect)
 
 TEST_F(ObjectProperties, DisconnectAllDstObjectContinuesAfterRefusal)
 {
-    Witness* src = MakeWitness("src");
-    for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
+    Recorder* src = MakeRecorder("src");
+    for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeRecorder(name));
     TakeLog();
-    Witness::refused = "dst2:3D";  // `dst2` refuses to be disconnected.
+    Recorder::refused = "dst2: request to disconnect, Dst";
     EXPECT_FALSE(src->DisconnectAllDstObject());
-    // The last destination is disconnected first. Event 3 is a request to disconnect. The events 4 and 5
-    // follow only if both objects agree.
-    EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
-                         "dst1:4D src:5D dst1:5D ");
+    // The last destination is disconnected first. The other notifications follow only if both objects accept
+    // the request.
+    EXPECT_EQ(TakeLog(), (Texts{"src: request to disconnect, Dst", "dst3: request to disconnect, Dst",
+                                "src: before disconnect, Dst", "dst3: before disconnect, Dst",
+                                "src: after disconnect, Dst", "dst3: after disconnect, Dst",
+                                "src: request to disconnect, Dst", "dst2: request to disconnect, Dst",
+                                "src: request to disconnect, Dst", "dst1: request to disconnect, Dst",
+                                "src: before disconnect, Dst", "dst1: before disconnect, Dst",
+                                "src: after disconnect, Dst", "dst1: after disconnect, Dst"}));
     EXPECT_EQ(src->GetDstObjectCount(), 1);
     EXPECT_STREQ(src->GetDstObject()->GetName(), "dst2");
 }
@@ -188,53 +212,51 @@ TEST_F(ObjectProperties, FindSrcObjectSearchesByNameFromStartIndex)
 
 TEST_F(ObjectProperties, OwnerIsNotifiedOfEveryGetAndSetAndCanRefuse)
 {
-    Witness* owner = MakeWitness("a");
+    Recorder* owner = MakeRecorder("a");
     KZemTypedProperty<double> number = KZemProperty::Create(owner, "n", DTDouble);
-    EXPECT_EQ(TakeLog(), "+n ");  // The property was added.
+    EXPECT_EQ(TakeLog(), Texts{"added n"});
     EXPECT_TRUE(number.Set(2));
     EXPECT_EQ(number.Get(), 2);
-    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");  // Before and after `Set`, and before `Get`.
+    EXPECT_EQ(TakeLog(), (Texts{"a: before Set of n", "a: after Set of n", "a: before Get of n"}));
     // A blob can't be converted to a number. So setting the value fails, but the object is notified of the
     // attempt.
     const zemBlob blob;
     EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
-    EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
+    EXPECT_EQ(TakeLog(), (Texts{"a: before Set of n", "a: after Set of n"}));
 
     // The object refuses first to set the value, and then to read it.
-    Witness::refused = "a.n?=";
+    Recorder::refused = "a: before Set of n";
     EXPECT_FALSE(number.Set(3));
-    EXPECT_EQ(TakeLog(), "a.n?= ");
+    EXPECT_EQ(TakeLog(), Texts{"a: before Set of n"});
     EXPECT_EQ(number.Get(), 2);
-    Witness::refused = "a.n?";
+    Recorder::refused = "a: before Get of n";
     double value = 7;
     EXPECT_FALSE(number.KZemProperty::Get(&value, eZemDouble));
     EXPECT_EQ(value, 7);
     TakeLog();
 
     number.Destroy();
-    EXPECT_EQ(TakeLog(), "-n ");  // The property was removed.
+    EXPECT_EQ(TakeLog(), Texts{"removed n"});
 }
 
 TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 {
-    // "?" in the log means that a value is about to be read, "?=" that it is about to be set, and "=" that it
-    // was set.
-    KZemTypedProperty<double> from = KZemProperty::Create(MakeWitness("a"), "n", DTDouble);
-    KZemTypedProperty<double> to = KZemProperty::Create(MakeWitness("b"), "n", DTDouble);
+    KZemTypedProperty<double> from = KZemProperty::Create(MakeRecorder("a"), "n", DTDouble);
+    KZemTypedProperty<double> to = KZemProperty::Create(MakeRecorder("b"), "n", DTDouble);
     from.Set(2);
     TakeLog();
     EXPECT_TRUE(to.CopyValue(from));
-    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");  // Reads the value of "a", then sets that of "b".
+    EXPECT_EQ(TakeLog(), (Texts{"a: before Get of n", "b: before Set of n", "b: after Set of n"}));
     EXPECT_TRUE(to.CompareValue(from));
     // The order in which the values are read doesn't matter.
-    EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
+    EXPECT_THAT(TakeLog(), testing::UnorderedElementsAre("a: before Get of n", "b: before Get of n"));
 
-    Witness::refused = "b.n?=";
+    Recorder::refused = "b: before Set of n";
     from.Set(3);
     EXPECT_FALSE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 2);
     // If the source refuses to be read, its value counts as 0.
-    Witness::refused = "a.n?";
+    Recorder::refused = "a: before Get of n";
     EXPECT_FALSE(to.CompareValue(from));
     EXPECT_TRUE(to.CopyValue(from));
     EXPECT_EQ(to.Get(), 0);
@@ -243,12 +265,12 @@ TEST_F(ObjectProperties, CopyValueAndCompareValueNotifyBothOwners)
 TEST_F(ObjectProperties, DestroyingRootPropertyDestroysOnlyItsChildren)
 {
     // The root property represents the object itself, so it still exists afterwards.
-    Witness* owner = MakeWitness("a");
+    Recorder* owner = MakeRecorder("a");
     KZemProperty::Create(owner, "n", DTDouble);
     TakeLog();
     KZemProperty root = owner->GetRootProperty();
     root.DestroyRecursively();
-    EXPECT_EQ(TakeLog(), "-n ");  // The property "n" was removed.
+    EXPECT_EQ(TakeLog(), Texts{"removed n"});
     EXPECT_FALSE(owner->GetFirstProperty().IsValid());
     EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
 }
@@ -292,9 +314,13 @@ TEST_F(ObjectProperties, SourcesAreCountedFoundAndDisconnectedByClass)
     EXPECT_EQ(owner->FindSrcObject(geometry, "KZemCamera"), nullptr);
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
+}
 
-    // If there are many sources, the results of queries are cached. So a new runtime class has no effect
-    // until `ClearConnectCache` is called.
+TEST_F(ObjectProperties, NewRuntimeClassOfSourceIsIgnoredUntilClearConnectCache)
+{
+    // If there are many sources, the results of queries are cached.
+    KZemObject* owner = Make("KZemNode");
+    const kZemClassId geometry = manager->FindClass("KZemGeometry");
     for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
@@ -343,25 +369,24 @@ TEST_F(ClonedProperties, HasDefaultValueAlsoChecksOriginals)
     Node* original = Node::Create(manager, "original");
     auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
     auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
-    // Returns "y" or "n" for each of the three nodes. The default value is 1.5.
+    // Returns for each of the three nodes whether it has the default value, 1.5.
     const auto haveDefaults = [&] {
-        std::string answers;
-        for (Node* node : {original, clone, second}) {
-            answers += KZemProperty::HasDefaultValue(node->mNumber) ? "y" : "n";
-        }
-        return answers;
+        std::vector<bool> results;
+        for (Node* node : {original, clone, second})
+            results.push_back(KZemProperty::HasDefaultValue(node->mNumber));
+        return results;
     };
-    EXPECT_EQ(haveDefaults(), "yyy");
+    EXPECT_THAT(haveDefaults(), testing::ElementsAre(true, true, true));
     clone->SetNumber(2);
-    EXPECT_EQ(haveDefaults(), "ynn");
+    EXPECT_THAT(haveDefaults(), testing::ElementsAre(true, false, false));
     original->SetNumber(3);
-    EXPECT_EQ(haveDefaults(), "nnn");
+    EXPECT_THAT(haveDefaults(), testing::ElementsAre(false, false, false));
     // Now `clone` inherits the value 3 of `original` again.
     clone->mNumber.SetValueInheritType(eInheritTypeInherit);
     EXPECT_EQ(second->GetNumber(), 3);
-    EXPECT_EQ(haveDefaults(), "nnn");
+    EXPECT_THAT(haveDefaults(), testing::ElementsAre(false, false, false));
     original->SetNumber(1.5);
-    EXPECT_EQ(haveDefaults(), "yyy");
+    EXPECT_THAT(haveDefaults(), testing::ElementsAre(true, true, true));
 }
 
 TEST_F(ClonedProperties, FindOrCreateKeepsExistingValueUnlessForced)

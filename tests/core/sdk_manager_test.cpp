@@ -30,9 +30,9 @@ struct Plugin : kzemevents::KZemListener {
 
 /// Calls `action` when it is destroyed, for example by an SDK manager that is being destroyed itself.
 template <class Base>
-struct Farewell : Base {
+struct CallingWhenDestroyed : Base {
     using Base::Base;
-    ~Farewell() override { action(); }
+    ~CallingWhenDestroyed() override { action(); }
 
     std::function<void()> action;
 };
@@ -115,11 +115,12 @@ TEST(SdkManagers, CanBeCreatedAndDestroyedWhileAnotherIsBeingDestroyed)
         // A manager destroys its objects first, and its message emitter later. `isLate` selects which of them
         // calls `action`.
         if (isLate) {
-            auto* emitter = new Farewell<KZemMessageEmitter>;
+            auto* emitter = new CallingWhenDestroyed<KZemMessageEmitter>;
             emitter->action = action;
             ending->SetMessageEmitter(emitter);
         } else {
-            RegisteredObject::Create<Farewell<RegisteredObject>>(*ending, "KZemNode")->action = action;
+            RegisteredObject::Create<CallingWhenDestroyed<RegisteredObject>>(*ending, "KZemNode")->action =
+                action;
         }
         ending->Destroy();
 
@@ -151,18 +152,18 @@ TEST_F(SdkManager, EmitPluginsEventNotifiesPluginsInLoadingOrder)
     auto& loaded = KZemSdkManagerPrivate::Of(*manager).mPluginEmitters;
     // Plug-in `a` was loaded before `b`, but `b` is created first here.
     loaded = {&first, &second};
-    std::string told;
-    Plugin b(second, [&] { told += 'b'; });
-    Plugin a(first, [&] { told += 'a'; });
+    std::string notified;
+    Plugin b(second, [&] { notified += 'b'; });
+    Plugin a(first, [&] { notified += 'a'; });
     // The plug-ins only listen to the event `Saved`, so the first event doesn't reach them.
     EXPECT_TRUE(manager->EmitPluginsEvent(KZemObjectPropertyChanged(KZemProperty())));
     EXPECT_TRUE(manager->EmitPluginsEvent(Saved()));
-    EXPECT_EQ(told, "ab");
+    EXPECT_EQ(notified, "ab");
 
     // A plug-in can unload all plug-ins when it is notified. The next plug-in isn't notified then.
     a.action = [&] { loaded.clear(); };
     manager->EmitPluginsEvent(Saved());
-    EXPECT_EQ(told, "ab");
+    EXPECT_EQ(notified, "ab");
 }
 
 TEST_F(SdkManager, CreateZemDataTypeRequiresNameAndValidType)

@@ -204,7 +204,7 @@ TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
         "Header", [&] { records.Value('I', 1); }, [&] { records.Record("Version"); });
     const auto end = int64_t(records.mBytes.size());
     // Returns the names of the records in the block, or "none" if the function fails.
-    const auto enter = [](const Records& records, const char* name, int64_t& next) -> std::string {
+    const auto listRecords = [](const Records& records, const char* name, int64_t& next) -> std::string {
         TextFile file(records.mBytes);
         KZemFieldList list(file, 0, file.Size(), true, false);
         next = -1;
@@ -216,20 +216,20 @@ TEST(FieldList, SetPositionToFirstBlockRequiresExactNameOfFirstRecord)
     int64_t next = 0;
     Records more = records;
     more.Record("Header2").Null();
-    EXPECT_EQ(enter(more, "Header", next), "Version");
+    EXPECT_EQ(listRecords(more, "Header", next), "Version");
     EXPECT_EQ(next, end);
-    EXPECT_EQ(enter(more, "header", next), "none");
-    EXPECT_EQ(enter(more, "Version", next), "none");
+    EXPECT_EQ(listRecords(more, "header", next), "none");
+    EXPECT_EQ(listRecords(more, "Version", next), "none");
 
     // A null record after the block is skipped too.
     Records ended = records;
-    EXPECT_EQ(enter(ended.Null(), "Header", next), "Version");
+    EXPECT_EQ(listRecords(ended.Null(), "Header", next), "Version");
     EXPECT_EQ(next, end + 13);
 
     // The first record has no block, or doesn't exist.
     Records flat;
-    EXPECT_EQ(enter(flat.Record("Header").Null(), "Header", next), "none");
-    EXPECT_EQ(enter(Records().Null(), "", next), "none");
+    EXPECT_EQ(listRecords(flat.Record("Header").Null(), "Header", next), "none");
+    EXPECT_EQ(listRecords(Records().Null(), "", next), "none");
     EXPECT_EQ(next, -1);
 }
 

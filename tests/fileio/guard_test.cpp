@@ -166,9 +166,9 @@ TEST(Guard, EncryptedSceneWithDamagedHeaderIsNotReadAsEmpty)
 TEST(Guard, ProjectOpenNeverLosesContentSilentlyIfOneReadFails)
 {
     /// A file that returns no data for a single read. `failing` is the number of this read, starting with 1.
-    class Drive : public KFile {
+    class FailingFile : public KFile {
     public:
-        explicit Drive(int failing) : mLeft(failing) {}
+        explicit FailingFile(int failing) : mLeft(failing) {}
         uint64_t Read(void* buffer, uint64_t count) override
         {
             return --mLeft == 0 ? 0 : KFile::Read(buffer, count);
@@ -182,15 +182,15 @@ TEST(Guard, ProjectOpenNeverLosesContentSilentlyIfOneReadFails)
             folder.Write("scene.zem", WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, form));
         bool hasFailed = true;
         for (int failing = 1; hasFailed; ++failing) {
-            Drive drive(failing);
-            ASSERT_TRUE(drive.Open(path.c_str(), "rb"));
+            FailingFile stream(failing);
+            ASSERT_TRUE(stream.Open(path.c_str(), "rb"));
             KZem file;
-            const bool isOpen = file.ProjectOpen(&drive, nullptr);
+            const bool isOpen = file.ProjectOpen(&stream, nullptr);
             // Either the file is rejected, or its content is found.
             EXPECT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0)
                 << "form " << form << ", read " << failing;
             // Stop when `failing` is greater than the number of reads.
-            hasFailed = drive.mLeft <= 0;
+            hasFailed = stream.mLeft <= 0;
         }
     }
 }

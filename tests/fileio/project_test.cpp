@@ -239,7 +239,14 @@ TEST(Project, ProjectOpenDirectReadsFilesWithoutHeader)
     EXPECT_EQ(file.GetFileVersionNumber(), 1000u);
     EXPECT_FALSE(file.IsEmbedded());
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+}
 
+TEST(Project, ProjectOpenAndProjectCreateReportWhyTheyFail)
+{
+    const TemporaryFolder folder;
+    KZem file;
+    // The errors are reported even if another project is still open.
+    ASSERT_TRUE(file.ProjectOpenDirect(folder.Write("open.zem", "Number: 5\n").c_str(), nullptr));
     // Errors for a missing file, a null stream, and a new file in a missing folder.
     const std::string missing = folder / "missing/scene.zem";
     EXPECT_FALSE(file.ProjectOpen(missing.c_str(), nullptr));

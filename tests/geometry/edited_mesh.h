@@ -50,7 +50,7 @@ inline Tags ReadCornerTags(KZemMesh& mesh)
 
 /// Returns the name of the first value in `part` that is missing in `whole` or differs there. Returns an
 /// empty string if there is none.
-inline std::string FirstStranger(const Tags& part, const Tags& whole)
+inline std::string FirstUnexpected(const Tags& part, const Tags& whole)
 {
     for (const auto& [name, value] : part) {
         const auto found = whole.find(name);

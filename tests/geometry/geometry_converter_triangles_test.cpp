@@ -38,7 +38,7 @@ double GetArea(const KZemMesh& triangles)
 class Triangulation : public ManagerFixture {
 protected:
     /// Triangulates the mesh with `TriangulateMesh2` if `byEars` is set, otherwise with `TriangulateMesh`.
-    KZemMesh* Cut(const KZemMesh* mesh, bool byEars)
+    KZemMesh* Triangulate(const KZemMesh* mesh, bool byEars)
     {
         return byEars ? converter.TriangulateMesh2(mesh, status) : converter.TriangulateMesh(mesh);
     }
@@ -162,8 +162,7 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirArea)
                     const KZemVector4 p = mesh->GetControlPoints()[i] * place.scale;
                     mesh->SetControlPointAt({p.x + place.offset, 0.6 * p.y, 0.8 * p.y - place.offset}, i);
                 }
-                // `Cut` triangulates the mesh.
-                const KZemMesh* triangles = Cut(mesh, false);
+                const KZemMesh* triangles = Triangulate(mesh, false);
                 EXPECT_EQ(triangles->GetPolygonCount(), int(outline.size()) - 2);
                 double area = 0;
                 for (const Ints& t : PolygonsOf(*triangles)) {
@@ -194,8 +193,7 @@ TEST_F(Triangulation, LongThinPolygonsKeepTheirArea)
             const size_t place = outline.size() - 1 - x;
             wanted += 2 * c.height + (outline[place].y + outline[place - 1].y) / 2;
         }
-        // `Cut` triangulates the polygon.
-        EXPECT_NEAR(GetArea(*Cut(MakeFlat({outline}, 1), false)), wanted, 1e-6 * wanted) << c.length;
+        EXPECT_NEAR(GetArea(*Triangulate(MakeFlat({outline}, 1), false)), wanted, 1e-6 * wanted) << c.length;
     }
 }
 
@@ -213,8 +211,8 @@ TEST_F(Triangulation, PolygonWithThousandsOfBarsKeepsItsArea)
             add(i + 0.25, 3);
             add(i + 0.25, 0);
         }
-        // `Cut` triangulates the polygon. A bar has an area of 1.5, and the strip below each bar adds 0.5.
-        EXPECT_NEAR(GetArea(*Cut(MakeFlat({outline}, 1), false)), 2 * kBars, 1e-3 * kBars) << slope;
+        // A bar has an area of 1.5, and the strip below each bar adds 0.5.
+        EXPECT_NEAR(GetArea(*Triangulate(MakeFlat({outline}, 1), false)), 2 * kBars, 1e-3 * kBars) << slope;
     }
 }
 
@@ -238,17 +236,17 @@ TEST_F(Triangulation, DegeneratePolygonsAreDividedInFixedPattern)
     };
     for (const Outline& outline : cases) {
         const int size = int(outline.size());
-        // `KTriangulation` writes the fixed pattern. `Cut` calls `TriangulateMesh`.
+        // `KTriangulation` writes the fixed pattern. `Triangulate` calls `TriangulateMesh`.
         Ints pattern(3 * (size - 2));
         KTriangulation(pattern.data(), size);
-        const KZemMesh* triangles = Cut(MakeFlat({outline}, 1), false);
+        const KZemMesh* triangles = Triangulate(MakeFlat({outline}, 1), false);
         const int* points = triangles->GetPolygonVertices();
         EXPECT_EQ(Ints(points, points + triangles->GetPolygonVertexCount()), pattern);
     }
     // The last corner refers to a missing control point.
     KZemMesh* stray = MakeFlat({kFloor}, 1);
     stray->SetControlPointCount(5);
-    EXPECT_EQ(PolygonsOf(*Cut(stray, false)), (Polygons{{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}));
+    EXPECT_EQ(PolygonsOf(*Triangulate(stray, false)), (Polygons{{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}));
 }
 
 TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
@@ -274,10 +272,10 @@ TEST_F(Triangulation, NonPlanarQuadsAndPentagonsAreDividedInFixedPattern)
         KZemMesh* mesh = MakeFlat({c.outline}, 1);
         const KZemVector4 last = mesh->GetControlPoints()[size - 1];
         mesh->SetControlPointAt({last.x, last.y, last.z + c.height}, size - 1);
-        // `KTriangulation` writes the fixed pattern. `Cut` calls `TriangulateMesh`.
+        // `KTriangulation` writes the fixed pattern. `Triangulate` calls `TriangulateMesh`.
         Ints pattern(3 * (size - 2));
         KTriangulation(pattern.data(), size);
-        const KZemMesh* triangles = Cut(mesh, false);
+        const KZemMesh* triangles = Triangulate(mesh, false);
         const int* points = triangles->GetPolygonVertices();
         EXPECT_EQ(Ints(points, points + triangles->GetPolygonVertexCount()) == pattern, c.hasPattern)
             << size << " corners, lifted by " << c.height;
@@ -300,23 +298,26 @@ TEST_F(Triangulation, ConvexPolygonWithWrongNormalIsDividedInFixedPattern)
     // `TriangulateMesh2` divides a convex polygon by ear clipping only if its normal agrees with its winding.
     // Otherwise, the result is the fixed pattern `pattern`.
     //
-    // `Cut` calls `TriangulateMesh2`. The last argument of `MakeFlat` is the z of the normal.
+    // `Triangulate` calls `TriangulateMesh2`. The last argument of `MakeFlat` is the z of the normal.
     const Polygons pattern = {{0, 1, 2}, {2, 3, 0}};
-    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
+    EXPECT_EQ(PolygonsOf(*Triangulate(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
     // The normal points to the wrong side.
-    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, -1), true)), pattern);
+    EXPECT_EQ(PolygonsOf(*Triangulate(MakeFlat({kSquare}, -1), true)), pattern);
     // This mesh has no normals.
-    EXPECT_EQ(PolygonsOf(*Cut(MakeMesh(manager, 4, {{0, 1, 2, 3}}), true)), pattern);
+    EXPECT_EQ(PolygonsOf(*Triangulate(MakeMesh(manager, 4, {{0, 1, 2, 3}}), true)), pattern);
     // The comb is concave: the fixed pattern would cover its gaps. So a wrong normal is ignored.
-    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kComb}, -1), true)), PolygonsOf(*Cut(MakeFlat({kComb}, 1), true)));
+    EXPECT_EQ(PolygonsOf(*Triangulate(MakeFlat({kComb}, -1), true)),
+              PolygonsOf(*Triangulate(MakeFlat({kComb}, 1), true)));
     // The last corner refers to a missing control point.
     KZemMesh* stray = MakeFlat({kSquare}, 1);
     stray->SetControlPointCount(3);
-    EXPECT_EQ(PolygonsOf(*Cut(stray, true)), pattern);
+    EXPECT_EQ(PolygonsOf(*Triangulate(stray, true)), pattern);
     // `TriangulateMesh2` has reported no failure.
     EXPECT_TRUE(status);
+}
 
-    // `TriangulatePolygon` also divides a polygon by ear clipping. It returns the number of triangles.
+TEST_F(Triangulation, TriangulatePolygonDividesByEarClippingAndReturnsNumberOfTriangles)
+{
     KZemMesh *square = MakeFlat({kSquare}, 1), *target = KZemMesh::Create(manager, "");
     KZemVector4 normal(0, 0, 1);
     Ints indices(6);
@@ -338,7 +339,7 @@ TEST_F(Triangulation, CornersKeepLayerValuesAfterIncompleteTriangulation)
     SetElement(AddElement<KZemLayerElementPolygonGroup>(*mesh, Element::ePolygonGroup),
                Element::eByPolygonVertex, corners);
 
-    const KZemMesh* triangles = Cut(mesh, true);
+    const KZemMesh* triangles = Triangulate(mesh, true);
     // `TriangulateMesh2` reports that triangles are missing.
     EXPECT_FALSE(status);
     // One triangle of the spike, and two of the square.
@@ -359,11 +360,11 @@ TEST_F(Triangulation, TrianglesHaveLayerValuesOfTheirPolygon)
         return name;
     };
     for (const bool byEars : {false, true}) {
-        // `MakeTagged` adds layer elements of all types, and `ReadTags` returns their values by name. `Cut`
-        // calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
+        // `MakeTagged` adds layer elements of all types, and `ReadTags` returns their values by name.
+        // `Triangulate` calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
         KZemMesh* mesh = MakeTagged(manager, 12, polygons);
         const Tags before = ReadTags(*mesh);
-        KZemMesh* triangles = Cut(mesh, byEars);
+        KZemMesh* triangles = Triangulate(mesh, byEars);
         ASSERT_EQ(triangles->GetPolygonCount(), 10);
         // The original mesh is unchanged.
         EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
@@ -500,7 +501,7 @@ TEST_F(Triangulation, RevertMaterialReferenceModeConversionRemovesOnlyAddedIndic
 TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
 {
     // The triangles must have the volume and the surface area of the prism, without holes or reversed
-    // triangles. `Cut` calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
+    // triangles. `Triangulate` calls `TriangulateMesh2` if `byEars` is set, otherwise `TriangulateMesh`.
     //
     // The prisms have a height of 2. The octagon has an area of 7 and a perimeter of 4 + 4 * sqrt(2), and the
     // comb has an area of 11 and a perimeter of 24.
@@ -514,7 +515,7 @@ TEST_F(Triangulation, TriangulatedPrismsAreClosedSolids)
                  {kComb, false, 22, 70},
                  {kComb, true, 22, 70}};
     for (const auto& c : cases) {
-        const KZemMesh* mesh = Cut(MakePrism(c.outline), c.byEars);
+        const KZemMesh* mesh = Triangulate(MakePrism(c.outline), c.byEars);
         EXPECT_TRUE(status);
         // Write the triangles to an STL file.
         const TemporaryFolder folder;
@@ -580,8 +581,8 @@ TEST_F(Triangulation, EditingMeshWithInvalidIndicesDoesntCrash)
         node->SetNodeAttribute(mesh);
         for (int i = 0; i < 3; ++i) node->AddMaterial(KZemSurfaceMaterial::Create(manager, ""));
 
-        EXPECT_TRUE(Cut(mesh, false)->IsTriangleMesh());
-        EXPECT_TRUE(Cut(mesh, true)->IsTriangleMesh());
+        EXPECT_TRUE(Triangulate(mesh, false)->IsTriangleMesh());
+        EXPECT_TRUE(Triangulate(mesh, true)->IsTriangleMesh());
         EXPECT_TRUE(converter.SplitMeshPerMaterial(mesh));
         mesh->SplitPoints();
         KArrayTemplate<int> list;

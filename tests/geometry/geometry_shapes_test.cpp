@@ -11,16 +11,16 @@ using namespace layered_geometry;
 using testing::ElementsAre;
 
 /// A geometry with the attribute type of a mesh. The functions for the names of shapes check only this type.
-class Polygons : public KZemGeometry {
-    KZEM_DECLARE_OBJECT(Polygons);
+class MeshTypeGeometry : public KZemGeometry {
+    KZEM_DECLARE_OBJECT(MeshTypeGeometry);
 
 public:
     EAttributeType GetAttributeType() const override { return eMesh; }
 };
 
-KZEM_DEFINE_OBJECT(Polygons);
-Polygons::Polygons(KZemSdkManager& manager, const char* name) : KZemGeometry(manager, name) {}
-Polygons::~Polygons() = default;
+KZEM_DEFINE_OBJECT(MeshTypeGeometry);
+MeshTypeGeometry::MeshTypeGeometry(KZemSdkManager& manager, const char* name) : KZemGeometry(manager, name) {}
+MeshTypeGeometry::~MeshTypeGeometry() = default;
 
 namespace {
 
@@ -35,11 +35,11 @@ protected:
         node->SetNodeAttribute(geometry);
     }
 
-    void BecomeMesh()
+    void UseMeshType()
     {
-        Polygons::ClassId = manager->Internal_RegisterZemClass("Polygons", KZemGeometry::ClassId,
-                                                               &KZemObjectBinding<Polygons>::CreateFunction);
-        geometry = Polygons::Create(manager, "");
+        MeshTypeGeometry::ClassId = manager->Internal_RegisterZemClass(
+            "MeshTypeGeometry", KZemGeometry::ClassId, &KZemObjectBinding<MeshTypeGeometry>::CreateFunction);
+        geometry = MeshTypeGeometry::Create(manager, "");
     }
 
     KFCurveNode* Channel(const char* shape, const char* take)
@@ -79,8 +79,14 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
     const struct {
         KZemShape* shape;
         const char* name;
-        int error;  // A value of `KZemGeometry::EError`.
-    } cases[] = {{nullptr, "", 1}, {smile, "", 6}, {other, "", 7}, {other, nullptr, 7}, {other, "Smile", 8}};
+        KZemGeometry::EError error;
+    } cases[] = {
+        {nullptr, "", KZemGeometry::eParameterIsNull},
+        {smile, "", KZemGeometry::eShapeAlreadyAdded},
+        {other, "", KZemGeometry::eShapeNameInvalid},
+        {other, nullptr, KZemGeometry::eShapeNameInvalid},
+        {other, "Smile", KZemGeometry::eShapeNameAlreadyUsed},
+    };
     for (const auto& c : cases) {
         EXPECT_EQ(geometry->AddShape(c.shape, c.name), -1);
         EXPECT_EQ(geometry->GetLastErrorID(), c.error);
@@ -91,13 +97,19 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
     EXPECT_STREQ(geometry->GetShapeName(2), " Smile ");
     // The pointer to the first name is still valid.
     EXPECT_EQ(geometry->GetShapeName(0), firstName);
-    // There is no shape 7. The error is `eParameterOutOfRange`.
+    // There is no shape 7.
     EXPECT_EQ(geometry->GetDefaultShape(7), 0);
-    EXPECT_EQ(geometry->GetLastErrorID(), 0);
+    EXPECT_EQ(geometry->GetLastErrorID(), KZemGeometry::eParameterOutOfRange);
+}
 
-    // Destroying a shape removes it from the geometry.
+TEST_F(GeometryShapes, DestroyAndClearShapeRemoveShapesWithTheirNames)
+{
+    auto* smile = KZemShape::Create(manager, "");
+    ASSERT_EQ(geometry->AddShape(smile, "Smile"), 0);
+    ASSERT_EQ(Add("Frown"), 1);
+    ASSERT_EQ(Add("Blink"), 2);
     geometry->GetShape(1)->Destroy();
-    EXPECT_STREQ(geometry->GetShapeName(1), " Smile ");
+    EXPECT_STREQ(geometry->GetShapeName(1), "Blink");
     // After `ClearShape`, the shape and its name can be added again.
     geometry->ClearShape();
     EXPECT_EQ(geometry->AddShape(smile, "Smile"), 0);
@@ -193,7 +205,7 @@ TEST_F(GeometryShapes, ShapesOfMeshesKeepTheirNamesInV5Format)
 {
     // In files of version 5, the shapes of meshes keep their names, and those of other geometries are
     // renamed.
-    BecomeMesh();
+    UseMeshType();
     Attach();
     Add("Smile");
     // Add a channel "Smile" to the weight of the shape, with a key of the value 1. `Children` lists such

@@ -62,8 +62,8 @@ TEST_F(LayerContainer, DestroyingContainerSetsOwnerOfSurvivingElementsToNull)
     auto* inLayer = NewLayer()->CreateLayerElementOfType(Element::eNormal);
     auto* loose = KZemLayerElementUV::Create(geometry, "");
     auto* moved = KZemLayerElementMaterial::Create(geometry, "");
-    auto* heir = KZemLayerContainer::Create(manager, "");
-    moved->SetOwner(heir, 0);
+    auto* newOwner = KZemLayerContainer::Create(manager, "");
+    moved->SetOwner(newOwner, 0);
     // An element that is listed twice must be deleted only once.
     geometry->AddToLayerElementsList(KZemLayerElementUV::Create(geometry, "listed twice"));
     // Elements with two references survive their container.
@@ -72,7 +72,7 @@ TEST_F(LayerContainer, DestroyingContainerSetsOwnerOfSurvivingElementsToNull)
         element->IncRefCount();
     }
     geometry->Destroy();
-    EXPECT_EQ(moved->GetOwner(), heir);
+    EXPECT_EQ(moved->GetOwner(), newOwner);
     for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
         EXPECT_EQ(element->GetOwner(), nullptr);
         element->Destroy();

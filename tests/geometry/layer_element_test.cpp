@@ -69,7 +69,7 @@ protected:
 
     KZemSurfaceMaterial* NewMaterial() { return KZemSurfacePhong::Create(manager, ""); }
 
-    static Materials Of(KZemNode* node)
+    static Materials GetNodeMaterials(KZemNode* node)
     {
         Materials materials;
         for (int i = 0; i < node->GetMaterialCount(); ++i) materials.push_back(node->GetMaterial(i));
@@ -296,8 +296,8 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
 
 TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileArrayIsLocked)
 {
-    // `array` contains the materials of a geometry, and `Of` returns those of its node. When the array is
-    // released, the node gets the materials of the array.
+    // `array` contains the materials of a geometry, and `GetNodeMaterials` returns those of its node. When
+    // the array is released, the node gets the materials of the array.
     for (int i = 0; i < 20; ++i) {
         Fill(array, {a, b, NewMaterial()});
         KZemSurfaceMaterial** items = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
@@ -307,7 +307,7 @@ TEST_F(MaterialElement, MaterialsCanBeDestroyedAndReplacedWhileArrayIsLocked)
         items[2]->Destroy();
         array.Release(&items);
         EXPECT_EQ(ItemsOf(array), (Materials{a, b, nullptr}));
-        EXPECT_EQ(Of(node), (Materials{a, b}));
+        EXPECT_EQ(GetNodeMaterials(node), (Materials{a, b}));
     }
 }
 
@@ -321,7 +321,7 @@ TEST_F(MaterialElement, EmptyArrayGetsMaterialsOfNodeOnAccess)
     EXPECT_EQ(array.Find(b), 1);
     array.Clear();
     EXPECT_EQ(array.Add(c), 2);
-    EXPECT_EQ(Of(node), (Materials{a, b, c}));
+    EXPECT_EQ(GetNodeMaterials(node), (Materials{a, b, c}));
 
     KZemNode* second = KZemNode::Create(manager, "");
     second->SetNodeAttribute(container);
@@ -350,13 +350,13 @@ TEST_F(MaterialElement, MaterialsOfArrayPrecedeOtherMaterialsOfNode)
 
         // The materials of the array, followed by the other materials of the node.
         Materials expected;
-        for (const Materials& list : {items, Of(node)}) {
+        for (const Materials& list : {items, GetNodeMaterials(node)}) {
             for (KZemSurfaceMaterial* item : list) {
                 if (item && !std::count(expected.begin(), expected.end(), item)) expected.push_back(item);
             }
         }
         array.Release(&data);
-        ASSERT_EQ(Of(node), expected) << step;
+        ASSERT_EQ(GetNodeMaterials(node), expected) << step;
     }
 }
 
@@ -375,7 +375,7 @@ TEST_F(MaterialElement, ReplacingMaterialOfNodeUpdatesArray)
         EXPECT_EQ(ItemsOf(array), isWritten ? (Materials{a, nullptr, a}) : Materials{a});
         node->ConnectSrcObject(c);
         EXPECT_EQ(ItemsOf(array), isWritten ? (Materials{a, c, a}) : (Materials{a, c}));
-        EXPECT_EQ(Of(node), (Materials{a, c}));
+        EXPECT_EQ(GetNodeMaterials(node), (Materials{a, c}));
     }
 }
 
@@ -388,6 +388,6 @@ TEST_F(MaterialElement, ContentReadFromDoesntAddRemovedMaterialsToNode)
     element->Clear();
     node->DisconnectSrcObject(a);
     ASSERT_TRUE(element->ContentReadFrom(unloaded));
-    EXPECT_EQ(Of(node), Materials{b});
+    EXPECT_EQ(GetNodeMaterials(node), Materials{b});
     EXPECT_FALSE(array.IsInUse());
 }

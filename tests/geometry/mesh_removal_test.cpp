@@ -50,7 +50,7 @@ TEST_F(MeshRemoval, RemovePolygonKeepsLayerValuesOfOtherPolygons)
         mesh->RemovePolygon(polygon);
         EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
         // The remaining control points, corners, polygons and edges have the same values as before.
-        EXPECT_EQ(FirstStranger(ReadTags(*mesh), before), "");
+        EXPECT_EQ(FirstUnexpected(ReadTags(*mesh), before), "");
     }
 }
 

@@ -37,8 +37,11 @@ TEST_F(Mesh, MostPolygonGettersReturnMinusOneForInvalidIndices)
                         mesh->GetPolygonGroup(index), mesh->GetPolygonVertexIndex(index)}),
                   (Ints{-1, -1, -1, -1, -1, 0}));
     }
+}
 
-    // `Reset` removes everything. `AddPolygon` then does nothing, since there is no polygon.
+TEST_F(Mesh, ResetRemovesEverything)
+{
+    // Without a polygon, `AddPolygon` does nothing.
     mesh->SetMeshPreviewDivisionLevels(2);
     mesh->Reset();
     mesh->AddPolygon(1);

@@ -31,7 +31,7 @@ using Numbers = std::vector<double>;
 const Numbers kStraight = {0, 1, 2, 3, 4, 5}, kTransposed = {0, 3, 1, 4, 2, 5};
 
 /// Returns one coordinate of each control point.
-Numbers Column(const KZemGeometryBase& geometry, int axis = 0)
+Numbers GetCoordinates(const KZemGeometryBase& geometry, int axis = 0)
 {
     Numbers numbers;
     for (int i = 0; i < geometry.GetControlPointsCount(); ++i)
@@ -108,9 +108,9 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
         for (const bool swapClusters : {false, true}) {
             const KZemNurb& copy = *converter.FlipNurb(nurb, swapUV, swapClusters);
             EXPECT_STREQ(copy.GetName(), "");
-            // `Column` returns the x coordinates of the control points: 0 to 5 in the original, and 0, 3, 1,
-            // 4, 2, 5 after the swap.
-            EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
+            // `GetCoordinates` returns the x coordinates of the control points: 0 to 5 in the original, and
+            // 0, 3, 1, 4, 2, 5 after the swap.
+            EXPECT_EQ(GetCoordinates(copy), swapUV ? kTransposed : kStraight);
             // The normals, knots, steps and multiplicities are swapped too.
             EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
             EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
@@ -124,11 +124,11 @@ TEST_F(SurfaceConversion, FlipNurbSwapsUVAndAdaptsClustersOnlyIfRequested)
             const Numbers shape = swapUV         ? kTransposed
                                   : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
                                                  : Numbers{0, 1, 2, 3, 4};
-            EXPECT_EQ(Column(*copy.GetShape(0)), shape);
+            EXPECT_EQ(GetCoordinates(*copy.GetShape(0)), shape);
         }
     }
     // The original is unchanged.
-    EXPECT_EQ(Column(*nurb), kStraight);
+    EXPECT_EQ(GetCoordinates(*nurb), kStraight);
     EXPECT_EQ(SkinnedPoint(*nurb), 4);
     // Null and surfaces without control points are accepted.
     EXPECT_EQ(converter.FlipNurb(nullptr, true, true), nullptr);
@@ -152,11 +152,11 @@ TEST_F(SurfaceConversion, FlipNurbsSurfaceSwapsXAndYOf2DCurvesButNotOf3DCurves)
     KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
     // The copy refers to the same node as the original.
     EXPECT_EQ(copy->GetNode(), surface->GetNode());
-    // `Column` returns the x coordinates. Both curves have a single control point, which was at (1, 2).
-    EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
-    EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
+    // Both curves have a single control point, which was at (1, 2). `GetCoordinates` returns x by default.
+    EXPECT_EQ(GetCoordinates(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
+    EXPECT_EQ(GetCoordinates(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
     // The 2D curve of the original is unchanged.
-    EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
+    EXPECT_EQ(GetCoordinates(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
 }
 
 TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
@@ -165,18 +165,18 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
     KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
     // `KZemNurb` and `KZemNurbsSurface` are two classes for NURBS surfaces. Their normals point in opposite
     // directions, so the conversion swaps U and V. This changes the order of the control points.
-    EXPECT_EQ(Column(*surface), kTransposed);
+    EXPECT_EQ(GetCoordinates(*surface), kTransposed);
     // The skin contains only control point 4, whose index is 3 after the swap.
     EXPECT_EQ(SkinnedPoint(*surface), 3);
 
     // Converting the surface back restores the original order.
     const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
     EXPECT_STREQ(back.GetName(), "hull");
-    EXPECT_EQ(Column(back), kStraight);
+    EXPECT_EQ(GetCoordinates(back), kStraight);
     // Check the weights of the control points. The first weight was 0, which is invalid, so it has been
     // replaced by 1.
-    EXPECT_EQ(Column(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
-    EXPECT_EQ(Column(*back.GetShape(0)), kStraight);
+    EXPECT_EQ(GetCoordinates(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
+    EXPECT_EQ(GetCoordinates(*back.GetShape(0)), kStraight);
     EXPECT_EQ(UKnots(back), UKnots(*nurb));
     EXPECT_EQ(back.GetNurbVType(), KZemNurb::ePeriodic);
     EXPECT_EQ(SkinnedPoint(back), 4);
@@ -185,7 +185,7 @@ TEST_F(SurfaceConversion, NurbKeepsContentWhenConvertedToNurbsSurfaceAndBack)
 
     // If the normals of the surface are flipped, U and V aren't swapped back.
     surface->SetFlipNormals(true);
-    EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
+    EXPECT_EQ(GetCoordinates(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
 }
 
 TEST_F(SurfaceConversion, BezierBSplineAndLinearPatchesAreConvertedToNurbsWithMatchingKnots)
@@ -214,10 +214,10 @@ TEST_F(SurfaceConversion, BezierBSplineAndLinearPatchesAreConvertedToNurbsWithMa
         EXPECT_EQ(nurb.GetNurbUType(), c.form) << &c - cases;
         EXPECT_EQ(UKnots(nurb), c.knots);
         EXPECT_EQ(UKnots(*converter.ConvertPatchToNurbsSurface(patch)), c.knots);
-        EXPECT_EQ(Column(nurb), Column(*patch));
+        EXPECT_EQ(GetCoordinates(nurb), GetCoordinates(*patch));
         // All weights are 1. The patch has 2 × `count` control points, and its shape lacks the last one.
-        EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
-        EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
+        EXPECT_EQ(GetCoordinates(nurb, 3), Numbers(2 * c.count, 1));
+        EXPECT_EQ(GetCoordinates(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
     }
     // Cardinal patches can't be converted to NURBS surfaces. `ConvertNurbToNurbsSurfaceInPlace` accepts no
     // patches at all, only a `KZemNurb`. So the node keeps its patch.

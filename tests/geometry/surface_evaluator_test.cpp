@@ -67,7 +67,7 @@ struct Direction {
 
 /// Creates a direction with uneven distances between its knots. If it is open, the knots are clamped, and one
 /// of the inner knots occurs twice.
-Direction Uneven(unsigned order, unsigned count, unsigned closed)
+Direction MakeUnevenKnots(unsigned order, unsigned count, unsigned closed)
 {
     Direction d = {order, count, closed, 3, {0}};
     for (unsigned i = 1; i < count + order + closed * (order - 1); ++i) {
@@ -78,7 +78,7 @@ Direction Uneven(unsigned order, unsigned count, unsigned closed)
 }
 
 struct Surface {
-    void GiveTo(KZEMSurfaceEvaluator& evaluator)
+    void CopyTo(KZEMSurfaceEvaluator& evaluator)
     {
         weights.resize(grid.size() / 4);
         work.resize(weights.size() * 3);
@@ -97,12 +97,12 @@ struct Surface {
     Samples Sample()
     {
         const Evaluator evaluator(KZEMNURBSurfaceEvaluatorCreate(u.order, v.order));
-        GiveTo(*evaluator);
+        CopyTo(*evaluator);
         return Samples(*evaluator, weights.size());
     }
 
     /// Evaluates the surface with scipy. Returns six numbers for each sample: the point and the normal.
-    Doubles AskScipy() const
+    Doubles RunScipy() const
     {
         std::ostringstream input;
         input.precision(17);
@@ -126,12 +126,13 @@ TEST(NurbSurfaceEvaluator, PointsAndNormalsMatchThoseOfScipy)
 {
     for (unsigned order = 2; order <= 6; ++order) {
         SCOPED_TRACE(order);
-        // `Uneven` creates knots with uneven distances. Its arguments are the order, the number of control
-        // points, and 1 for a closed direction.
-        Surface surface = {Uneven(order, 9, order % 2), Uneven(order == 6 ? 6 : 7 - order, 8, order == 4)};
+        // The arguments of `MakeUnevenKnots` are the order, the number of control points, and 1 for a closed
+        // direction.
+        Surface surface = {MakeUnevenKnots(order, 9, order % 2),
+                           MakeUnevenKnots(order == 6 ? 6 : 7 - order, 8, order == 4)};
         const Samples samples = surface.Sample();
         // For each sample, scipy returns six numbers: the surface point and the normal.
-        const Doubles expected = surface.AskScipy();
+        const Doubles expected = surface.RunScipy();
         ASSERT_EQ(expected.size(), samples.columns * samples.rows * 6);
         for (size_t i = 0; i < expected.size() / 6; ++i) {
             for (size_t axis = 0; axis < 3; ++axis) {
@@ -186,9 +187,9 @@ TEST(NurbSurfaceEvaluator, ChangesAfterEvaluationAffectNextEvaluation)
         [](Surface& s, E&) { s.u.knots[5] = s.u.knots[4]; },
     };
     for (const auto& change : changes) {
-        Surface surface = {Uneven(4, 6, 1), Uneven(3, 5, 0)};
+        Surface surface = {MakeUnevenKnots(4, 6, 1), MakeUnevenKnots(3, 5, 0)};
         const Evaluator evaluator(KZEMNURBSurfaceEvaluatorCreate(4, 3));
-        surface.GiveTo(*evaluator);
+        surface.CopyTo(*evaluator);
         // 30 is the number of control points.
         const Samples before(*evaluator, 30);
         change(surface, *evaluator);
@@ -208,7 +209,7 @@ TEST(NurbSurfaceEvaluator, WritesNoPointsIfOrderOrKnotsAreInvalid)
                                {4, 2, 0, 4, {0, 1, 2, 3, 4, 5}}, {0, 3, 1, 4, {0, 1, 2}},
                                {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
     for (const Direction& d : cases) {
-        const Samples samples = Surface{d, Uneven(2, 4, 0)}.Sample();
+        const Samples samples = Surface{d, MakeUnevenKnots(2, 4, 0)}.Sample();
         // There is at most one column of points. They still have their initial value, 7.
         EXPECT_LE(samples.columns, 1u);
         EXPECT_EQ(samples.points, Doubles(samples.points.size(), 7));
@@ -299,7 +300,7 @@ TEST(SurfaceEvaluator, PatchesMatchNurbsSurfacesWithEquivalentKnots)
             const Evaluator evaluator(ZEMCreateGeneralUniformSurface(u.type, v.type));
             // The step of a patch is the number of samples for each control point, not for each knot span.
             surface.u.step = surface.v.step = 2;
-            surface.GiveTo(*evaluator);
+            surface.CopyTo(*evaluator);
             const Samples samples(*evaluator, surface.weights.size());
             ASSERT_EQ(samples.points.size(), expected.points.size());
             // The evaluator of patches multiplies each derivative by half the distance between two samples.

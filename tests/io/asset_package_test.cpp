@@ -78,15 +78,15 @@ protected:
         return files;
     }
 
-    /// Checks a package with Python's zip module. Returns a line for each entry with its name, whether it is
-    /// compressed ("pressed" or "stored"), and its date.
+    /// Checks a package with Python's zip module. Returns a line for each entry with its name, "compressed"
+    /// or "stored", and its date.
     Lines ListPackage(const std::string& name) const
     {
         const ProgramResult result = RunPython(LIST_PACKAGE, {folder / name});
         EXPECT_EQ(result.exitCode, 0) << result.errors;
-        std::istringstream said(result.output);
+        std::istringstream output(result.output);
         Lines lines;
-        for (std::string line; std::getline(said, line);) lines.push_back(line);
+        for (std::string line; std::getline(output, line);) lines.push_back(line);
         return lines;
     }
 
@@ -157,9 +157,9 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
-        // Only the library is compressed ("pressed"). Zip archives can't store dates before 1980.
+        // Only the library is compressed. Zip archives can't store dates before 1980.
         EXPECT_EQ(ListPackage(package),
-                  Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
+                  Lines({"wood.zem compressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
         EXPECT_EQ(log.Take(), warnings);
@@ -209,11 +209,11 @@ TEST_F(AssetPackage, IsNotWrittenIfTooLargeToBeRead)
     small.packageSize = 5000;
     for (const KZemSizeLimits& limits : {few, small, KZemSizeLimits()}) {
         gZemSizeLimits = limits;
-        const bool isUsual = limits.packageEntries > 2 && limits.packageSize > 5000;
-        EXPECT_EQ(writer.PackageReferenceLibrary(library.c_str(), (folder / "wood.zpk").c_str()), isUsual);
+        const bool fits = limits.packageEntries > 2 && limits.packageSize > 5000;
+        EXPECT_EQ(writer.PackageReferenceLibrary(library.c_str(), (folder / "wood.zpk").c_str()), fits);
         EXPECT_EQ(writer.GetLastErrorID(),
-                  isUsual ? KZemAssetWriter::eNoError : KZemAssetWriter::ePackageTooLarge);
-        EXPECT_EQ(folder.Has("wood.zpk"), isUsual);
+                  fits ? KZemAssetWriter::eNoError : KZemAssetWriter::ePackageTooLarge);
+        EXPECT_EQ(folder.Has("wood.zpk"), fits);
     }
 }
 
@@ -235,8 +235,8 @@ TEST_F(AssetPackage, WritingKeepsFileNamesInLibraryAndReadingFindsPackedImages)
             texture->SetFileName((folder / name).c_str());
             KZemSurfacePhong::Create(library, name.c_str())->GetDiffuseColor().ConnectSrcObject(texture);
         }
-        const zemURI place("/somewhere/library.zem");
-        library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+        const zemURI url("/somewhere/library.zem");
+        library->GetDocumentInfo()->mDocumentUrl.Set(&url, eZemURI);
         const Lines before = DescribeMedia(*library);
 
         const std::string package = folder / (useZem6 ? "6.zpk" : "7.zpk");
@@ -278,9 +278,9 @@ TEST_F(AssetPackage, ContainsImagesOfTexturesAndLights)
 {
     // Test normal libraries and system libraries. The images of a system library are embedded in its file,
     // and not copied to a media folder.
-    for (const bool isSystems : {false, true}) {
+    for (const bool isSystemLibrary : {false, true}) {
         KZemLibrary* library = KZemLibrary::Create(manager, "");
-        library->SystemLibrary(isSystems);
+        library->SystemLibrary(isSystemLibrary);
         folder.Write("from/maps/oak.png", "oak");
         // Relative paths in the library now refer to the folder "from".
         ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from/l.zem").c_str()));
@@ -321,19 +321,19 @@ TEST_F(AssetPackage, ContainsBothImagesIfTheyHaveTheSameFileName)
         // must not replace the image.
         folder.Write("wood1.png", "another");
         KZemLibrary* library = KZemLibrary::Create(manager, "");
-        for (const std::string place : {"a", "b"})
-            KZemTexture::Create(library, place.c_str())
-                ->SetFileName(folder.Write(place + "/wood.png", place).c_str());
+        for (const std::string subfolder : {"a", "b"})
+            KZemTexture::Create(library, subfolder.c_str())
+                ->SetFileName(folder.Write(subfolder + "/wood.png", subfolder).c_str());
         writer.UseZem6Format(isOldFormat);
         ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "woods.zem").c_str()));
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "woods.zpk").c_str()));
         const std::string path = folder / "elsewhere/woods.zem";
         ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "woods.zpk").c_str(), path.c_str()));
-        for (const char* place : {"a", "b"}) {
-            const auto* texture =
-                KZemCheckedCast<KZemTexture>(reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, place));
+        for (const char* subfolder : {"a", "b"}) {
+            const auto* texture = KZemCheckedCast<KZemTexture>(
+                reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, subfolder));
             const std::string file = fs::relative(texture->GetFileName().Buffer(), folder.Path()).string();
-            EXPECT_EQ(folder.Read(file), place) << isOldFormat;
+            EXPECT_EQ(folder.Read(file), subfolder) << isOldFormat;
         }
     }
 }
@@ -397,8 +397,8 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     MessageLog log;
     manager->GetMessageEmitter().AddListener(&log);
     KZemLibrary* library = KZemLibrary::Create(manager, "");
-    const zemURI place((folder / "from/wood.zem").c_str());
-    library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+    const zemURI url((folder / "from/wood.zem").c_str());
+    library->GetDocumentInfo()->mDocumentUrl.Set(&url, eZemURI);
     folder.Write("from/maps/oak.png", "oak");
     folder.Write("far/ash.png", "ash");
     // Each property of the asset refers to a file. The last four files don't exist.
@@ -432,7 +432,8 @@ TEST_F(AssetPackage, WriteStandaloneLibraryCopiesMediaAndReportsMissingFiles)
     EXPECT_EQ(describe(), before);
     // The library refers to the copies in its new media folder.
     EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
-    EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
+    EXPECT_EQ(folder.Read("to/wood.zmf/ash.png"), "ash");
+    EXPECT_EQ(folder.Read("to/wood.zmf/maps/oak.png"), "oak");
     // Missing swatches and ".mi" descriptions aren't reported.
     const std::string end = "\" not found, couldn't copy to asset library.";
     EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
@@ -466,17 +467,17 @@ TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
         ASSERT_TRUE(reader.GetLibrary());
         EXPECT_EQ(reader.GetLibrary()->GetShadingObjectCount(), 1);
     }
-    Files wanted = {{"x.zem", folder.Read("plain.zem")},
-                    {"x.zmf/", ""},
-                    {"x.zmf/root/", ""},
-                    {"x.zmf/root/b", "new"},
-                    {"x.zmf/tex/", ""},
-                    {"x.zmf/tex/deep/", ""},
-                    {"x.zmf/tex/deep/a.png", "new"},
-                    {"x.zmf/up", "new"}};
-    EXPECT_EQ(List("fresh"), wanted);
-    wanted["x.zmf/tex/kept"] = "old";
-    EXPECT_EQ(List("to"), wanted);
+    Files expected = {{"x.zem", folder.Read("plain.zem")},
+                      {"x.zmf/", ""},
+                      {"x.zmf/root/", ""},
+                      {"x.zmf/root/b", "new"},
+                      {"x.zmf/tex/", ""},
+                      {"x.zmf/tex/deep/", ""},
+                      {"x.zmf/tex/deep/a.png", "new"},
+                      {"x.zmf/up", "new"}};
+    EXPECT_EQ(List("fresh"), expected);
+    expected["x.zmf/tex/kept"] = "old";
+    EXPECT_EQ(List("to"), expected);
 }
 
 TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
@@ -491,7 +492,8 @@ TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
         reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str());
     };
     EXPECT_EXIT(read(), WasKilled, "");
-    EXPECT_EQ(folder.Read("to/x.zem") + folder.Read("to/x.zmf/a"), "oldold");
+    EXPECT_EQ(folder.Read("to/x.zem"), "old");
+    EXPECT_EQ(folder.Read("to/x.zmf/a"), "old");
 }
 
 TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
@@ -529,26 +531,26 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
         EXPECT_EQ(read(MakePackage(c.names)), c.error) << testing::PrintToString(c.names);
 
     const std::string package = MakePackage({"plain.zem", "plain.zmf/tex/b"});
-    const std::string sound = folder.Read("made.zpk");
+    const std::string intact = folder.Read("made.zpk");
     // Damage the flags, the checksum or the size of an entry in the archive's directory, or the content
     // itself.
-    const size_t entry = sound.rfind("plain.zmf/tex/b") - 46;
-    const size_t places[] = {entry + 8, entry + 16, entry + 24, sound.find("newPK")};
-    for (const size_t place : places) {
-        std::string damaged = sound;
-        damaged[place] ^= 1;
-        EXPECT_EQ(read(folder.Write("damaged.zpk", damaged)), KZemAssetReader::ePackageNotRead) << place;
+    const size_t entry = intact.rfind("plain.zmf/tex/b") - 46;
+    const size_t positions[] = {entry + 8, entry + 16, entry + 24, intact.find("newPK")};
+    for (const size_t position : positions) {
+        std::string damaged = intact;
+        damaged[position] ^= 1;
+        EXPECT_EQ(read(folder.Write("damaged.zpk", damaged)), KZemAssetReader::ePackageNotRead) << position;
     }
     // Two entries share their data. With thousands of such entries, a small package could fill the disk.
     MakePackage({"plain.zem", "plain.zmf/a", "plain.zmf/b"});
     std::string shared = folder.Read("made.zpk");
     // In the directory, the position of an entry's data is stored in the 4 bytes before its name.
-    constexpr size_t kPlaceOfData = 4;
-    const size_t first = shared.rfind("plain.zmf/a") - kPlaceOfData;
-    shared.replace(shared.rfind("plain.zmf/b") - kPlaceOfData, kPlaceOfData, shared, first, kPlaceOfData);
+    constexpr size_t kPositionSize = 4;
+    const size_t first = shared.rfind("plain.zmf/a") - kPositionSize;
+    shared.replace(shared.rfind("plain.zmf/b") - kPositionSize, kPositionSize, shared, first, kPositionSize);
     EXPECT_EQ(read(folder.Write("damaged.zpk", shared)), KZemAssetReader::ePackageNotRead);
     // The second half of the package is missing.
-    EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
+    EXPECT_EQ(read(folder.Write("damaged.zpk", intact.substr(0, intact.size() / 2))),
               KZemAssetReader::ePackageNotOpened);
     EXPECT_FALSE(reader.IsPackagedLibrary(nullptr));
     {

@@ -32,7 +32,7 @@ protected:
 
     /// Records its arguments in `calls`, but creates nothing.
     template <class Base, class Front>
-    static Base* Note(KZemSdkManager&, Front&, int subID, int pluginID)
+    static Base* RecordCall(KZemSdkManager&, Front&, int subID, int pluginID)
     {
         calls.push_back({subID, pluginID});
         return nullptr;
@@ -63,22 +63,28 @@ std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, b
 
 TEST_F(Formats, BuiltInFormatsHaveFixedIds)
 {
-    // These strings list the extensions in the order of the ids. A "!" marks native formats. In `writers`,
-    // each format is followed by a dot for each version in which it can be written.
-    std::string readers, writers;
+    // The extensions of the formats in the order of their ids, and whether they are native. For writers, the
+    // last number is that of the versions in which the format can be written.
+    std::vector<std::pair<std::string, bool>> readers;
+    std::vector<std::tuple<std::string, bool, int>> writers;
     for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
-        readers +=
-            std::string(registry.GetReaderFormatExtension(id)) + (registry.ReaderIsZEM(id) ? "! " : " ");
+        readers.emplace_back(registry.GetReaderFormatExtension(id), registry.ReaderIsZEM(id));
         EXPECT_TRUE(registry.ReaderIsGenuine(id));
     }
     for (int id = 0; id < registry.GetWriterFormatCount(); ++id) {
-        writers +=
-            std::string(registry.GetWriterFormatExtension(id)) + (registry.WriterIsZEM(id) ? "! " : " ");
-        for (const char* const* v = registry.GetWritableVersions(id); v && *v; ++v) writers += '.';
+        int versions = 0;
+        for (const char* const* v = registry.GetWritableVersions(id); v && *v; ++v) ++versions;
+        writers.emplace_back(registry.GetWriterFormatExtension(id), registry.WriterIsZEM(id), versions);
         EXPECT_TRUE(registry.WriterIsGenuine(id));
     }
-    EXPECT_EQ(readers, "zem! hrl obj wxs dae ");
-    EXPECT_EQ(writers, "zem! .......zem! .......zem! .......zem! .zem! .zem! .hrl wxs obj dae ");
+    EXPECT_THAT(readers,
+                testing::ElementsAre(std::pair("zem", true), std::pair("hrl", false), std::pair("obj", false),
+                                     std::pair("wxs", false), std::pair("dae", false)));
+    EXPECT_THAT(writers, testing::ElementsAre(std::tuple("zem", true, 7), std::tuple("zem", true, 7),
+                                              std::tuple("zem", true, 7), std::tuple("zem", true, 1),
+                                              std::tuple("zem", true, 1), std::tuple("zem", true, 1),
+                                              std::tuple("hrl", false, 0), std::tuple("wxs", false, 0),
+                                              std::tuple("obj", false, 0), std::tuple("dae", false, 0)));
     // Formats are found by their description or extension, ignoring case. The extension can start with a dot.
     EXPECT_EQ(registry.FindWriterIDByDescription("zem ASCII (*.zem)"), 1);
     EXPECT_EQ(registry.FindWriterIDByDescription("ZEM 7.0 ascii (*.zem)"), 4);
@@ -163,12 +169,12 @@ TEST_F(Formats, PluginLibraryMustExportBothRequiredFunctions)
 
 TEST_F(Formats, CreateFunctionOfPluginGetsIndexAndIdOfFormat)
 {
-    // Register a plug-in with two formats. Its function `Note` creates nothing, but records its arguments in
-    // `calls`.
+    // Register a plug-in with two formats. Its function `RecordCall` creates nothing, but records its
+    // arguments in `calls`.
     auto* importer = KZemImporter::Create(manager, "");
     auto* exporter = KZemExporter::Create(manager, "");
-    registry.RegisterReader(Note<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
-    registry.RegisterWriter(Note<KZemWriter, KZemExporter>, GetInfo<KZemWriter>, first, count);
+    registry.RegisterReader(RecordCall<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
+    registry.RegisterWriter(RecordCall<KZemWriter, KZemExporter>, GetInfo<KZemWriter>, first, count);
     // Only the ids 5 and 6 of readers and 10 and 11 of writers belong to the plug-in.
     for (const int id : {5, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
     for (const int id : {10, 11, 12}) registry.CreateWriter(*manager, *exporter, id);
@@ -180,10 +186,10 @@ TEST_F(Formats, CreateFunctionOfPluginGetsIndexAndIdOfFormat)
 TEST_F(Formats, PluginCanUseBuiltInReaderForNativeFiles)
 {
     // The plug-in returns the built-in reader for native files, whose id is 0.
-    const auto handOn = [](KZemSdkManager& manager, KZemImporter& importer, int, int) {
+    const auto createBuiltInReader = [](KZemSdkManager& manager, KZemImporter& importer, int, int) {
         return manager.GetIOPluginRegistry()->CreateReader(manager, importer, 0);
     };
-    registry.RegisterReader(handOn, GetInfo<KZemReader>, first, count);
+    registry.RegisterReader(createBuiltInReader, GetInfo<KZemReader>, first, count);
     const TemporaryFolder folder;
     auto* importer = KZemImporter::Create(manager, "");
     importer->SetFileFormat(first + 1);  // The native format of the plug-in.

@@ -39,7 +39,7 @@ protected:
         return settings->GetStringProp(("Tea|" + name).c_str(), "none").Buffer();
     }
 
-    bool Apply(const std::string& elements)
+    bool ReadElements(const std::string& elements)
     {
         return settings->ReadXMLFile(folder.Write("given.xml", "<Tea>" + elements + "</Tea>").c_str());
     }
@@ -164,13 +164,13 @@ TEST_F(IOSettingsXml, ReadXMLFileRestoresNumbersAndColorsExactly)
 
 TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
 {
-    // Each case is the name and the value of an option. `comesBack` means that XML can represent both, so the
-    // option is saved and read again. The fixture's option "Note", with the value "hot", is saved in every
-    // case.
+    // Each case is the name and the value of an option. `isRestored` means that XML can represent both, so
+    // the option is saved and read again. The fixture's option "Note", with the value "hot", is saved in
+    // every case.
     const struct {
         const char* name;
         std::string text;
-        bool comesBack;
+        bool isRestored;
     } cases[] = {
         {"Markup", "<a b=\"c\">&amp;&x;']]><!--", true},
         {"Spaces", " a\tb\r\nc ", true},
@@ -194,12 +194,12 @@ TEST_F(IOSettingsXml, WriteXMLFileOmitsOnlyNamesAndValuesThatXmlCannotRepresent)
         KZemProperty option = AddText(c.name, c.text.c_str());
         // `WriteXMLFile` returns false if it has left out an option or its value. The file is valid XML
         // anyway.
-        EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
+        EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.isRestored);
         EXPECT_EQ(RunProgram({"xmllint", "--huge", "--noout", file}).exitCode, 0);
         AddText(c.name, "old");
         AddText("Note", "cold");
         EXPECT_TRUE(settings->ReadXMLFile(file.c_str()));
-        EXPECT_TRUE(GetText(c.name) == (c.comesBack ? c.text : "old"));
+        EXPECT_TRUE(GetText(c.name) == (c.isRestored ? c.text : "old"));
         EXPECT_EQ(GetText("Note"), "hot");
         // Leave this option out of the files of the next cases.
         option.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
@@ -227,10 +227,10 @@ TEST_F(IOSettingsXml, WriteXmlPropToFileKeepsExistingFileIfNothingCanBeSaved)
 TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
 {
     // The group "Tea" contains the option "Note" with the value "hot". None of these files changes this
-    // value. `answer` is the result of `ReadXMLFile`: true if the file is well-formed XML.
+    // value. `isWellFormed` is the result of `ReadXMLFile`: true if the file is well-formed XML.
     const struct {
         const char* text;
-        bool answer;
+        bool isWellFormed;
     } cases[] = {
         {"", false},
         {"<?xml version='1.0'?>", false},
@@ -244,7 +244,7 @@ TEST_F(IOSettingsXml, ReadXMLFileIgnoresIncompleteFilesAndUnknownOptions)
         {"<Tea><Note dt='Units' v='cold'/><Note dt='KString'/></Tea>", true},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.answer) << c.text;
+        EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.isWellFormed) << c.text;
         EXPECT_EQ(GetText("Note"), "hot") << c.text;
     }
     // There is no file with the first path, and the second path is a folder.
@@ -273,9 +273,10 @@ TEST_F(IOSettingsXml, ReadXMLFileRejectsEntitiesThatExpandToHugeText)
 
 TEST_F(IOSettingsXml, ReadXMLFileSetsValuesFlagsAndLimits)
 {
-    // `Apply` reads a file with these elements in the group "Tea".
-    ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
-                      "<Minutes v='2.5'/>"));
+    // `ReadElements` reads a file with these elements in the group "Tea".
+    ASSERT_TRUE(
+        ReadElements("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
+                     "<Minutes v='2.5'/>"));
     // "true" doesn't count as true, only "1" does.
     EXPECT_FALSE(settings->GetBoolProp("Tea|Milk", true));
     EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUID));
@@ -312,7 +313,7 @@ TEST_F(IOSettingsXml, ReadXMLFileSelectsEnumItemByNameOrElseByIndex)
         {"v='-5'", -1, 3},
     };
     for (const auto& step : steps) {
-        ASSERT_TRUE(Apply(std::string("<Sort dt='Enum' ") + step.attributes + "/>"));
+        ASSERT_TRUE(ReadElements(std::string("<Sort dt='Enum' ") + step.attributes + "/>"));
         EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 9), step.index) << step.attributes;
         EXPECT_EQ(sort.GetEnumCount(), step.count) << step.attributes;
     }

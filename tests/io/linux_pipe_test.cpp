@@ -26,18 +26,18 @@ TEST_F(NamedPipe, ConnectsIfFolderPathIsTooLongForSocketAddress)
 
 /// Opens a socket as another user. The socket listens at `path` if `listens` is true, otherwise it connects
 /// to `path`. Returns -1 on failure.
-int OpenAsStranger(const std::string& path, bool listens)
+int OpenAsOtherUser(const std::string& path, bool listens)
 {
     sockaddr_un address{AF_UNIX, {}};
     path.copy(address.sun_path, sizeof address.sun_path - 1);
-    const auto* place = reinterpret_cast<const sockaddr*>(&address);
+    const auto* socketAddress = reinterpret_cast<const sockaddr*>(&address);
     const int opened = socket(AF_UNIX, SOCK_STREAM, 0);
     const pid_t child = fork();
     if (child == 0) {
         if (seteuid(65534) != 0) _exit(1);
         setfsuid(0);  // Keep access to the folder, which is closed to other users.
-        _exit(listens ? bind(opened, place, sizeof address) || listen(opened, 1)
-                      : connect(opened, place, sizeof address));
+        _exit(listens ? bind(opened, socketAddress, sizeof address) || listen(opened, 1)
+                      : connect(opened, socketAddress, sizeof address));
     }
     int status = 1;
     if (child > 0 && waitpid(child, &status, 0) == child && status == 0) return opened;
@@ -47,29 +47,29 @@ int OpenAsStranger(const std::string& path, bool listens)
 
 TEST_F(NamedPipe, RejectsServersAndClientsOfOtherUsers)
 {
-    // `OpenAsStranger` opens a socket as another user: a server if its last argument is true, otherwise a
+    // `OpenAsOtherUser` opens a socket as another user: a server if its last argument is true, otherwise a
     // client. The client of this user doesn't connect to the server of the other user.
-    const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + log + ".1.0", true) : -1;
-    if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
+    const int otherServer = geteuid() == 0 ? OpenAsOtherUser(sockets + log + ".1.0", true) : -1;
+    if (otherServer < 0) GTEST_SKIP() << "this process can't be another user";
     EXPECT_FALSE(client.Open(log.c_str(), KZemNamedPipe::eClient));
-    close(falseServer);
+    close(otherServer);
     std::filesystem::remove(sockets + log + ".1.0");
 
     // Connect to the server as another user, as soon as the server waits for a client.
     auto served = Serve(server, log);
-    int falseClient = -1;
-    while (falseClient < 0 && served.wait_for(5ms) == std::future_status::timeout) {
+    int otherClient = -1;
+    while (otherClient < 0 && served.wait_for(5ms) == std::future_status::timeout) {
         for (const auto& entry : std::filesystem::directory_iterator(sockets))
-            if (falseClient < 0) falseClient = OpenAsStranger(entry.path(), false);
+            if (otherClient < 0) otherClient = OpenAsOtherUser(entry.path(), false);
     }
-    ASSERT_GE(falseClient, 0);
+    ASSERT_GE(otherClient, 0);
     // The server has rejected this client, and waits for a client of its own user.
     ASSERT_TRUE(Join(client, log) && served.get() && Write(server, "x"));
     EXPECT_EQ(Read(client, 1), "x");
     // 0 means that the server has closed the connection of the other user.
     char byte;
-    EXPECT_EQ(recv(falseClient, &byte, 1, MSG_DONTWAIT), 0);
-    close(falseClient);
+    EXPECT_EQ(recv(otherClient, &byte, 1, MSG_DONTWAIT), 0);
+    close(otherClient);
 }
 
 TEST_F(NamedPipe, ConnectDeletesUnusedSocketsOfPipe)

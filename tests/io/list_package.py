@@ -7,5 +7,5 @@ with zipfile.ZipFile(sys.argv[1]) as archive:
     assert not archive.comment
     for entry in archive.infolist():
         assert entry.compress_type == zipfile.ZIP_DEFLATED and not entry.extra and not entry.comment
-        how = "pressed" if entry.compress_size < entry.file_size else "stored"
+        how = "compressed" if entry.compress_size < entry.file_size else "stored"
         print(entry.filename, how, "%d-%02d-%02d" % entry.date_time[:3])

@@ -210,8 +210,8 @@ TEST_F(Messages, LogMessagesStartWithPrefixOfTheirClass)
 
 TEST_F(Messages, ListenersCanBeRemovedWhileMessageIsSent)
 {
-    // When `leaver` receives a message, it removes itself and the listener `other`, and destroys `other`.
-    struct Leaver : KZemMessageListener {
+    // When `remover` receives a message, it removes itself and the listener `other`, and destroys `other`.
+    struct Remover : KZemMessageListener {
         void ReceiveLogMessage(KZemMessage*) override
         {
             emitter.RemoveListener(this);
@@ -220,18 +220,18 @@ TEST_F(Messages, ListenersCanBeRemovedWhileMessageIsSent)
         }
         KZemMessageEmitter emitter;
         std::unique_ptr<MessageLog> other = std::make_unique<MessageLog>();
-    } leaver;
+    } remover;
     MessageLog log;
     // `log` is added twice, so it receives "a" twice.
-    KZemMessageListener* listeners[] = {&leaver, &log, leaver.other.get(), &log};
-    for (KZemMessageListener* listener : listeners) leaver.emitter.AddListener(listener);
-    leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
+    KZemMessageListener* listeners[] = {&remover, &log, remover.other.get(), &log};
+    for (KZemMessageListener* listener : listeners) remover.emitter.AddListener(listener);
+    remover.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
     // This removes `log` only once.
-    leaver.emitter.RemoveListener(&log);
-    leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
+    remover.emitter.RemoveListener(&log);
+    remover.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
     EXPECT_EQ(log.Take(), Lines({"INFO: a", "INFO: a", "INFO: b"}));
     // `log` is the only listener that is left.
-    EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
+    EXPECT_EQ(remover.emitter.GetListener(1), nullptr);
 }
 
 TEST_F(Messages, LogFileAndConsoleWriteOnlyLogMessages)

@@ -64,9 +64,9 @@ TEST_F(Plugins, RegisterFormatsAndClassesAndReceiveEventsUntilUnloaded)
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
     EXPECT_TRUE(manager->UnloadPlugins());
     manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
-    // The plug-ins log "hears" for an event, "ends" for `SpecificTerminate` and "goes" for `Destroy`. They
-    // haven't received the second event.
-    EXPECT_EQ(TakeLog(), "Formats hears;Picky hears;Formats ends;Picky ends;Formats goes;Picky goes;");
+    // The plug-ins log the names of their functions that are called. They haven't received the second event.
+    EXPECT_EQ(TakeLog(), "Formats OnExport;Picky OnExport;Formats SpecificTerminate;Picky SpecificTerminate;"
+                         "Formats Destroy;Picky Destroy;");
     EXPECT_EQ(manager->GetPluginCount(), 0);
     // Objects of the plug-in's class still exist.
     EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
@@ -88,7 +88,7 @@ TEST_F(Plugins, LoadPluginsDirectoryLoadsOnlyFilesWithGivenExtension)
     // Only "a.so" provides plug-ins: the extension is case-sensitive, names with a backslash are ignored, and
     // "d.so" and "e.so" contain no plug-ins. "Picky" is destroyed because it fails, and "Formats" remains.
     EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
-    EXPECT_EQ(TakeLog(), "Picky goes;");
+    EXPECT_EQ(TakeLog(), "Picky Destroy;");
     EXPECT_EQ(manager->GetPluginCount(), 1);
     // `LoadPlugin` returns false because "Picky" fails again, but it loads "Formats" a second time.
     EXPECT_FALSE(manager->LoadPlugin((folder / "a.so").c_str()));
@@ -112,35 +112,39 @@ TEST_F(Plugins, LoadingStrategyLoadsPluginsOnlyOnceAndIntoGivenContainer)
     // The strategy doesn't access the container anymore.
     container.reset();
     strategy.Unload();
-    // The plug-ins log "ends" for `SpecificTerminate` and "goes" for `Destroy`.
-    EXPECT_EQ(TakeLog(), "Formats ends;Picky ends;Formats goes;Picky goes;");
+    EXPECT_EQ(TakeLog(), "Formats SpecificTerminate;Picky SpecificTerminate;Formats Destroy;Picky Destroy;");
 }
 
 TEST_F(Plugins, LoadingStrategyTerminatesOnlyInitializedPlugins)
 {
     // If `SpecificInitialize` returns false, the plug-in is destroyed without a call of `SpecificTerminate`.
-    // `starts` is the result of `SpecificInitialize`.
-    struct Lasting : KZemPlugin {
-        explicit Lasting(bool start) : KZemPlugin({"Lasting", "1"}, nullptr), starts(start) {}
-        void Destroy() override { story += 'D'; }
-        bool SpecificInitialize() override { return starts; }
-        bool SpecificTerminate() override { return !(story += 'T').empty(); }
-        bool starts;
-        /// "D" for each call of `Destroy`, and "T" for each call of `SpecificTerminate`.
-        std::string story;
+    // `canInitialize` is the result of `SpecificInitialize`.
+    struct RecordingPlugin : KZemPlugin {
+        RecordingPlugin() : KZemPlugin({"Recording", "1"}, nullptr) {}
+        void Destroy() override { calls.emplace_back("Destroy"); }
+        bool SpecificInitialize() override { return canInitialize; }
+        bool SpecificTerminate() override
+        {
+            calls.emplace_back("SpecificTerminate");
+            return true;
+        }
+        bool canInitialize = false;
+        std::vector<std::string> calls;
     };
     struct Strategy : KZemLoadingStrategy {
         bool SpecificLoad(KZemPluginData&) override { return true; }
         void SpecificUnload() override {}
     };
-    for (const bool starts : {true, false}) {
-        Lasting plugin(starts);
+    for (const bool canInitialize : {true, false}) {
+        RecordingPlugin plugin;
+        plugin.canInitialize = canInitialize;
         {
             Strategy strategy;
             strategy.Register(plugin);
-            EXPECT_EQ(strategy.Load({manager}), starts ? Strategy::eAllLoaded : Strategy::eAllFailed);
+            EXPECT_EQ(strategy.Load({manager}), canInitialize ? Strategy::eAllLoaded : Strategy::eAllFailed);
         }
-        EXPECT_EQ(plugin.story, starts ? "TD" : "D");
+        const std::vector<std::string> expected = {"SpecificTerminate", "Destroy"};
+        EXPECT_EQ(plugin.calls, canInitialize ? expected : std::vector<std::string>{"Destroy"});
     }
 }
 
@@ -244,16 +248,16 @@ TEST_F(Plugins, ListenersAreNotifiedImmediatelyOfChangesByPlugins)
         void WriteBegin(KZemScene&) override { Move("WriteBegin;"); }
         void ReadParameters(KZemObject&) override { Move("ReadParameters;"); }
         void ReadEnd(KZemScene&) override { Move("ReadEnd;"); }
-        void OnChange(const KZemObjectPropertyChanged&) { story += "heard in "; }
+        void OnChange(const KZemObjectPropertyChanged&) { steps += "notified in "; }
         void Move(const char* step)
         {
-            node.mLclTranslation.Set({double(story.size() + 1), 0, 0});
-            story += step;
+            node.mLclTranslation.Set({double(steps.size() + 1), 0, 0});
+            steps += step;
         }
         KZemNode& node;
-        /// Contains the steps in which the plug-in has moved the node. "heard in " before a step means that a
-        /// listener was notified while the node was being moved.
-        std::string story;
+        /// Contains the steps in which the plug-in has moved the node. "notified in " before a step means
+        /// that a listener was notified while the node was being moved.
+        std::string steps;
     };
     struct Strategy : KZemLoadingStrategy {
         bool SpecificLoad(KZemPluginData&) override { return true; }
@@ -268,10 +272,10 @@ TEST_F(Plugins, ListenersAreNotifiedImmediatelyOfChangesByPlugins)
     const std::string name = folder / "scene.zem";
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     EXPECT_TRUE(exporter->Initialize(name.c_str()) && exporter->Export(KZemScene::Create(manager, "")));
-    EXPECT_EQ(std::exchange(mover.story, ""), "heard in WriteBegin;");
+    EXPECT_EQ(std::exchange(mover.steps, ""), "notified in WriteBegin;");
     KZemImporter* importer = KZemImporter::Create(manager, "");
     EXPECT_TRUE(importer->Initialize(name.c_str()) && importer->Import(KZemScene::Create(manager, "")));
-    EXPECT_EQ(mover.story, "heard in ReadParameters;heard in ReadEnd;");
+    EXPECT_EQ(mover.steps, "notified in ReadParameters;notified in ReadEnd;");
 
     strategies.pop_back();
     strategy.Unregister(mover);

@@ -14,6 +14,7 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 using Names = std::vector<std::string>;
+using Renamer = KZemSceneRenamer;
 using Utilities = KZemRenamingStrategyUtilities;
 
 class Renaming : public ManagerFixture {
@@ -34,7 +35,7 @@ protected:
 
     /// Creates a random tree. The names consist of a few similar words, so many names and name spaces are
     /// equal, differ only in case or contain each other.
-    void Grow(unsigned seed)
+    void CreateRandomTree(unsigned seed)
     {
         StartOver();
         std::mt19937 random(seed);
@@ -53,9 +54,9 @@ protected:
         return names;
     }
 
-    Names RenameFor(int mode)
+    Names RenameFor(Renamer::ERenamingMode mode)
     {
-        KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::ERenamingMode(mode));
+        Renamer(scene).RenameFor(mode);
         return GetNames();
     }
 
@@ -72,50 +73,46 @@ TEST_F(Renaming, RenameForEncodesOrDecodesNamesDependingOnMode)
     // bit masks: 1 is the first letter, 2 the second, 4 the third, and 6 the second and the third.
     // "_NSclash1": another branch of the tree already uses this name space.
     const std::string stem(31, 'x');
-    // Each case: a value of `ERenamingMode`, and the names of all nodes before and after `RenameFor`.
+    // The names of all nodes before and after `RenameFor`.
     const struct {
-        int mode;
+        Renamer::ERenamingMode mode;
         Names before;
         Names after;
     } cases[] = {
-        // eEncodeForExchange
-        {3,
+        {Renamer::eEncodeForExchange,
          {"Abc", "aBC", "ABC", "aBC"},
          {"Abc", "Abc_ncl2_ul1lu6", "Abc_ncl2_lu6", "Abc_ncl2_ul1lu6_ncl1_1"}},
-        {3, {"A", "A", "A", "a b-c:d\xE9"}, {"A", "A_ncl1_1", "A_ncl1_2", "a_b_c:d_"}},
-        {3, {"X_ncl1_1", "X", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_2", "X_ncl1_3"}},
-        {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
-        {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
+        {Renamer::eEncodeForExchange,
+         {"A", "A", "A", "a b-c:d\xE9"},
+         {"A", "A_ncl1_1", "A_ncl1_2", "a_b_c:d_"}},
+        {Renamer::eEncodeForExchange, {"X_ncl1_1", "X", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_2", "X_ncl1_3"}},
+        {Renamer::eEncodeForExchange, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
+        {Renamer::eEncodeForExchange, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
         // The bit of the 32nd letter makes the number negative, and "-" becomes "_". There is no bit for the
         // 33rd letter, so its case is lost.
-        {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
-        // eDecodeStrict. The number -2147483647 is the first and the 32nd letter, and 255 the first eight
-        // letters.
-        {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
-        {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},
-        // eEncodeStrict
-        {1, {"n:a", "n:b"}, {"n:a", "n_NSclash1:b"}},
-        // eEncodeStrictSharedNameSpaces
-        {2, {"n:a", "n:A"}, {"n:a", "n:a_ncl2_lu4"}},
-        // eEncodeUnique
-        {4, {"a b", "A b", "a b"}, {"a b", "A b", "a b_ncl1_1"}},
-        // eEncodeFromDotted
-        {10, {"a.b.c"}, {"a:b:c"}},
-        // eDecodeToDotted
-        {11, {"a:b"}, {"a.b"}},
-        // eDecodeDuplicates also removes a number in parentheses directly before the marker.
-        {13,
+        {Renamer::eEncodeForExchange,
+         {stem + "aa", stem + "AA"},
+         {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
+        // The number -2147483647 is the first and the 32nd letter, and 255 the first eight letters.
+        {Renamer::eDecodeStrict, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
+        {Renamer::eDecodeStrict,
+         {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"},
+         {stem + "Aa", "AB", "n_s:a_b"}},
+        {Renamer::eEncodeStrict, {"n:a", "n:b"}, {"n:a", "n_NSclash1:b"}},
+        {Renamer::eEncodeStrictSharedNameSpaces, {"n:a", "n:A"}, {"n:a", "n:a_ncl2_lu4"}},
+        {Renamer::eEncodeUnique, {"a b", "A b", "a b"}, {"a b", "A b", "a b_ncl1_1"}},
+        {Renamer::eEncodeFromDotted, {"a.b.c"}, {"a:b:c"}},
+        {Renamer::eDecodeToDotted, {"a:b"}, {"a.b"}},
+        // This mode also removes a number in parentheses directly before the marker.
+        {Renamer::eDecodeDuplicates,
          {"Box(2)_ncl1_1", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y_ncl1_1"},
          {"Box", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)", "x(2)y"}},
-        {13, {"ns_NSclash2:in_NSclash1:leg", "leg_NSclash1"}, {"ns:in:leg", "leg"}},
-        // eFromCollada
-        {16, {"1 a", "1 A"}, {"1_a", "1_A"}},
-        // eToCollada
-        {17, {"ns:leg 1", "12abc", "a_NSclash1:b"}, {"ns_leg_1", "_12abc", "a_b"}},
-        // eKeepNames
-        {5, {"a b", "a b"}, {"a b", "a b"}},
+        {Renamer::eDecodeDuplicates, {"ns_NSclash2:in_NSclash1:leg", "leg_NSclash1"}, {"ns:in:leg", "leg"}},
+        {Renamer::eFromCollada, {"1 a", "1 A"}, {"1_a", "1_A"}},
+        {Renamer::eToCollada, {"ns:leg 1", "12abc", "a_NSclash1:b"}, {"ns_leg_1", "_12abc", "a_b"}},
+        {Renamer::eKeepNames, {"a b", "a b"}, {"a b", "a b"}},
         // An unknown mode.
-        {18, {"a b", "a b"}, {"a b", "a b"}},
+        {Renamer::ERenamingMode(18), {"a b", "a b"}, {"a b", "a b"}},
     };
     for (const auto& c : cases) {
         StartOver();
@@ -161,9 +158,8 @@ TEST_F(Renaming, EncodeSceneMakesNamesUniqueAcrossClasses)
     Add("n:A");
     KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
     KZemObject* other = KZemObject::Create(scene, "n:A b");
-    // First call `RenameFor`, which allows equal names for objects of different classes. Mode 3 is
-    // eEncodeForExchange.
-    EXPECT_EQ(RenameFor(3), Names{"n:A"});
+    // First call `RenameFor`, which allows equal names for objects of different classes.
+    EXPECT_EQ(RenameFor(Renamer::eEncodeForExchange), Names{"n:A"});
     EXPECT_STREQ(material->GetName(), "n:A");
     EXPECT_STREQ(material->GetNameSpaceOnly(), "n");
 
@@ -193,17 +189,18 @@ TEST_F(Renaming, RenameForReplacesNameSpaceThatOtherBranchAlreadyUses)
     KZemNode* hip = Add("ns:pelvis");
     Add("ns:foot", Add("transform", hip));
     Add("lens:ns:ns", hip);
-    // Mode 4 is eEncodeUnique. In "lens:ns:ns", only the second component changes: the last "ns" is the name
-    // of the node, and not a name space.
-    EXPECT_EQ(RenameFor(4), (Names{"ns:hip", "ns:knee", "ns_NSclash1:pelvis", "transform", "ns_NSclash1:foot",
-                                   "lens:ns_NSclash1:ns"}));
+    // In "lens:ns:ns", only the second component changes: the last "ns" is the name of the node, and not a
+    // name space.
+    EXPECT_EQ(RenameFor(Renamer::eEncodeUnique),
+              (Names{"ns:hip", "ns:knee", "ns_NSclash1:pelvis", "transform", "ns_NSclash1:foot",
+                     "lens:ns_NSclash1:ns"}));
     EXPECT_STREQ(nodes.back()->GetNameSpaceOnly(), "lens:ns_NSclash1");
 }
 
 /// Gives unrelated branches different name spaces, like `KZemRenamingStrategy::RenameUnparentNameSpace`. But
 /// this implementation is simpler and slower: for each node, it searches all ancestors and renames all
 /// descendants.
-void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::string, int>& met)
+void SeparateNameSpaces(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::string, int>& met)
 {
     KArrayTemplate<KString*> above;
     strategy.GetParentsNameSpaceList(node, above);
@@ -218,40 +215,41 @@ void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::stri
     }
     KDeleteArrayElements(above);
     KDeleteArrayElements(own);
-    for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
+    for (int i = 0; i < node->GetChildCount(); ++i) SeparateNameSpaces(strategy, node->GetChild(i), met);
 }
 
 TEST_F(Renaming, RenameForGivesSameResultAsSimpleReferenceImplementation)
 {
-    // `Grow` creates a random tree, in which many names and name spaces clash. `Unparent` is the reference
+    // Many names and name spaces in the random tree clash. `SeparateNameSpaces` is the reference
     // implementation: it gives unrelated branches of the tree different name spaces.
     for (unsigned seed = 0; seed < 30; ++seed) {
-        Grow(seed);
-        // Mode 12 is eEncodeDuplicates, which doesn't change name spaces. `Unparent` then changes them.
-        RenameFor(12);
+        CreateRandomTree(seed);
+        // This mode doesn't change name spaces. `SeparateNameSpaces` then changes them.
+        RenameFor(Renamer::eEncodeDuplicates);
         KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
         std::map<std::string, int> met;
-        Unparent(strategy, scene->GetRootNode(), met);
+        SeparateNameSpaces(strategy, scene->GetRootNode(), met);
         const Names expected = GetNames();
-        Grow(seed);
-        // Mode 4 is eEncodeUnique, which changes both names and name spaces.
-        ASSERT_EQ(RenameFor(4), expected) << seed;
+        CreateRandomTree(seed);
+        // This mode changes both names and name spaces.
+        ASSERT_EQ(RenameFor(Renamer::eEncodeUnique), expected) << seed;
     }
 }
 
 TEST_F(Renaming, EncodingMakesNamesUniqueAndDecodingRestoresThem)
 {
-    // Each pair is a mode that encodes names, and the mode that decodes them: eEncodeUnique (4) and
-    // eDecodeDuplicates (13), or eEncodeForExchange (3) and eDecodeStrict (7).
-    for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
+    // Each pair is a mode that encodes names, and the mode that decodes them.
+    for (const auto& [encode, decode] : {std::pair(Renamer::eEncodeUnique, Renamer::eDecodeDuplicates),
+                                         std::pair(Renamer::eEncodeForExchange, Renamer::eDecodeStrict)}) {
         for (unsigned seed = 0; seed < 30; ++seed) {
             // Create a random tree, in which many names are equal or differ only in case.
-            Grow(seed);
+            CreateRandomTree(seed);
             const Names before = GetNames();
             // After eEncodeForExchange, names must differ in more than case.
             std::set<std::string> distinct;
             for (const std::string& name : RenameFor(encode)) {
-                distinct.insert(encode == 3 ? KString(name.c_str()).Lower().Buffer() : name.c_str());
+                distinct.insert(encode == Renamer::eEncodeForExchange ? KString(name.c_str()).Lower().Buffer()
+                                                                      : name.c_str());
             }
             ASSERT_EQ(distinct.size(), before.size()) << encode << " " << seed;
             ASSERT_EQ(RenameFor(decode), before) << encode << " " << seed;
@@ -274,9 +272,8 @@ TEST_F(Renaming, RenameForEncodesAndDecodesNameSpacesInVeryDeepTree)
     }
     scene->GetRootNode()->AddChild(below);
     const Names before = GetNames();
-    // Mode 4 is eEncodeUnique, and mode 13 is eDecodeDuplicates.
-    EXPECT_EQ(RenameFor(4).front(), "n0_NSclash1:n0:a");
-    EXPECT_TRUE(RenameFor(13) == before);
+    EXPECT_EQ(RenameFor(Renamer::eEncodeUnique).front(), "n0_NSclash1:n0:a");
+    EXPECT_TRUE(RenameFor(Renamer::eDecodeDuplicates) == before);
 }
 
 TEST(RenamingStrategy, RenameReplacesAllNameSpaceSeparatorsWithoutEndlessLoop)

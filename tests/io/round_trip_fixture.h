@@ -15,7 +15,7 @@ constexpr int kBinary7 = 3;
 constexpr int kAscii7 = 4;
 constexpr int kEncrypted7 = 5;
 
-class RoundTrip : public Fixture {
+class RoundTrip : public ScriptedFormatFixture {
 protected:
     RoundTrip()
     {

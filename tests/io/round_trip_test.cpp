@@ -72,16 +72,16 @@ private:
 };
 
 /// Destroys a scene at the start of an export or import, like a plug-in.
-class Ender : public kzemevents::KZemListener {
+class SceneDestroyer : public kzemevents::KZemListener {
 public:
-    Ender(KZemSdkManager& manager, KZemScene& scene)
+    SceneDestroyer(KZemSdkManager& manager, KZemScene& scene)
         : mLoaded(KZemSdkManagerPrivate::Of(manager).mPluginEmitters), mScene(scene)
     {
         mLoaded.push_back(&mEmitter);
-        BindHandler(mEmitter, &Ender::OnSave);
-        BindHandler(mEmitter, &Ender::OnRead);
+        BindHandler(mEmitter, &SceneDestroyer::OnSave);
+        BindHandler(mEmitter, &SceneDestroyer::OnRead);
     }
-    ~Ender() { mLoaded.pop_back(); }
+    ~SceneDestroyer() { mLoaded.pop_back(); }
     void OnSave(const KZemEventPreExport&) { mScene.Destroy(); }
     void OnRead(const KZemEventPreImport&) { mScene.Destroy(); }
 
@@ -95,17 +95,17 @@ private:
 
 TEST_F(RoundTrip, ExportAndImportFailIfPluginDestroysSceneAtStart)
 {
-    // An `Ender` acts like a plug-in that destroys the scene as soon as an export or import starts.
+    // A `SceneDestroyer` acts like a plug-in that destroys the scene as soon as an export or import starts.
     for (const int format : {kAscii6, kAscii7}) {
         SCOPED_TRACE(format);
         scene = KZemScene::Create(manager, "");
         ASSERT_TRUE(Export(format) && importer->Initialize(name.c_str()));
         {
-            const Ender ender(*manager, *scene);
+            const SceneDestroyer destroyer(*manager, *scene);
             EXPECT_FALSE(Export(format));
         }
         scene = KZemScene::Create(manager, "");
-        const Ender ender(*manager, *scene);
+        const SceneDestroyer destroyer(*manager, *scene);
         EXPECT_FALSE(importer->Import(scene));
     }
 }
@@ -437,11 +437,11 @@ TEST_F(RoundTrip, ImportReadsStreamAfterFormatWasChangedAndRestored)
     EXPECT_TRUE(read->FindNodeByName("Sail"));
 }
 
-/// Opens two files with the same takes. The current take is "Walk" in the file of `importer`, and "Run" in
-/// the file of `neighbour`.
-class OpeningTakes : public RoundTrip {
+/// Imports two files with the same takes. The current take is "Walk" in the file of `importer`, and "Run" in
+/// the file of `otherImporter`.
+class CurrentTakes : public RoundTrip {
 protected:
-    OpeningTakes()
+    CurrentTakes()
     {
         KZemNode* mast = scene->FindNodeByName("Mast");
         for (const char* take : {"Walk", "Run", "Jump"}) {
@@ -450,17 +450,17 @@ protected:
         }
         scene->SetCurrentTake("Run");
         EXPECT_TRUE(Export(kBinary7));
-        std::filesystem::rename(name, other);
+        std::filesystem::rename(name, otherName);
         scene->SetCurrentTake("Walk");
         EXPECT_TRUE(Export(kBinary7));
-        for (KZemImporter* in : {importer, neighbour}) {
-            EXPECT_TRUE(in->Initialize(in == importer ? name.c_str() : other.c_str()));
+        for (KZemImporter* in : {importer, otherImporter}) {
+            EXPECT_TRUE(in->Initialize(in == importer ? name.c_str() : otherName.c_str()));
         }
     }
 
-    void Choose(const char* take) { KZemIOSettings::IOSettingsRef().SetStringProp(kSetting, take); }
+    void ChooseTake(const char* take) { KZemIOSettings::IOSettingsRef().SetStringProp(kSetting, take); }
 
-    std::string Open(KZemImporter& in)
+    std::string ImportCurrentTake(KZemImporter& in)
     {
         KZemScene* read = KZemScene::Create(manager, "");
         EXPECT_TRUE(in.Import(read));
@@ -468,51 +468,50 @@ protected:
     }
 
     static constexpr const char* kSetting = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
-    const std::string other = folder / "b.zem";
-    KZemImporter* neighbour = KZemImporter::Create(manager, "");
+    const std::string otherName = folder / "b.zem";
+    KZemImporter* otherImporter = KZemImporter::Create(manager, "");
 };
 
-TEST_F(OpeningTakes, EachFileOpensWithItsOwnCurrentTake)
+TEST_F(CurrentTakes, EachFileOpensWithItsOwnCurrentTake)
 {
-    // `importer` and `neighbour` read different files with the same takes. The current take is "Walk" in the
-    // first file, and "Run" in the second one. `Open` imports a file and returns the current take of the new
-    // scene.
+    // `importer` and `otherImporter` read different files with the same takes. The current take is "Walk" in
+    // the first file, and "Run" in the second one. `ImportCurrentTake` imports a file and returns the current
+    // take of the new scene.
     EXPECT_EQ(importer->GetCurrentTakeName(), "Walk");
-    EXPECT_EQ(neighbour->GetCurrentTakeName(), "Run");
-    EXPECT_EQ(Open(*importer), "Walk");
-    EXPECT_EQ(Open(*neighbour), "Run");
-    EXPECT_EQ(Open(*importer), "Walk");
+    EXPECT_EQ(otherImporter->GetCurrentTakeName(), "Run");
+    EXPECT_EQ(ImportCurrentTake(*importer), "Walk");
+    EXPECT_EQ(ImportCurrentTake(*otherImporter), "Run");
+    EXPECT_EQ(ImportCurrentTake(*importer), "Walk");
 }
 
-TEST_F(OpeningTakes, TakeChosenByHostAppliesOnlyToOneFile)
+TEST_F(CurrentTakes, TakeChosenByHostAppliesOnlyToOneFile)
 {
-    // The current take is "Walk" in the file of `importer`, and "Run" in the file of `neighbour`. The host
-    // can choose another take with a setting, but all files share this setting.
-    // The choice applies to the file whose takes the host has read last. Here, this is the file of
-    // `importer`.
+    // The current take is "Walk" in the file of `importer`, and "Run" in the file of `otherImporter`. The
+    // host can choose another take with a setting, but all files share this setting. The choice applies to
+    // the file whose takes the host has read last. Here, this is the file of `importer`.
     importer->GetTakeCount();
-    Choose("Jump");
-    neighbour->GetTakeCount();
-    EXPECT_EQ(Open(*importer), "Jump");
-    EXPECT_EQ(Open(*neighbour), "Run");
+    ChooseTake("Jump");
+    otherImporter->GetTakeCount();
+    EXPECT_EQ(ImportCurrentTake(*importer), "Jump");
+    EXPECT_EQ(ImportCurrentTake(*otherImporter), "Run");
 
     // Now each choice applies to the file that is imported next. "Run" is a choice too, although the setting
     // already has this value.
-    Choose("Run");
-    EXPECT_EQ(Open(*importer), "Run");
-    Choose("Jump");
-    EXPECT_EQ(Open(*neighbour), "Jump");
+    ChooseTake("Run");
+    EXPECT_EQ(ImportCurrentTake(*importer), "Run");
+    ChooseTake("Jump");
+    EXPECT_EQ(ImportCurrentTake(*otherImporter), "Jump");
     // The earlier choice for this file still applies.
-    EXPECT_EQ(Open(*importer), "Run");
+    EXPECT_EQ(ImportCurrentTake(*importer), "Run");
 }
 
-TEST_F(OpeningTakes, TakeChosenByHostIsKeptIfOtherOptionWithSameNameIsAdded)
+TEST_F(CurrentTakes, TakeChosenByHostIsKeptIfOtherOptionWithSameNameIsAdded)
 {
     importer->GetTakeCount();
-    Choose("Jump");
+    ChooseTake("Jump");
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    // This option is in the group "Import". The one that `Choose` sets is in another group.
+    // This option is in the group "Import". The one that `ChooseTake` sets is in another group.
     settings.AddProperty(settings.GetProperty("Import"), "Current_Take_Name", DTString, "", nullptr,
                          eZemNone);
-    EXPECT_EQ(Open(*importer), "Jump");
+    EXPECT_EQ(ImportCurrentTake(*importer), "Jump");
 }

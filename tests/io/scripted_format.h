@@ -21,9 +21,9 @@ namespace scripted {
 using namespace zemsdk_vq_infra;
 
 /// The variants of the test format, relative to the first id of its readers or writers. `eForeign` and
-/// `eNative` belong to a host. `eOwnForeign` and `eOwnNative` count as formats of the library, and exist only
-/// in the tests of the exporter.
-enum Kind { eForeign, eNative, eOwnForeign, eOwnNative };
+/// `eNative` belong to a host. `eBuiltInForeign` and `eBuiltInNative` count as formats of the library, and
+/// exist only in the tests of the exporter.
+enum Kind { eForeign, eNative, eBuiltInForeign, eBuiltInNative };
 /// The steps in which a reader or writer can fail. `eNowhere` means that all steps succeed.
 enum Step { eNowhere, eMaking, eOpening, eOptions, eTransfer, eClosing };
 
@@ -143,9 +143,9 @@ void* GetInfo(typename Base::KInfoRequest request, int subID)
 }
 
 /// Registers the test format in the manager, with `eForeign` and `eNative`.
-class Fixture : public ManagerFixture {
+class ScriptedFormatFixture : public ManagerFixture {
 protected:
-    Fixture()
+    ScriptedFormatFixture()
     {
         script = {};
         int count = 0;

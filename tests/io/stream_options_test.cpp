@@ -180,14 +180,14 @@ TEST_F(StreamOptions, OptionsDestroyTheirDocumentInfoUnlessTheyWereReset)
     for (const std::string before : {"nothing", "destroy", "reset"}) {
         KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
         // As long as `info` exists, it is a source of this object.
-        KZemObject* witness = KZemObject::Create(manager, "");
-        witness->ConnectSrcObject(info);
+        KZemObject* user = KZemObject::Create(manager, "");
+        user->ConnectSrcObject(info);
         auto* options = KZemStreamOptionsZemReader::Create(manager, "");
         options->SetDocumentInfo(info);
         if (before == "destroy") info->Destroy();
         if (before == "reset") options->Reset();
         EXPECT_EQ(options->GetDocumentInfo(), before == "nothing" ? info : nullptr);
         options->Destroy();
-        EXPECT_EQ(witness->GetSrcObjectCount(), before == "reset" ? 1 : 0) << before;
+        EXPECT_EQ(user->GetSrcObjectCount(), before == "reset" ? 1 : 0) << before;
     }
 }

@@ -76,9 +76,16 @@ TEST(UserParams, ResetExportAndResetImportRestoreTheirOwnDefaults)
     params.ResetImport();
     // `Find` returns the ids of the parameters that are still "x". Neither function changes these parameters,
     // such as the descriptions of units.
-    EXPECT_EQ(params.Find("x"), (Ids{0, 1, 2, 3, 33}));
+    EXPECT_EQ(params.Find("x"), (Ids{Params::kExportMasterUnitStr, Params::kImportMasterUnitStr,
+                                     Params::kImportMasterFrameRateStr, Params::kImportUseMatrixFromPose,
+                                     Params::kImportLoadMode}));
+    params.Reset();
+    EXPECT_EQ(params.Find("x"), Ids());
+}
 
-    // `AddUserParams` copies the host's parameters, and `Reset` removes them.
+TEST(UserParams, AddUserParamsCopiesParametersOfHostAndResetRemovesThem)
+{
+    Params params;
     KZemUserParamEntry own("Own", KZemUserParamEntry::eDouble, "1.5", 100);
     KArrayTemplate<KZemUserParamEntry*> added;
     added.Add(&own);
@@ -87,7 +94,6 @@ TEST(UserParams, ResetExportAndResetImportRestoreTheirOwnDefaults)
     EXPECT_EQ(params.GetDoubleParam(100), 1.5);
     params.Reset();
     EXPECT_EQ(params.GetNbParameters(), 59);
-    EXPECT_EQ(params.Find("x"), Ids());
 }
 
 TEST(UserParams, MasterScaleAndDescriptionsMatchUnitAndFrameRateOfHost)
@@ -145,7 +151,8 @@ TEST(UserParams, LoadRestoresParametersThatSaveStores)
     EXPECT_EQ(loaded.Find("x").size(), 59u);
     loaded.Load(file, "Plugin");
     // `Save` leaves out these parameters.
-    EXPECT_EQ(loaded.Find("x"), (Ids{3, 17, 20, 43, 46}));
+    EXPECT_EQ(loaded.Find("x"), (Ids{Params::kImportUseMatrixFromPose, Params::kExportPivotToNull,
+                                     Params::kExportUnit, Params::kImportNullsToPivot, Params::kImportUnit}));
     // `Save` stores only the first line of this description.
     EXPECT_STREQ(loaded.GetMasterUnitStr(false), "Detected source world unit = Unit");
     EXPECT_EQ(loaded.GetDoubleParam(Params::kImportCstKeyRedTPrec), 0.00009);

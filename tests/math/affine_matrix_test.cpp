@@ -27,27 +27,27 @@ TEST(AffineMatrix, ScalesThenRotatesThenTranslates)
 
 TEST(AffineMatrix, ProductAndInverseMatchEigen)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KZemXMatrix a = Affine(values.Transform());
         const KZemXMatrix b = Affine(values.Transform());
         const KZemVector4 point(values.Point());
         // The Eigen library calculates the expected results.
-        const Eigen::Matrix4d expected = Mapped(a) * Mapped(b);
-        const double size = Mapped(a).norm() * Mapped(b).norm();
-        EXPECT_CLOSE(Mapped(a * b), expected, 1e-14 * size);
+        const Eigen::Matrix4d expected = ToEigen(a) * ToEigen(b);
+        const double size = ToEigen(a).norm() * ToEigen(b).norm();
+        EXPECT_CLOSE(ToEigen(a * b), expected, 1e-14 * size);
         EXPECT_CLOSE(Column((a * b).MultT(point)).head<3>(), (expected * Column(point)).head<3>(),
                      1e-12 * size);
         // `*=` changes the matrix itself, and can also multiply it by itself.
         KZemXMatrix inPlace(a);
         inPlace *= b;
-        EXPECT_CLOSE(Mapped(inPlace), expected, 1e-14 * size);
+        EXPECT_CLOSE(ToEigen(inPlace), expected, 1e-14 * size);
         inPlace = b;
         inPlace *= inPlace;
-        EXPECT_CLOSE(Mapped(inPlace), (Mapped(b) * Mapped(b)).eval(), 1e-12 * size * size);
+        EXPECT_CLOSE(ToEigen(inPlace), (ToEigen(b) * ToEigen(b)).eval(), 1e-12 * size * size);
 
-        const Eigen::Matrix4d inverse = Eigen::Affine3d(Mapped(a)).inverse().matrix();
-        EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-11 * inverse.norm());
+        const Eigen::Matrix4d inverse = Eigen::Affine3d(ToEigen(a)).inverse().matrix();
+        EXPECT_CLOSE(ToEigen(a.Inverse()), inverse, 1e-11 * inverse.norm());
     }
     // With a scale factor of 0, there is no inverse, and the function returns the identity matrix.
     EXPECT_EQ(KZemXMatrix({1, 2, 3}, {10, 20, 30}, {1, 0, 1}).Inverse(), KZemXMatrix());
@@ -55,7 +55,7 @@ TEST(AffineMatrix, ProductAndInverseMatchEigen)
 
 TEST(AffineMatrix, TranslationRotationAndScaleOfMatrixDescribeSameTransform)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KZemVector4 t(values.Point());
         const KgeRVector r = values.Angles();
@@ -67,10 +67,10 @@ TEST(AffineMatrix, TranslationRotationAndScaleOfMatrixDescribeSameTransform)
                      1e-9);
         // Set the matrix to its own translation, rotation and scale. The transform must stay the same.
         m.SetTRS(m.GetT(), m.GetR(), m.GetS());
-        const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
-        EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
+        const double tolerance = 0.0015 * ToEigen(whole).topLeftCorner<3, 3>().norm();
+        EXPECT_CLOSE(ToEigen(m), ToEigen(whole), tolerance);
         m.SetQ(whole.GetQ());
-        EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
+        EXPECT_CLOSE(ToEigen(m), ToEigen(whole), tolerance);
         m.SetT({7, 8, 9});
         EXPECT_EQ(m.GetT(), KZemVector4(7, 8, 9));
         EXPECT_CLOSE(Column(m.GetS()), Column(whole.GetS()), 1e-9 * tolerance + 1e-9);
@@ -167,10 +167,10 @@ TEST(AffineMatrix, RotationCanBeSetByAnglesOrQuaternion)
     // `CreateKZemXMatrixRotation` sets the rotation by angles. It keeps the translation, but removes the
     // scale.
     m.CreateKZemXMatrixRotation(10, 20, 30);
-    EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
+    EXPECT_CLOSE(ToEigen(m), ToEigen(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
     // `SetTQS` sets the translation, the rotation as a quaternion, and the scale.
     m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
-    EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
+    EXPECT_CLOSE(ToEigen(m), ToEigen(expected), 1e-14);
 }
 
 TEST(AffineMatrix, V2MConvertsAnglesToMatrixAndM2VConvertsThemBack)

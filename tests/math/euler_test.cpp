@@ -9,13 +9,13 @@ constexpr int kRounds = 3000;
 static Eigen::Matrix3d Sequence(const double* angles, int order)
 {
     const int* axis = KmEulerAxis[order];
-    return Turn(angles[2], order & 1 ? axis[0] : axis[2]) * Turn(angles[1], axis[1]) *
-           Turn(angles[0], axis[0]);
+    return Rotation(angles[2], order & 1 ? axis[0] : axis[2]) * Rotation(angles[1], axis[1]) *
+           Rotation(angles[0], axis[0]);
 }
 
 TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryEulerOrder)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRVector angles = values.Angles();
         for (int order = 0; order < 12; ++order) {
@@ -33,9 +33,9 @@ TEST(Euler, ConvertsAnglesToMatrixAndBackInEveryEulerOrder)
         KgeRMatrix m;
         KgeRVector back;
         KgeEulerXYZToMatrix(m, angles.x, angles.y, angles.z);
-        EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
+        EXPECT_CLOSE(Block(m), RotationXYZ(angles), 1e-12);
         KgeMatrixToEulerXYZ(back, m);
-        EXPECT_CLOSE(XYZ(back), XYZ(angles), 0.0015) << "KgeMatrixToEulerXYZ";
+        EXPECT_CLOSE(RotationXYZ(back), RotationXYZ(angles), 0.0015) << "KgeMatrixToEulerXYZ";
     }
 }
 
@@ -62,11 +62,11 @@ TEST(Euler, ZAngleIsZeroInGimbalLock)
 
 TEST(Euler, MatrixToEulerXYZScaledReturnsRotationOfScaledMatrix)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRVector angles = values.Angles();
         KgeSVector scale = values.Scale();
-        const Eigen::Matrix3d expected = XYZ(angles);
+        const Eigen::Matrix3d expected = RotationXYZ(angles);
         // Every third matrix has a scale factor of 0.
         const bool hidden = round % 3 == 0;
         if (hidden) {
@@ -77,9 +77,9 @@ TEST(Euler, MatrixToEulerXYZScaledReturnsRotationOfScaledMatrix)
         KgeMatrixToEulerXYZScaled(back, m);
         // Compare absolute values: the matrix doesn't show which scale factors were negative, so axes can be
         // reversed in the result.
-        EXPECT_CLOSE(XYZ(back).cwiseAbs(), expected.cwiseAbs(), 0.0015);
+        EXPECT_CLOSE(RotationXYZ(back).cwiseAbs(), expected.cwiseAbs(), 0.0015);
         if (!hidden && scale.x > 0 && scale.y > 0 && scale.z > 0) {
-            EXPECT_CLOSE(XYZ(back), expected, 0.0015);
+            EXPECT_CLOSE(RotationXYZ(back), expected, 0.0015);
         }
     }
     // If all scale factors are 0, the angles are 0 too.
@@ -93,7 +93,7 @@ TEST(Euler, SphericAnglesFromMatrixDescribeSameRotation)
 {
     // Spheric angles describe a rotation about the X axis, and then the shortest rotation of this axis to its
     // new direction.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         KgeRVector angles = values.Angles();
         KgeRMatrix m;
@@ -120,7 +120,7 @@ TEST(Euler, SphericAnglesFromMatrixDescribeSameRotation)
 
 TEST(Euler, SphericAnglesAreFiniteIfXAxisIsAlmostReversed)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 100'000; ++round) {
         // Rotates by almost 180 degrees about an axis in the YZ plane.
         const double direction = values.Number(0, 2 * EIGEN_PI);
@@ -142,7 +142,7 @@ TEST(Euler, EachAngleRotatesAboutItsAxisUnlessOrderRepeatsAxis)
             angles[axis] = 30;
             KgeRMatrix m;
             KgeAnglesToMatrix(m, angles, order);
-            EXPECT_CLOSE(Block(m), Turn(30, axis), 1e-12) << order;
+            EXPECT_CLOSE(Block(m), Rotation(30, axis), 1e-12) << order;
             KgeRVector back;
             KgeMatrixToAngles(back, m, order);
             EXPECT_EQ(back, angles) << order;
@@ -158,7 +158,7 @@ TEST(Euler, UnknownRotationOrdersAreTreatedAsXYZ)
         KgeRVector back;
         KgeAnglesToMatrix(m, angles, order);
         KgeMatrixToAngles(back, m, order);
-        EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
+        EXPECT_CLOSE(Block(m), RotationXYZ(angles), 1e-12);
         EXPECT_EQ(back, angles);
     }
     // `KgeGetOrder` converts an `ERotationOrder`, which has the values 0 to 6. The result 0 means XYZ.
@@ -182,7 +182,7 @@ TEST(Euler, AnglesFromMatrixDescribeSameRotationCloseToGimbalLock)
 {
     // Close to gimbal lock, rounding errors can change single angles a lot. But all three angles together
     // must still describe the same rotation. `lean` is the distance from gimbal lock in degrees.
-    Values values;
+    RandomValues values;
     for (const double lean : {0.0, 1e-7, 1e-4, 0.01, 0.05, 0.0801, 0.1}) {
         for (int order = 0; order < 12; ++order) {
             SCOPED_TRACE(order);
@@ -230,7 +230,7 @@ TEST(Euler, SelectNearestReturnsAnglesOfSameRotationCloseToReference)
 {
     // Different angles can describe the same rotation. The function selects those that are close to the
     // reference.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         // Odd values are skipped: they are orders such as XYX.
         for (int order = 0; order < 12; order += 2) {

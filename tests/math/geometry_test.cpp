@@ -12,7 +12,7 @@ static Eigen::Vector3d Column(const double* v)
 TEST(Geometry, RotationMatrixAndQuaternionAreCreatedFromAxisAndAngle)
 {
     // `KgeMatrixRotation` expects the angle in degrees, and `QuaternionFromAngularDisplacement` in radians.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector axis = values.Point();
         const double angle = values.Angle();
@@ -53,7 +53,7 @@ TEST(Geometry, RotationsAlignAxesWithGivenVectorsOrTriangle)
 {
     // Tests four functions that calculate a rotation. The columns 0, 1 and 2 of `Block` are the X, Y and Z
     // axes.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 2000; ++round) {
         const KgeTVector a = values.Point();
         const KgeTVector b = values.Point();
@@ -112,7 +112,7 @@ TEST(Geometry, GetRToHFindsRotationThatMovesPointToGivenHeight)
 {
     // `GetRToH` finds the rotation about the point `a` that raises or lowers the point `b` to the Y
     // coordinate `height`.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 1000; ++round) {
         const KgeTVector a = values.Point();
         const KgeTVector b = values.Point();
@@ -131,7 +131,7 @@ TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
 {
     // Decomposes matrices into translation `t`, rotation `r` and scaling `s`, and composes them again. A
     // third of the matrices are flat: one of their scale factors is 0.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 3000; ++round) {
         KgeSVector original = values.Scale();
         const bool flat = round % 3 == 0;
@@ -150,18 +150,18 @@ TEST(Geometry, ComposingDecomposedTransformRestoresTheMatrix)
         EXPECT_NEAR(std::fabs(Block(r).determinant()), 1, 1e-9);
         EXPECT_EQ(IsLeftHand(m), Block(m).determinant() < 0);
         KgeSetTRMS(back, t, r, s);
-        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+        EXPECT_CLOSE(ToEigen(back), ToEigen(m), 1e-10);
 
         // `KgeSetRightHandTRMS` returns negative scale factors instead, so `r` never mirrors objects.
         KgeSetRightHandTRMS(t, r, s, m);
         ExpectRotation(Block(r));
         KgeSetTRMS(back, t, r, s);
-        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+        EXPECT_CLOSE(ToEigen(back), ToEigen(m), 1e-10);
 
         // Replacing the rotation of a matrix with its own rotation changes nothing.
         KgeSetRM(r, m);
         KgeSetRM(back, r);
-        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+        EXPECT_CLOSE(ToEigen(back), ToEigen(m), 1e-10);
     }
 }
 
@@ -183,7 +183,7 @@ TEST(Geometry, KgeLinearInterpolationUsesShortestRotationAndClampsT)
     for (const auto& c : cases) {
         KgeRMatrix out;
         KgeLinearInterpolation(out, KgeRMatrix(0, 0, c.from), KgeRMatrix(0, 0, c.to), c.t);
-        EXPECT_CLOSE(Block(out), Turn(c.expected, 2), 1e-9);
+        EXPECT_CLOSE(Block(out), Rotation(c.expected, 2), 1e-9);
     }
     // The function also interpolates positions.
     KgeTVector out;
@@ -200,7 +200,7 @@ TEST(Geometry, ConstraintQuaternionLimitsTheRotationAngle)
     for (const auto& c : cases) {
         KgeQuaternion q(KgeRVector(c.angle, 0, 0));
         ConstraintQuaternion(q, c.maximum);
-        EXPECT_CLOSE(Block(KgeRMatrix(q)), Turn(c.expected, 0), 1e-9) << c.angle << ' ' << c.maximum;
+        EXPECT_CLOSE(Block(KgeRMatrix(q)), Rotation(c.expected, 0), 1e-9) << c.angle << ' ' << c.maximum;
     }
 }
 
@@ -234,7 +234,7 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
 {
     // The functions call the line a ray, but it extends in both directions. For `KgVector`, the operator `*`
     // is the cross product, and `^` is the dot product.
-    Values values;
+    RandomValues values;
     int hits = 0;
     for (int round = 0; round < 20'000; ++round) {
         const KgVector centre(values.Point());

@@ -36,22 +36,22 @@ TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
          },
          3},
     };
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeAMatrix a = values.Transform();
         const KgeAMatrix b = values.Transform();
         for (const auto& c : cases) {
             SCOPED_TRACE(c.name);
             const Eigen::MatrixXd expected =
-                c.expected(Mapped(a), Mapped(b)).topLeftCorner(c.size == 4 ? 4 : 3, c.size);
-            const double tolerance = 1e-13 * Mapped(a).norm() * Mapped(b).norm();
+                c.expected(ToEigen(a), ToEigen(b)).topLeftCorner(c.size == 4 ? 4 : 3, c.size);
+            const double tolerance = 1e-13 * ToEigen(a).norm() * ToEigen(b).norm();
             // Write the product to another matrix, to the first factor, and to the second factor.
             KgeAMatrix apart, first(a), second(b);
             c.product(apart, a, b);
             c.product(first, first, b);
             c.product(second, a, second);
             for (const KgeAMatrix* out : {&apart, &first, &second}) {
-                EXPECT_CLOSE(Mapped(*out).topLeftCorner(expected.rows(), expected.cols()), expected,
+                EXPECT_CLOSE(ToEigen(*out).topLeftCorner(expected.rows(), expected.cols()), expected,
                              tolerance);
             }
         }
@@ -60,39 +60,39 @@ TEST(Kernels, MatrixProductsMatchEigenAndCanOverwriteTheirInput)
 
 TEST(Kernels, InverseTransformsMatchEigenAndCanOverwriteTheirInput)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeAMatrix m = values.Transform();
         const KgeAMatrix other = values.Transform();
-        const Eigen::Matrix4d expected = Mapped(m).inverse();
+        const Eigen::Matrix4d expected = ToEigen(m).inverse();
         const double tolerance = 1e-11 * expected.norm();
 
         // Write the inverse to another matrix, and then to the input itself.
         KgeAMatrix inverse, inPlace(m);
         KgeOrthoAffineInverse(inverse, m);
-        EXPECT_CLOSE(Mapped(inverse), expected, tolerance);
+        EXPECT_CLOSE(ToEigen(inverse), expected, tolerance);
         KgeOrthoAffineInverse(inPlace, inPlace);
-        EXPECT_CLOSE(Mapped(inPlace), expected, tolerance);
+        EXPECT_CLOSE(ToEigen(inPlace), expected, tolerance);
 
         // `KgeAffineMultOrthoInverse` multiplies the inverse of `m` by `other`. Write the product to another
         // matrix, to the first factor, and to the second factor.
-        const Eigen::Matrix4d product = expected * Mapped(other);
+        const Eigen::Matrix4d product = expected * ToEigen(other);
         KgeAMatrix apart, first(m), second(other);
         KgeAffineMultOrthoInverse(apart, m, other);
         KgeAffineMultOrthoInverse(first, first, other);
         KgeAffineMultOrthoInverse(second, m, second);
         for (const KgeAMatrix* out : {&apart, &first, &second}) {
-            EXPECT_CLOSE(Mapped(*out), product, tolerance * Mapped(other).norm());
+            EXPECT_CLOSE(ToEigen(*out), product, tolerance * ToEigen(other).norm());
         }
 
         // `KgeAffineInverse` supports transforms with shear too.
         KgeAMatrix sheared;
         KgeAffineMult(sheared, m, other);
-        const Eigen::Matrix4d shearedInverse = Mapped(sheared).inverse();
+        const Eigen::Matrix4d shearedInverse = ToEigen(sheared).inverse();
         if (KgeAffineInverse(inverse, sheared)) {
             // Scale the tolerance: if the transform is almost flat, its inverse has very large elements.
-            EXPECT_CLOSE((Mapped(inverse) * Mapped(sheared)).eval(), Eigen::Matrix4d::Identity().eval(),
-                         1e-13 * shearedInverse.norm() * Mapped(sheared).norm());
+            EXPECT_CLOSE((ToEigen(inverse) * ToEigen(sheared)).eval(), Eigen::Matrix4d::Identity().eval(),
+                         1e-13 * shearedInverse.norm() * ToEigen(sheared).norm());
         }
     }
 }
@@ -115,7 +115,7 @@ TEST(Kernels, KgeAffineInverseInvertsTinyScalingButNotFlatTransforms)
         EXPECT_EQ(KgeAffineInverse(inverse, m), c.regular) << c.scale.x;
         // If there is no inverse, the output remains the identity.
         KgeAffineMult(inverse, inverse, m);
-        EXPECT_CLOSE(Mapped(inverse), c.regular ? Eigen::Matrix4d::Identity().eval() : Mapped(m), 1e-9);
+        EXPECT_CLOSE(ToEigen(inverse), c.regular ? Eigen::Matrix4d::Identity().eval() : ToEigen(m), 1e-9);
     }
     // A flat transform stays flat if it is rotated.
     KgeAMatrix flat({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(1, 0, 1));
@@ -132,12 +132,12 @@ TEST(Kernels, KgeOrthoAffineInverseOfFlatTransformRestoresOtherTwoAxes)
     KgeOrthoAffineInverse(inverse, m);
     KgeAffineMult(inverse, inverse, m);
     const Eigen::Vector4d kept(1, 0, 1, 1);
-    EXPECT_CLOSE(Mapped(inverse), Eigen::Matrix4d(kept.asDiagonal()), 1e-12);
+    EXPECT_CLOSE(ToEigen(inverse), Eigen::Matrix4d(kept.asDiagonal()), 1e-12);
 }
 
 TEST(Kernels, QuaternionConversionsAndProductsMatchRotationMatrices)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRMatrix m(values.Angles());
         const KgeRMatrix other(values.Angles());
@@ -165,7 +165,7 @@ TEST(Kernels, TinyAndHugeQuaternionsAreConvertedToRotationMatrix)
     // These quaternions are rotations by 90 degrees about Z. The squares of their components are too small or
     // too large for exact calculations.
     for (const double size : {5e-324, 1e-160, 1e160, 1e308}) {
-        EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, size, size))), Turn(90, 2), 1e-15) << size;
+        EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, size, size))), Rotation(90, 2), 1e-15) << size;
     }
 }
 
@@ -196,7 +196,7 @@ TEST(Kernels, RotationsBy180AndMinus180DegreesHaveSameQuaternion)
 TEST(Kernels, GetQuaternionFromPositionToPositionFindsShortestRotation)
 {
     // The rotation about (0, 0, 0) moves the point `from` into the direction of the point `to`.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeTVector from = values.Point();
         const KgeTVector to = values.Point();
@@ -223,7 +223,7 @@ TEST(Kernels, KgeCompleteRotationReplacesAxesOfLengthZero)
 {
     // If an object is scaled to 0 along an axis, this axis of its matrix is lost. `KgeCompleteRotation` finds
     // new directions for such axes, and keeps the others.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeRMatrix whole(values.Angles());
         const int missing = round % 8;  // Each bit represents an axis that is set to 0.

@@ -62,7 +62,7 @@ TEST(Limits, GetRAndSetRUseAnglesRelativeToPreAndPostRotation)
 {
     // `GetR` converts a rotation matrix to angles, without the pre-rotation and the post-rotation. `SetR`
     // adds both rotations again, so the result is the original matrix.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 2000; ++round) {
         KTRSLimits limits;
         limits.rotationMode = round % 2;  // `eSpheric` or `eEuler`.
@@ -81,7 +81,8 @@ TEST(Limits, GetRAndSetRUseAnglesRelativeToPreAndPostRotation)
         KgeRMatrix turned;
         KgeAnglesToMatrix(turned, angles,
                           limits.rotationMode == KTRSLimits::eEuler ? eKgeXYZ : eKgeSphericXYZ);
-        EXPECT_CLOSE(Block(back), (Block(limits.postRotation) * Block(turned) * XYZ(pre)).eval(), 1e-9);
+        EXPECT_CLOSE(Block(back), (Block(limits.postRotation) * Block(turned) * RotationXYZ(pre)).eval(),
+                     1e-9);
     }
 }
 

@@ -13,7 +13,7 @@ static KZemMatrix Diagonal(double x, double y, double z)
 
 TEST(Matrix, ProductsAndInversesMatchEigen)
 {
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         KZemMatrix a, b;
         for (int i = 0; i < 16; ++i) {
@@ -21,14 +21,14 @@ TEST(Matrix, ProductsAndInversesMatchEigen)
             a.Set(i / 4, i % 4, round % 2 ? values.Below(5) - 2 : values.Number(-9, 9));
             b.Set(i / 4, i % 4, values.Number(-9, 9));
         }
-        EXPECT_CLOSE(Mapped(a * b), (Mapped(a) * Mapped(b)).eval(), 1e-12);
+        EXPECT_CLOSE(ToEigen(a * b), (ToEigen(a) * ToEigen(b)).eval(), 1e-12);
         KZemMatrix inPlace(a);
         inPlace *= inPlace;
-        EXPECT_CLOSE(Mapped(inPlace), (Mapped(a) * Mapped(a)).eval(), 1e-12);
+        EXPECT_CLOSE(ToEigen(inPlace), (ToEigen(a) * ToEigen(a)).eval(), 1e-12);
 
-        if (std::fabs(Mapped(a).determinant()) > 1e-3) {
-            const Eigen::Matrix4d inverse = Mapped(a).inverse();
-            EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-10 * (1 + inverse.squaredNorm()));
+        if (std::fabs(ToEigen(a).determinant()) > 1e-3) {
+            const Eigen::Matrix4d inverse = ToEigen(a).inverse();
+            EXPECT_CLOSE(ToEigen(a.Inverse()), inverse, 1e-10 * (1 + inverse.squaredNorm()));
         }
     }
 }
@@ -77,7 +77,7 @@ TEST(Matrix, GetElementsMatchesQRDecomposition)
 {
     // `GetElements` decomposes a matrix into translation, rotation, shear and scaling. A QR decomposition of
     // the block has the last three parts: Q is the rotation, and R contains the scaling and the shear.
-    Values values;
+    RandomValues values;
     for (int round = 0; round < kRounds; ++round) {
         const KgeAMatrix a = values.Transform();
         KZemXMatrix affine;

@@ -28,7 +28,7 @@ TEST(Quaternion, DecomposeSphericalXYZReturnsAnglesOfSameRotationInRadians)
     // Rotations that reverse the X axis are special cases.
     const KZemVector4 reversed[] = {
         {30, 180, 0}, {-70, 180, 0}, {0, 0, 180}, {90, 180, 0}, {200, 179.99999, 0}};
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 5000; ++round) {
         const KZemVector4 angles =
             round < 5 ? reversed[round] : KZemVector4(values.Angle(), values.Angle(), values.Angle());

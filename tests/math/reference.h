@@ -10,7 +10,7 @@
 /// Converts a matrix to an Eigen matrix with the same transform. The order of the 16 elements in memory stays
 /// the same: the library uses row vectors and stores matrices by rows, while Eigen uses column vectors and
 /// stores matrices by columns. In Eigen too, `a * b` applies `b` first.
-inline Eigen::Matrix4d Mapped(const double* m)
+inline Eigen::Matrix4d ToEigen(const double* m)
 {
     return Eigen::Map<const Eigen::Matrix4d>(m);
 }
@@ -18,18 +18,18 @@ inline Eigen::Matrix4d Mapped(const double* m)
 /// Returns the rotation and scaling of a matrix. The columns are its X, Y and Z axes.
 inline Eigen::Matrix3d Block(const double* m)
 {
-    return Mapped(m).topLeftCorner<3, 3>();
+    return ToEigen(m).topLeftCorner<3, 3>();
 }
 
 /// Returns the rotation about an axis: 0 is X, 1 is Y and 2 is Z.
-inline Eigen::Matrix3d Turn(double degrees, int axis)
+inline Eigen::Matrix3d Rotation(double degrees, int axis)
 {
     return Eigen::AngleAxisd(degrees * EIGEN_PI / 180, Eigen::Vector3d::Unit(axis)).toRotationMatrix();
 }
 
-inline Eigen::Matrix3d XYZ(const double* angles)
+inline Eigen::Matrix3d RotationXYZ(const double* angles)
 {
-    return Turn(angles[2], 2) * Turn(angles[1], 1) * Turn(angles[0], 0);
+    return Rotation(angles[2], 2) * Rotation(angles[1], 1) * Rotation(angles[0], 0);
 }
 
 #define EXPECT_CLOSE(actual, expected, tolerance)                                                            \
@@ -45,7 +45,7 @@ inline void ExpectRotation(const Eigen::Matrix3d& m)
 
 /// Generates random values. About half of the angles are special cases such as 90 degrees, where conversions
 /// often fail.
-class Values {
+class RandomValues {
 public:
     double Number(double min, double max) { return std::uniform_real_distribution<>(min, max)(mRandom); }
 

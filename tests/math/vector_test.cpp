@@ -144,7 +144,7 @@ TEST(Vector, AxisAlignmentInEulerAngleRotatesPointAIntoDirectionOfPointB)
         EXPECT_EQ(angles, c.angles) << angles.x << ' ' << angles.y << ' ' << angles.z;
         EXPECT_EQ(angles.w, 42);
     }
-    Values values;
+    RandomValues values;
     for (int round = 0; round < 1000; ++round) {
         const KZemVector4 a(values.Point());
         const KZemVector4 b(values.Point());
@@ -155,7 +155,7 @@ TEST(Vector, AxisAlignmentInEulerAngleRotatesPointAIntoDirectionOfPointB)
         // Skip opposite directions. Their angles of (180, 0, 0) are only correct if the directions are
         // perpendicular to the X axis.
         if ((from + to).norm() > 0.01) {
-            EXPECT_CLOSE((XYZ(angles) * from).eval(), to, 0.002);
+            EXPECT_CLOSE((RotationXYZ(angles) * from).eval(), to, 0.002);
         }
     }
 }

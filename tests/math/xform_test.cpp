@@ -8,7 +8,7 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
 {
     // The rotation of a `KgeXForm` can be set and read as a matrix, as angles and as a quaternion. After each
     // random change, all three must describe the same rotation.
-    Values values;
+    RandomValues values;
     KgeXForm form;
     Eigen::Matrix4d expected = Eigen::Matrix4d::Identity();
     const auto turnTo = [&expected](const Eigen::Matrix3d& block) { expected.topLeftCorner<3, 3>() = block; };
@@ -19,19 +19,19 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
         switch (values.Below(9)) {
             case 0:
                 form.SetR(angles);
-                turnTo(XYZ(angles));
+                turnTo(RotationXYZ(angles));
                 break;
             case 1:
                 form.SetQ(KgeQuaternion(angles));
-                turnTo(XYZ(angles));
+                turnTo(RotationXYZ(angles));
                 break;
             case 2:
                 form.SetM(other);
-                expected = Mapped(other);
+                expected = ToEigen(other);
                 break;
             case 3:
                 form.SetR(angles, 10);  // The rotation order ZYX, so `angles.x` is about Z.
-                turnTo(Turn(angles.z, 0) * Turn(angles.y, 1) * Turn(angles.x, 2));
+                turnTo(Rotation(angles.z, 0) * Rotation(angles.y, 1) * Rotation(angles.x, 2));
                 break;
             case 4:
                 form.SetT(point);
@@ -39,11 +39,11 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
                 break;
             case 5:
                 form *= KgeXForm(point, angles);
-                expected = Mapped(other) * expected;
+                expected = ToEigen(other) * expected;
                 break;
             case 6:
                 form /= KgeXForm(point, KgeQuaternion(angles));
-                expected = Mapped(other).inverse() * expected;
+                expected = ToEigen(other).inverse() * expected;
                 break;
             case 7:
                 form *= form;
@@ -52,7 +52,7 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
             case 8: {
                 const KgeRVector before = form.GetR();
                 form.SetRY(angles.y);
-                turnTo(XYZ(KgeRVector(before.x, angles.y, before.z)));
+                turnTo(RotationXYZ(KgeRVector(before.x, angles.y, before.z)));
                 break;
             }
         }
@@ -61,13 +61,13 @@ TEST(XForm, MatrixAnglesAndQuaternionAgreeAfterEachChange)
         for (int i = 0; i < 3; ++i) {
             switch ((order + i) % 3) {
                 case 0:
-                    EXPECT_CLOSE(Mapped(form.GetM()), expected, 0.01);
+                    EXPECT_CLOSE(ToEigen(form.GetM()), expected, 0.01);
                     break;
                 case 1:
                     EXPECT_CLOSE(Block(KgeRMatrix(form.GetQ())), Block(expected.data()), 0.01);
                     break;
                 case 2:
-                    EXPECT_CLOSE(XYZ(form.GetR()), Block(expected.data()), 0.01);
+                    EXPECT_CLOSE(RotationXYZ(form.GetR()), Block(expected.data()), 0.01);
                     break;
             }
         }

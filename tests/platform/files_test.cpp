@@ -86,7 +86,7 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     if (CanMakeLinks()) {
         MakeLink("../outside", folder / "doomed/link");
         MakeLink("nowhere", folder / "doomed/inner/broken");
-        MakeLink("outside", folder / "way");
+        MakeLink("outside", folder / "link");
     }
 
     EXPECT_FALSE(DeleteFolder(folder / "doomed", false));  // Subfolders are only deleted recursively.
@@ -94,10 +94,11 @@ TEST(Files, DeleteFolderDeletesNothingOutsideTheFolder)
     EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
     EXPECT_FALSE(folder.Has("doomed"));
     // Deletes the link, but not the folder "outside".
-    EXPECT_EQ(DeleteFolder(folder / "way/", true), CanMakeLinks());
-    EXPECT_FALSE(folder.Has("way"));
+    EXPECT_EQ(DeleteFolder(folder / "link/", true), CanMakeLinks());
+    EXPECT_FALSE(folder.Has("link"));
     EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));  // Fails for files.
-    EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
+    EXPECT_EQ(folder.Read("kept.txt"), "kept");
+    EXPECT_EQ(folder.Read("outside/kept.txt"), "kept");
 }
 
 TEST(Files, RenameFileNeverReplacesExistingFile)
@@ -146,7 +147,7 @@ TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
 {
     constexpr int64_t kAfter2038 = 4'000'000'000;
     const TemporaryFolder folder;
-    const std::string name = folder.Write("a/.hidden", "12345");
+    const std::string name = folder.Write("a", "12345");
     EXPECT_TRUE(SetFileTime(name, kAfter2038));
     FILE* file = OpenFile(name, "r+b");
     ASSERT_NE(file, nullptr);
@@ -159,9 +160,12 @@ TEST(Files, FileTimesAfter2038AndFileSizesOver4GBAreSupported)
     ASSERT_TRUE(GetStatus(name, status));
     EXPECT_EQ(status.size, 5'000'000'000u);
     EXPECT_EQ(status.modified, kAfter2038);
-    // Also test `IsHidden`: the name of this file starts with a dot, so the file is hidden. ".." isn't
-    // hidden.
-    EXPECT_TRUE(IsHidden(name));
+}
+
+TEST(Files, IsHiddenReturnsTrueForNamesThatStartWithADot)
+{
+    const TemporaryFolder folder;
+    EXPECT_TRUE(IsHidden(folder.Write("a/.hidden")));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }
 

@@ -110,11 +110,11 @@ TEST(Replacement, FileInReadOnlyFolderIsWrittenDirectlyAndRestoredOnFailure)
     const auto asOrdinaryUser = [&] {
         if (geteuid() == 0 && setuid(kNobody) != 0) return false;
         // Truncates the file, and then reports a failure.
-        const auto half = [](const std::string& place) {
+        const auto truncate = [](const std::string& place) {
             std::fclose(OpenFile(place, "wb"));
             return false;
         };
-        if (ReplaceFileBy(name, half) || folder.Read("settings") != "old") return false;
+        if (ReplaceFileBy(name, truncate) || folder.Read("settings") != "old") return false;
         // The existing file can be replaced, but a new file can't be created.
         return ReplaceFile(name, "new") && !ReplaceFile(folder / "other", "new");
     };
@@ -147,7 +147,7 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
     folder.Write("home/a", "mine");
     folder.Write("shared/inner/b");
     // Replaces the folder "shared/inner" by a link to the folder "home".
-    const auto exchange = [&] {
+    const auto replaceFolder = [&] {
         std::filesystem::rename(folder / "shared/inner", folder / "moved");
         std::filesystem::create_directory_symlink(folder / "home", folder / "shared/inner");
     };
@@ -156,7 +156,7 @@ TEST(Replacement, SymbolicLinksCannotRedirectNewContent)
     {
         FileReplacement file(folder / "shared/inner/a");
         ASSERT_TRUE(file.Begin());
-        exchange();
+        replaceFolder();
         EXPECT_TRUE(file.Write("new") && file.Commit());
     }
     EXPECT_EQ(folder.Read("moved/a"), "new");
@@ -209,7 +209,7 @@ TEST(Replacement, ReplaceFileFailsIfTemporaryFileBecomesSymbolicLink)
 TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
 {
     if (geteuid() != 0) GTEST_SKIP() << "Only root can create links that belong to other users.";
-    constexpr uid_t kOwner = 1001, kStranger = 1002;
+    constexpr uid_t kOwner = 1001, kOtherUser = 1002;
     const TemporaryFolder folder;
     const std::string link = folder / "all/settings", own = folder / "all/own";
     // `owner` is the owner of `link`, and `mode` are the permissions of its folder, which belongs to kOwner.
@@ -219,7 +219,8 @@ TEST(Replacement, ReplaceFileRefusesLinksOfOtherUsersInStickyFolders)
         uid_t owner;
         mode_t mode;
         bool isFollowed;
-    } cases[] = {{kStranger, 01777, false}, {kStranger, 0777, true}, {kOwner, 01777, true}, {0, 01777, true}};
+    } cases[] = {
+        {kOtherUser, 01777, false}, {kOtherUser, 0777, true}, {kOwner, 01777, true}, {0, 01777, true}};
     for (const auto& c : cases) {
         folder.Write("home", "mine");
         std::filesystem::remove_all(folder / "all");
@@ -346,7 +347,8 @@ TEST(Replacement, RemoveAbandonedDeletesOnlyTemporaryFilesOfEndedProcesses)
     EXPECT_EQ(count(), 3);
     EXPECT_TRUE(running.Commit());
     RemoveAbandoned(name);
-    EXPECT_EQ(folder.Read("a") + folder.Read("a.0123456789.tmp"), "newmine");
+    EXPECT_EQ(folder.Read("a"), "new");
+    EXPECT_EQ(folder.Read("a.0123456789.tmp"), "mine");
     EXPECT_EQ(count(), 2);
 }
 

@@ -93,20 +93,22 @@ private:
     Function mPasses;
 };
 
-/// Records each call of `ConnectNotify` as a string with the action and the index. Returns false for the
-/// action `refused`.
+/// The action and the index that `ConnectNotify` receives.
+using Notice = std::pair<Point::kConnectAction, int>;
+
+/// Records each call of `ConnectNotify`. Returns false for the action `refused`.
 class Recorder : public Point {
 public:
     bool ConnectNotify(kConnectAction action, Point* point, int index, Point*, kZemConnectionType,
                        Point*) override
     {
         EXPECT_EQ(point, this);
-        notices.push_back(std::to_string(action) + " " + std::to_string(index));
+        notices.emplace_back(action, index);
         if (onNotice) onNotice(action);
         return action != refused;
     }
 
-    std::vector<std::string> notices;
+    std::vector<Notice> notices;
     std::function<void(int action)> onNotice;
     int refused = -1;
 };
@@ -399,24 +401,28 @@ TEST(ConnectionPoint, BothPointsAreNotifiedAndCanRefuseConnection)
     b.ConnectSrc(&other);
     b.notices.clear();
 
-    // Each string contains the number of a `kConnectAction`, and the index of the other point or -1.
-
-    // Connecting: `b` receives `kRequestSrc`, `kBeforeConnectSrc` and `kConnectedSrc`. `a` receives the same
-    // actions for a destination.
+    // The number in each notice is the index of the other point, or -1.
     b.ConnectSrc(&a);
-    EXPECT_THAT(b.notices, ElementsAre("0 -1", "2 -1", "4 1"));
-    EXPECT_THAT(a.notices, ElementsAre("1 -1", "3 -1", "5 0"));
+    EXPECT_THAT(b.notices, ElementsAre(Notice(Point::kRequestSrc, -1), Notice(Point::kBeforeConnectSrc, -1),
+                                       Notice(Point::kConnectedSrc, 1)));
+    EXPECT_THAT(a.notices, ElementsAre(Notice(Point::kRequestDst, -1), Notice(Point::kBeforeConnectDst, -1),
+                                       Notice(Point::kConnectedDst, 0)));
     a.notices.clear();
     b.notices.clear();
-    // Moving: `kBeforeMoveSrc` and `kMovedSrc`.
     b.MoveSrcAt(1, 0);
-    EXPECT_THAT(b.notices, ElementsAre("14 1", "15 0"));
+    EXPECT_THAT(b.notices, ElementsAre(Notice(Point::kBeforeMoveSrc, 1), Notice(Point::kMovedSrc, 0)));
     b.notices.clear();
-    // Replacing `a` by `other`: the first and the last action are the begin and the end of the replacement.
-    // In between, `b` is disconnected from `a` (6 to 9), and connected to `other` (0, 2 and 4).
+    // Between the begin and the end of the replacement, `b` is disconnected from `a` and connected to
+    // `other`.
     b.ReplaceInSrc(&a, &other);
-    EXPECT_THAT(a.notices, ElementsAre("10 -1", "7 0", "9 0", "11 -1"));
-    EXPECT_THAT(b.notices, ElementsAre("12 -1", "6 0", "8 0", "0 -1", "2 -1", "4 0", "13 -1"));
+    EXPECT_THAT(a.notices,
+                ElementsAre(Notice(Point::kBeginReplaceDst, -1), Notice(Point::kBeforeDisconnectDst, 0),
+                            Notice(Point::kDisconnectedDst, 0), Notice(Point::kEndReplaceDst, -1)));
+    EXPECT_THAT(b.notices,
+                ElementsAre(Notice(Point::kBeginReplaceSrc, -1), Notice(Point::kBeforeDisconnectSrc, 0),
+                            Notice(Point::kDisconnectedSrc, 0), Notice(Point::kRequestSrc, -1),
+                            Notice(Point::kBeforeConnectSrc, -1), Notice(Point::kConnectedSrc, 0),
+                            Notice(Point::kEndReplaceSrc, -1)));
 
     a.refused = Point::kRequestDst;  // `a` refuses new destinations.
     EXPECT_FALSE(b.ConnectSrc(&a));

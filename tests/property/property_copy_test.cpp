@@ -25,7 +25,7 @@ protected:
     /// Copies a value from one property to another of the same type. The value must not be 0 or empty, like
     /// that of a new property.
     template <typename T>
-    void Check(const T& value, EZemType type = KZemTypeOf<T>::value)
+    void ExpectCopied(const T& value, EZemType type = KZemTypeOf<T>::value)
     {
         const KZemProperty from = Add("from", GetZemDataType(type), value);
         KZemProperty to = Add("to", GetZemDataType(type));
@@ -38,36 +38,36 @@ protected:
 
 TEST_F(PropertyCopy, CopyValueSupportsNumbersVectorsStringsAndLists)
 {
-    // `Check` creates two properties of the same type, copies the value from one to the other, and compares
-    // them.
-    Check<signed char>(-3);
-    Check<unsigned char>(200);
-    Check<short>(-300);
-    Check<unsigned short>(60000);
-    Check<unsigned int>(4000000000u);
-    Check<long long>(-9007199254740993);
-    Check<unsigned long long>(18446744073709551615u);
-    Check(zemHalfFloat(1.5f));
-    Check(true);
-    Check(-7);
-    Check(-7, eZemEnum);
-    Check(0.1f);
-    Check(0.1);
-    Check(Vector2(1, 2));
-    Check(Vector3(1, 2, 3));
-    Check(Vector4(1, 2, 3, 4));
-    Check(zemVectorTemplate4<Vector4>(Vector4(1, 2, 3, 4), Vector4(), Vector4(), Vector4(5, 6, 7, 8)));
-    Check(KString("text"));
-    Check(KTime(46186158001));
-    Check(zemBlob("a\0b", 3));
-    Check(zemDistance(3, "ft"));
-    Check(zemDateTime(31, 12, 2009, 23, 59, 59, 999));
-    Check(zemURI("http://host/a.zem"));
-    Check(ListOf<zemStringList, KString>({"a", "b"}));
-    Check(ListOf<zemColor3List>({Vector3(1, 2, 3)}));
-    Check(ListOf<zemColor4List>({Vector4(1, 2, 3, 4)}));
-    Check(ListOf<zemScalarList>({1.5, 2.5}));
-    Check(ListOf<zemIntegerList>({1, 2}));
+    // `ExpectCopied` creates two properties of the same type, copies the value from one to the other, and
+    // compares them.
+    ExpectCopied<signed char>(-3);
+    ExpectCopied<unsigned char>(200);
+    ExpectCopied<short>(-300);
+    ExpectCopied<unsigned short>(60000);
+    ExpectCopied<unsigned int>(4000000000u);
+    ExpectCopied<long long>(-9007199254740993);
+    ExpectCopied<unsigned long long>(18446744073709551615u);
+    ExpectCopied(zemHalfFloat(1.5f));
+    ExpectCopied(true);
+    ExpectCopied(-7);
+    ExpectCopied(-7, eZemEnum);
+    ExpectCopied(0.1f);
+    ExpectCopied(0.1);
+    ExpectCopied(Vector2(1, 2));
+    ExpectCopied(Vector3(1, 2, 3));
+    ExpectCopied(Vector4(1, 2, 3, 4));
+    ExpectCopied(zemVectorTemplate4<Vector4>(Vector4(1, 2, 3, 4), Vector4(), Vector4(), Vector4(5, 6, 7, 8)));
+    ExpectCopied(KString("text"));
+    ExpectCopied(KTime(46186158001));
+    ExpectCopied(zemBlob("a\0b", 3));
+    ExpectCopied(zemDistance(3, "ft"));
+    ExpectCopied(zemDateTime(31, 12, 2009, 23, 59, 59, 999));
+    ExpectCopied(zemURI("http://host/a.zem"));
+    ExpectCopied(ListOf<zemStringList, KString>({"a", "b"}));
+    ExpectCopied(ListOf<zemColor3List>({Vector3(1, 2, 3)}));
+    ExpectCopied(ListOf<zemColor4List>({Vector4(1, 2, 3, 4)}));
+    ExpectCopied(ListOf<zemScalarList>({1.5, 2.5}));
+    ExpectCopied(ListOf<zemIntegerList>({1, 2}));
 }
 
 TEST_F(PropertyCopy, CopyValueRequiresSameOrCompatibleDataType)

@@ -166,9 +166,9 @@ struct ModelPage {
 };
 
 /// The pages, and a model of each page.
-class World {
+class PagesWithModels {
 public:
-    explicit World(unsigned seed) : mRandom(seed)
+    explicit PagesWithModels(unsigned seed) : mRandom(seed)
     {
         mPages[0] = KZemPropertyPage::Create("", eZemDouble);
         mModels[0] = new ModelPage;
@@ -177,7 +177,7 @@ public:
         for (int i = 1; i < kPages; ++i) MakeInstance(i, i - 1);
     }
 
-    ~World()
+    ~PagesWithModels()
     {
         for (int i = 0; i < kPages; ++i) Destroy(i);
     }
@@ -329,11 +329,11 @@ TEST_F(PropertyPageModel, PropertyPagesMatchSimpleModelAfterRandomOperations)
     // `Step` applies the same random operation to a property page and to its model. `Compare` compares the
     // values, names and flags of all properties, and their positions in the tree.
     for (unsigned seed = 0; seed < 150; ++seed) {
-        World world(seed);
+        PagesWithModels pages(seed);
         for (int step = 0; step < 120; ++step) {
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);
-            world.Step();
-            if (!HasFailure()) world.Compare();
+            pages.Step();
+            if (!HasFailure()) pages.Compare();
             if (HasFailure()) return;
         }
     }

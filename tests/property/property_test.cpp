@@ -45,18 +45,24 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
 {
     const KZemProperty a = Add("a");
     const KZemProperty b = KZemProperty::Create(a, "b", DTDouble);
-    const KZemProperty c = KZemProperty::Create(b, "c", DTDouble, "Label");
+    const KZemProperty c = KZemProperty::Create(b, "c", DTDouble);
     EXPECT_EQ(root.GetHierarchicalName(), "Root");
     EXPECT_EQ(a.GetHierarchicalName(), "a");
     EXPECT_EQ(c.GetHierarchicalName(), "a|b|c");
     // `FindHierarchical` accepts such a path. `Find` accepts only the name of a child.
     EXPECT_EQ(root.FindHierarchical("a|b|c"), c);
     EXPECT_FALSE(root.Find("a|b|c").IsValid());
+}
 
-    // Labels don't contain the ancestors. With `true`, `GetLabel` returns the name if the label is empty.
-    EXPECT_EQ(b.GetLabel(true), "b");
-    EXPECT_EQ(b.GetLabel(false), "");
-    EXPECT_EQ(c.GetLabel(true), "Label");
+TEST_F(Property, LabelDoesNotContainAncestors)
+{
+    const KZemProperty parent = Add("parent");
+    const KZemProperty unlabelled = KZemProperty::Create(parent, "unlabelled", DTDouble);
+    const KZemProperty labelled = KZemProperty::Create(parent, "labelled", DTDouble, "Label");
+    // With `true`, `GetLabel` returns the name if the label is empty.
+    EXPECT_EQ(unlabelled.GetLabel(true), "unlabelled");
+    EXPECT_EQ(unlabelled.GetLabel(false), "");
+    EXPECT_EQ(labelled.GetLabel(true), "Label");
 }
 
 TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)

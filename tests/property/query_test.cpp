@@ -6,6 +6,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+using Texts = std::vector<std::string>;
+
 kZemConnectionType Type(int type)
 {
     return kZemConnectionType(type);
@@ -42,7 +44,7 @@ int LetterQuery::living = 0;
 int LetterQuery::questions = 0;
 
 /// Selects properties that have a source. Doesn't override `IsEqual`.
-class FedQuery : public KZemQuery {
+class ConnectedQuery : public KZemQuery {
 public:
     bool IsValid(const KZemProperty& property, kZemConnectionType) const override
     {
@@ -65,12 +67,11 @@ protected:
     }
 
     /// Returns the names of the sources that the query selects, and releases the query.
-    std::string Passing(const KZemPropertyHandle& property, KZemQuery* query)
+    Texts GetSelectedSources(const KZemPropertyHandle& property, KZemQuery* query)
     {
-        std::string names;
-        for (int i = 0; i < property.GetSrcCount(query->GetFilter()); ++i) {
-            names += property.GetSrc(query->GetFilter(), i).GetName();
-        }
+        Texts names;
+        for (int i = 0; i < property.GetSrcCount(query->GetFilter()); ++i)
+            names.emplace_back(property.GetSrc(query->GetFilter(), i).GetName());
         query->Unref();
         return names;
     }
@@ -144,18 +145,21 @@ TEST_F(Query, SelectsConnectedSourcesByNameConnectionTypeAndOperator)
     KZemQuery* a = new LetterQuery('a');
     // Selects connections whose type contains the bit 8. The type 9 does, but 5 doesn't.
     KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
-    // `Passing` returns the names of the selected sources.
     // `KZemQueryProperty` selects all sources except root properties such as "b root".
-    EXPECT_EQ(Passing(target, KZemQueryProperty::Create()), "a1b1a2");
-    EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
-    EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
-    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eQueryNot)), "b rootb1");
+    EXPECT_EQ(GetSelectedSources(target, KZemQueryProperty::Create()), (Texts{"a1", "b1", "a2"}));
+    EXPECT_EQ(GetSelectedSources(target, KZemQueryOperator::Create(a, eQueryAnd, type)), Texts{"a2"});
+    EXPECT_EQ(GetSelectedSources(target, KZemQueryOperator::Create(a, eQueryOr, type)),
+              (Texts{"a1", "b1", "a2"}));
+    EXPECT_EQ(GetSelectedSources(target, KZemUnaryQueryOperator::Create(a, eQueryNot)),
+              (Texts{"b root", "b1"}));
     // Unary operators other than "not" select nothing.
-    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))), "");
-    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(7))), "");
+    EXPECT_EQ(GetSelectedSources(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))),
+              Texts());
+    EXPECT_EQ(GetSelectedSources(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(7))),
+              Texts());
     // "b root" is a root property without an object. It counts neither as an object nor as a property.
-    EXPECT_EQ(Passing(target, KZemQueryClassId::Create(kZemClassId())), "");
-    EXPECT_EQ(Passing(target, KZemQueryIsA::Create(kZemClassId())), "");
+    EXPECT_EQ(GetSelectedSources(target, KZemQueryClassId::Create(kZemClassId())), Texts());
+    EXPECT_EQ(GetSelectedSources(target, KZemQueryIsA::Create(kZemClassId())), Texts());
     type->Unref();
     a->Unref();
     elsewhere.Destroy();
@@ -169,9 +173,9 @@ TEST_F(Query, IsKeptAliveByCachedListsAndOtherQueries)
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     target.ConnectSrc(handle.Add("b", DTDouble), Type(5));
     // `LetterQuery('a')` selects names that begin with "a". It counts the existing queries in `living`, and
-    // the calls of `IsValid` in `questions`. `Passing` returns the names of the selected sources.
+    // the calls of `IsValid` in `questions`.
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(Passing(target, new LetterQuery('a')), "a");
+        EXPECT_EQ(GetSelectedSources(target, new LetterQuery('a')), Texts{"a"});
     }
     // The three queries are equal, so only the first of them had to check the two sources.
     EXPECT_EQ(LetterQuery::questions, 2);
@@ -194,14 +198,15 @@ TEST_F(Query, ResultsAreCachedEvenIfQueryClassDoesNotOverrideIsEqual)
     KZemPropertyHandle target = handle.Add("target", DTDouble);
     target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
     // Selects properties that have a source. The class doesn't override `IsEqual`.
-    KZemQuery* fed = new FedQuery;
-    // `Passing` returns the names of the selected sources: those that have no source themselves.
+    KZemQuery* connected = new ConnectedQuery;
+    // Selects the sources that have no source themselves.
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(fed, eQueryNot)), "a");
+        EXPECT_EQ(GetSelectedSources(target, KZemUnaryQueryOperator::Create(connected, eQueryNot)),
+                  Texts{"a"});
     }
     // Only the first of the three operators had to check the source. `questions` counts these checks.
     EXPECT_EQ(LetterQuery::questions, 1);
-    fed->Unref();
+    connected->Unref();
 }
 
 TEST_F(Query, IsValidCanReadConnectionsWhileThePropertyIsBeingConnected)
@@ -210,12 +215,12 @@ TEST_F(Query, IsValidCanReadConnectionsWhileThePropertyIsBeingConnected)
     KZemProperty target = Add("target");
     source.ConnectDstProperty(Add("other"));
     // Selects properties that have a source.
-    KZemQuery* fed = new FedQuery;
-    EXPECT_EQ(handle.Find("source", true).GetDstCount(fed->GetFilter()), 1);
+    KZemQuery* connected = new ConnectedQuery;
+    EXPECT_EQ(handle.Find("source", true).GetDstCount(connected->GetFilter()), 1);
     // Connecting updates the cached list of "source". For this, the query reads the connections of "target".
     EXPECT_TRUE(target.ConnectSrcProperty(source));
     EXPECT_EQ(target.GetSrcPropertyCount(), 1);
-    fed->Unref();
+    connected->Unref();
 }
 
 TEST_F(Query, IsDestroyedWithTheLastCriteriaThatUsesIt)

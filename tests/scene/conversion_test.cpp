@@ -33,14 +33,14 @@ using Unit = KZemSystemUnit;
 constexpr auto kSet = KZemNode::eSourceSet;
 
 /// An axis system, and the matrix that converts to it from a right-handed system with Y up and Z in front.
-struct Frame {
+struct AxisConversion {
     Axes axes;
     KZemXMatrix matrix;
 };
 
-std::vector<Frame> GetFrames()
+std::vector<AxisConversion> GetAxisConversions()
 {
-    std::vector<Frame> frames;
+    std::vector<AxisConversion> conversions;
     for (int up : {1, 2, 3, -1, -2, -3}) {
         for (int front : {1, 2, -1, -2}) {
             const int upAxis = std::abs(up) - 1;
@@ -53,11 +53,11 @@ std::vector<Frame> GetFrames()
                 KZemXMatrix matrix;
                 matrix = KgeAMatrix(
                     kDouble44{{x.x, x.y, x.z, 0}, {y.x, y.y, y.z, 0}, {z.x, z.y, z.z, 0}, {0, 0, 0, 1}});
-                frames.push_back({Axes(Axes::eUpVector(up), Axes::eFrontVector(front), hand), matrix});
+                conversions.push_back({Axes(Axes::eUpVector(up), Axes::eFrontVector(front), hand), matrix});
             }
         }
     }
-    return frames;
+    return conversions;
 }
 
 KZemXMatrix Scaling(double factor)
@@ -92,7 +92,7 @@ protected:
         return property.GetCurve<KZemAnimCurveKFCurve>(layer, channel, create);
     }
 
-    KZemAnimCurve* Key(KZemProperty& property, KZemAnimLayer* layer, const char* channel, float value)
+    KZemAnimCurve* AddCurve(KZemProperty& property, KZemAnimLayer* layer, const char* channel, float value)
     {
         auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(GetCurve(property, layer, channel, true));
         curve->KeySet(0, KTime(0), value, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
@@ -106,17 +106,17 @@ protected:
 
 TEST_F(Conversion, ConvertingAxesTransformsEveryNodeAndIsReversible)
 {
-    // `GetFrames` returns all axis systems, each with the matrix that converts to it.
+    // `GetAxisConversions` returns all axis systems, each with the matrix that converts to it.
     unsigned seed = 0;
-    for (const Frame& frame : GetFrames()) {
+    for (const AxisConversion& conversion : GetAxisConversions()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, false);
         // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
-        frame.axes.ConvertScene(random.scene);
-        EXPECT_TRUE(random.scene->GetGlobalSettings().GetAxisSystem() == frame.axes);
-        // Each global matrix is now multiplied by `frame.matrix`.
-        ExpectMoved(random, before, frame.matrix);
+        conversion.axes.ConvertScene(random.scene);
+        EXPECT_TRUE(random.scene->GetGlobalSettings().GetAxisSystem() == conversion.axes);
+        // Each global matrix is now multiplied by `conversion.matrix`.
+        ExpectMoved(random, before, conversion.matrix);
         // Back to the original axes.
         Axes::ToviYUp.ConvertScene(random.scene);
         ExpectMoved(random, before, {});
@@ -146,7 +146,7 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
     // `InsertZemRoot` converts a scene with a new node "Zem_Root", which rotates and scales all other nodes.
     // When this node is removed, its children get the rotation and scaling.
     unsigned seed = 100;
-    for (const Frame& frame : GetFrames()) {
+    for (const AxisConversion& conversion : GetAxisConversions()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, true);
         random.scene->GetGlobalSettings().SetSystemUnit(Unit::mm);
@@ -159,9 +159,9 @@ TEST_F(Conversion, NodesStayConvertedWhenZemRootIsRemoved)
         // The global matrices of all nodes at several times of each take.
         const std::vector<KZemXMatrix> before = random.Sample();
         // The old unit, a millimeter, is 0.1 cm long.
-        const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * frame.matrix;
+        const KZemXMatrix change = Scaling(0.1 / unit.GetScaleFactor()) * conversion.matrix;
 
-        ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, frame.axes, unit));
+        ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, conversion.axes, unit));
         ASSERT_EQ(random.scene->GetRootNode()->GetChildCount(), 1);
         if (seed % 3) ExpectMoved(random, before, change);
         ASSERT_TRUE(KZemRootNodeUtility::RemoveAllZemRoots(random.scene));
@@ -354,12 +354,12 @@ TEST_F(Conversion, FogAndShadowPlanesAreConvertedOnlyWithTheWholeScene)
     lighting.SetFogEnd(5000);
     lighting.SetFogStart(1000);
     lighting.AddShadowPlane({true, {0, 100, 0}, {0, 1, 0}});
-    // Expects that lengths are multiplied by `metres`, and that the shadow plane faces `up`.
-    const auto expect = [&](double metres, const KZemVector4& up) {
-        EXPECT_DOUBLE_EQ(lighting.GetFogStart(), 1000 * metres);
-        EXPECT_DOUBLE_EQ(lighting.GetFogEnd(), 5000 * metres);
-        EXPECT_DOUBLE_EQ(lighting.GetFogDensity(), 0.002 / metres);
-        EXPECT_EQ(lighting.GetShadowPlane(0)->mOrigin, up * (100 * metres));
+    // Expects that lengths are multiplied by `factor`, and that the shadow plane faces `up`.
+    const auto expect = [&](double factor, const KZemVector4& up) {
+        EXPECT_DOUBLE_EQ(lighting.GetFogStart(), 1000 * factor);
+        EXPECT_DOUBLE_EQ(lighting.GetFogEnd(), 5000 * factor);
+        EXPECT_DOUBLE_EQ(lighting.GetFogDensity(), 0.002 / factor);
+        EXPECT_EQ(lighting.GetShadowPlane(0)->mOrigin, up * (100 * factor));
         EXPECT_EQ(lighting.GetShadowPlane(0)->mNormal, up);
     };
     // `ConvertChildren` converts nodes, but not the settings of the scene.
@@ -396,25 +396,25 @@ TEST_F(Conversion, LightAndCameraCurvesAreConvertedOnceInEveryTake)
         }
     }
     KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
-    KZemAnimCurve* brightness = Key(light->Intensity, layer, nullptr, 100);
-    KZemAnimCurve* start = Key(light->DecayStart, layer, nullptr, 100);
+    KZemAnimCurve* brightness = AddCurve(light->Intensity, layer, nullptr, 100);
+    KZemAnimCurve* start = AddCurve(light->DecayStart, layer, nullptr, 100);
     // Both lights use the curve `brightness`, which must be converted only once.
     KZemLight* second = KZemLight::Create(scene, "");
     second->SetDecayType(KZemLight::eQuadraticDecay);
     Add(root, second);
-    Key(second->Intensity, layer, nullptr, 1);
+    AddCurve(second->Intensity, layer, nullptr, 1);
     second->Intensity.GetCurveNode(layer)->ConnectSrcObject(brightness);
 
-    // Expects that lengths are multiplied by `metres`. The intensity decays with the square of the distance.
+    // Expects that lengths are multiplied by `factor`. The intensity decays with the square of the distance.
     // The Y curve of the interest becomes the Z curve.
-    const auto expect = [&](float metres) {
+    const auto expect = [&](float factor) {
         for (const char* take : takes) {
-            EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * metres * metres);
-            EXPECT_FLOAT_EQ(getCurve(light->DecayStart, take)->Evaluate(KTime(0)), 100 * metres);
-            EXPECT_FLOAT_EQ(camera->InterestPosition.GetKFCurve("Z", take)->Evaluate(KTime(0)), 100 * metres);
+            EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * factor * factor);
+            EXPECT_FLOAT_EQ(getCurve(light->DecayStart, take)->Evaluate(KTime(0)), 100 * factor);
+            EXPECT_FLOAT_EQ(camera->InterestPosition.GetKFCurve("Z", take)->Evaluate(KTime(0)), 100 * factor);
         }
-        EXPECT_FLOAT_EQ(brightness->Evaluate(KTime(0)), 100 * metres * metres);
-        EXPECT_FLOAT_EQ(start->Evaluate(KTime(0)), 100 * metres);
+        EXPECT_FLOAT_EQ(brightness->Evaluate(KTime(0)), 100 * factor * factor);
+        EXPECT_FLOAT_EQ(start->Evaluate(KTime(0)), 100 * factor);
         // The conversion changes only the curves of the intensity, not the value of the property.
         EXPECT_EQ(light->Intensity.Get(), 100);
     };
@@ -507,15 +507,15 @@ TEST_F(Conversion, AnimationStacksAreConvertedEvenIfCurvesAreMissingOrShared)
     KZemAnimLayer* layers[] = {KZemAnimLayer::Create(stack, "base"), KZemAnimLayer::Create(stack, "more")};
     KZemNode* node = Add(root);
     KZemProperty& t = node->mLclTranslation;
-    // `Key` creates a curve with this value for one channel.
-    KZemAnimCurve* y = Key(t, layers[0], "Y", 200);
-    Key(t, layers[0], "Z", 300)->SetPostExtrapolation(KZemAnimCurve::eExtrapolationMirror);
+    // `AddCurve` creates a curve with this value for one channel.
+    KZemAnimCurve* y = AddCurve(t, layers[0], "Y", 200);
+    AddCurve(t, layers[0], "Z", 300)->SetPostExtrapolation(KZemAnimCurve::eExtrapolationMirror);
     // The channels X and Z of the second layer share a curve.
-    KZemAnimCurve* shared = Key(t, layers[1], "Z", 500);
+    KZemAnimCurve* shared = AddCurve(t, layers[1], "Z", 500);
     t.GetCurveNode(layers[1])->Find("X")->ConnectSrcObject(shared);
-    KZemAnimCurve* scale = Key(node->mLclScaling, layers[0], "X", 2);
+    KZemAnimCurve* scale = AddCurve(node->mLclScaling, layers[0], "X", 2);
     node->mLclScaling.GetCurveNode(layers[0])->Find("Y")->ConnectSrcObject(scale);
-    KZemAnimCurve* laterScale = Key(node->mLclScaling, layers[1], "X", 2);
+    KZemAnimCurve* laterScale = AddCurve(node->mLclScaling, layers[1], "X", 2);
 
     Axes::ToviZUp.ConvertScene(scene);
     Unit::m.ConvertScene(scene);
@@ -703,7 +703,7 @@ TEST_F(Conversion, InsertZemRootRemovesOldZemRootIfItOnlyConvertsAxesAndUnit)
     };
     const auto keyInStack = [&](KZemProperty& property, float first, float second) {
         KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
-        auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
+        auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(AddCurve(property, layer, "X", first));
         curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     };
     // `edit` changes the old "Zem_Root", and `stays` is whether this node is kept.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/geometry/layer.h"
@@ -22,16 +23,23 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 using Finder = KZemNodeFinderDuplicateName;
+using Texts = std::vector<std::string>;
 
-template <class T>
-std::string Names(const KArrayTemplate<T*>& objects)
+/// Returns the names of the objects in all arrays. Leaves out empty names.
+template <class... T>
+Texts Names(const KArrayTemplate<T*>&... arrays)
 {
-    std::string names;
-    for (int i = 0; i < objects.GetCount(); ++i) names += objects[i]->GetName();
+    Texts names;
+    const auto add = [&](const auto& objects) {
+        for (int i = 0; i < objects.GetCount(); ++i) {
+            if (*objects[i]->GetName()) names.emplace_back(objects[i]->GetName());
+        }
+    };
+    (add(arrays), ...);
     return names;
 }
 
-class NodeWalkers : public ManagerFixture {
+class NodeFinder : public ManagerFixture {
 protected:
     KZemNode* Add(KZemNode* parent, const char* name)
     {
@@ -44,10 +52,11 @@ protected:
     KZemNode* a = Add(root, "A");
     KZemNode* b = Add(root, "B");
 };
+using NodeIterator = NodeFinder;
 
 }  // namespace
 
-TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
+TEST_F(NodeIterator, VisitsNodesInOrderOfTraversalType)
 {
     // The root "R" has the children "A" and "B". "A" has the children "1" and "2", "B" has the child "3", and
     // "1" has the child "x".
@@ -56,23 +65,24 @@ TEST_F(NodeWalkers, IteratorVisitsNodesInOrderOfTraversalType)
     Add(b, "3");
     const struct {
         KZemNodeIterator iterator;
-        const char* order;
+        Texts order;
     } cases[] = {
-        {{root, KZemNodeIterator::eChildrenFirst}, "x12A3BR"},
-        {{root, KZemNodeIterator::eSiblingsFirst}, "RAB12x3"},
-        {{root, KZemNodeIterator::eParentFirst}, "RA1x2B3"},
-        {{nullptr, KZemNodeIterator::eSiblingsFirst}, ""},
+        {{root, KZemNodeIterator::eChildrenFirst}, {"x", "1", "2", "A", "3", "B", "R"}},
+        {{root, KZemNodeIterator::eSiblingsFirst}, {"R", "A", "B", "1", "2", "x", "3"}},
+        {{root, KZemNodeIterator::eParentFirst}, {"R", "A", "1", "x", "2", "B", "3"}},
+        {{nullptr, KZemNodeIterator::eSiblingsFirst}, {}},
     };
     // Removing a node from the tree doesn't affect existing iterators.
     root->RemoveChild(a);
     for (auto c : cases) {
-        std::string order;
-        for (KZemNode* node = c.iterator.Get(); node; node = c.iterator.Next()) order += node->GetName();
+        Texts order;
+        for (KZemNode* node = c.iterator.Get(); node; node = c.iterator.Next())
+            order.emplace_back(node->GetName());
         EXPECT_EQ(order, c.order);
     }
 }
 
-TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
+TEST_F(NodeIterator, ReturnsNullBeyondFirstAndLastNode)
 {
     // A new iterator is already at the first node.
     KZemNodeIterator iterator(root, KZemNodeIterator::eParentFirst);
@@ -85,7 +95,7 @@ TEST_F(NodeWalkers, IteratorReturnsNullBeyondFirstAndLastNode)
     EXPECT_EQ(iterator.Get(), root);
 }
 
-TEST_F(NodeWalkers, FinderRemembersNamesFromEarlierSearchesUntilReset)
+TEST_F(NodeFinder, RemembersNamesFromEarlierSearchesUntilReset)
 {
     // `Apply` returns the nodes with duplicate names. The root "R" has the children "A" and "B". "A" gets a
     // child that is also called "B". This child is visited first, so its name isn't a duplicate, but the name
@@ -98,19 +108,19 @@ TEST_F(NodeWalkers, FinderRemembersNamesFromEarlierSearchesUntilReset)
     EXPECT_EQ(found[0], b);
     // The second search adds all nodes to the result "B" of the first one, because it finds all names again.
     // `GetNodeArray` returns the nodes that have been checked.
-    EXPECT_EQ(Names(finder.Apply(*root)), "BRABBb");
-    EXPECT_EQ(Names(finder.GetNodeArray()), "RABBb");
+    EXPECT_EQ(Names(finder.Apply(*root)), (Texts{"B", "R", "A", "B", "B", "b"}));
+    EXPECT_EQ(Names(finder.GetNodeArray()), (Texts{"R", "A", "B", "B", "b"}));
 
     // If names aren't compared, there are no duplicates. Each search then adds all nodes to `GetNodeArray`
     // again.
     finder.Reset();
     finder.SetState(Finder::eCheckNodeName, false);
     finder.Apply(*b);
-    EXPECT_EQ(Names(finder.Apply(*b)), "");
-    EXPECT_EQ(Names(finder.GetNodeArray()), "BbBb");
+    EXPECT_EQ(Names(finder.Apply(*b)), Texts());
+    EXPECT_EQ(Names(finder.GetNodeArray()), (Texts{"B", "b", "B", "b"}));
 }
 
-TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
+TEST_F(NodeFinder, ReportsNamesThatAlreadyExistInTheScene)
 {
     // The scene and the tree of `root` both have a node "B".
     struct Exposed : Finder {
@@ -121,15 +131,15 @@ TEST_F(NodeWalkers, FinderReportsNamesThatAlreadyExistInTheScene)
     Add(Add(scene->GetRootNode(), "other"), "B");
     KZemGenericNode::Create(scene, "g");
     Exposed finder(scene);
-    EXPECT_EQ(Names(finder.Apply(*root)), "B");
+    EXPECT_EQ(Names(finder.Apply(*root)), Texts{"B"});
 
     // "g" is in the scene, and "h" in the array. Names are case-sensitive, so "G" isn't a duplicate.
     finder.GetGenericNodeArray().Add(KZemGenericNode::Create(manager, "h"));
     for (const char* name : {"h", "G", "g"}) EXPECT_EQ(finder.CheckGenericNodeName(name), *name != 'G');
-    EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), "hg");
+    EXPECT_EQ(Names(finder.GetDuplicateGenericNodeArray()), (Texts{"h", "g"}));
 }
 
-TEST_F(NodeWalkers, SetStateEnablesCheckOfMaterialTextureOrVideoNames)
+TEST_F(NodeFinder, SetStateEnablesCheckOfMaterialTextureOrVideoNames)
 {
     // Both nodes use the materials "m" and "n". Each has its own textures "t" with videos "v".
     KZemSurfaceMaterial* materials[] = {KZemSurfaceMaterial::Create(manager, "m"),
@@ -153,28 +163,26 @@ TEST_F(NodeWalkers, SetStateEnablesCheckOfMaterialTextureOrVideoNames)
     // duplicate material is reported, so "n" isn't in `duplicates`.
     const struct {
         int state;
-        const char *found, *seen, *duplicates;
+        Texts found, seen, duplicates;
     } cases[] = {
-        {Finder::eCheckNodeName, "", "mnmnttvv", ""},
-        {Finder::eCheckMaterialName, "B", "mnttvv", "m"},
-        {Finder::eCheckTextureName, "B", "mnmnttvv", "t"},
+        {Finder::eCheckNodeName, {}, {"m", "n", "m", "n", "t", "t", "v", "v"}, {}},
+        {Finder::eCheckMaterialName, {"B"}, {"m", "n", "t", "t", "v", "v"}, {"m"}},
+        {Finder::eCheckTextureName, {"B"}, {"m", "n", "m", "n", "t", "t", "v", "v"}, {"t"}},
         // Nodes with duplicate video names aren't returned.
-        {Finder::eCheckVideoName, "", "mnmnttvv", "v"},
+        {Finder::eCheckVideoName, {}, {"m", "n", "m", "n", "t", "t", "v", "v"}, {"v"}},
     };
     for (const auto& c : cases) {
         Finder finder;
         finder.SetState(c.state, true);
         EXPECT_EQ(Names(finder.Apply(*root)), c.found) << c.state;
-        EXPECT_EQ(Names(finder.GetMaterialArray()) + Names(finder.GetTextureArray()) +
-                      Names(finder.GetVideoArray()),
-                  c.seen);
-        EXPECT_EQ(Names(finder.GetDuplicateMaterialArray()) + Names(finder.GetDuplicateTextureArray()) +
-                      Names(finder.GetDuplicateVideoArray()),
+        EXPECT_EQ(Names(finder.GetMaterialArray(), finder.GetTextureArray(), finder.GetVideoArray()), c.seen);
+        EXPECT_EQ(Names(finder.GetDuplicateMaterialArray(), finder.GetDuplicateTextureArray(),
+                        finder.GetDuplicateVideoArray()),
                   c.duplicates);
     }
 }
 
-TEST_F(NodeWalkers, ApplyRecursiveOverrideCanSkipNodesEvenInVeryDeepTree)
+TEST_F(NodeFinder, ApplyRecursiveOverrideCanSkipNodesEvenInVeryDeepTree)
 {
     // Searching a very deep tree must not overflow the stack. `Pruning` skips nodes whose name starts with
     // "-", and their descendants. Most nodes have an empty name, so `Names` doesn't show them.
@@ -193,7 +201,7 @@ TEST_F(NodeWalkers, ApplyRecursiveOverrideCanSkipNodesEvenInVeryDeepTree)
     Add(Add(last, "-"), "hidden");
     Add(last, "3");
     Pruning finder;
-    EXPECT_EQ(Names(finder.Apply(*root)), "RA123B");
+    EXPECT_EQ(Names(finder.Apply(*root)), (Texts{"R", "A", "1", "2", "3", "B"}));
     // The iterator must not overflow the stack, either. It starts at the first node without children, "2".
     EXPECT_EQ(KZemNodeIterator(root, KZemNodeIterator::eChildrenFirst).Get()->GetName(), std::string("2"));
 }

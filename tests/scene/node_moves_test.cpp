@@ -470,7 +470,7 @@ TEST_F(NodeMoves, SceneWithoutAnimationSelectsTheCurrentTakeOfMovedNodes)
 TEST_F(NodeMoves, SceneSelectsTakesOfMovedNodesUntilHostCreatesAndSelectsATake)
 {
     // Moves a node from a scene with this take to the scene `to`. Returns the current take of the moved node.
-    const auto show = [&](const char* take) {
+    const auto getTakeAfterMove = [&](const char* take) {
         KZemScene* model = KZemScene::Create(manager, "");
         KZemNode* node = KZemNode::Create(model->GetRootNode(), "model");
         model->CreateTake(take);
@@ -483,7 +483,7 @@ TEST_F(NodeMoves, SceneSelectsTakesOfMovedNodesUntilHostCreatesAndSelectsATake)
     // The host creates this take but doesn't select it, so it has no effect.
     to->CreateTake("Spare");
     for (const char* take : {"Idle", "Walk", "Run"}) {
-        EXPECT_EQ(show(take), take);
+        EXPECT_EQ(getTakeAfterMove(take), take);
         // The host selects this take, but hasn't created it: it came with the first model. So this has no
         // effect either.
         to->SetCurrentTake("Idle");
@@ -491,7 +491,7 @@ TEST_F(NodeMoves, SceneSelectsTakesOfMovedNodesUntilHostCreatesAndSelectsATake)
     // The host creates and selects a take. The next node doesn't have this take, so it uses "Default".
     to->CreateTake("Shot 10");
     to->SetCurrentTake("Shot 10");
-    EXPECT_EQ(show("Walk"), "Default");
+    EXPECT_EQ(getTakeAfterMove("Walk"), "Default");
     EXPECT_STREQ(to->GetCurrentTakeName(), "Shot 10");
 }
 

@@ -39,7 +39,10 @@ protected:
     using Points = std::vector<KZemVector4>;
 
     double Pick(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
-    KZemVector4 PickVector(double most) { return {Pick(-most, most), Pick(-most, most), Pick(-most, most)}; }
+    KZemVector4 PickVector(double limit)
+    {
+        return {Pick(-limit, limit), Pick(-limit, limit), Pick(-limit, limit)};
+    }
 
     KZemNode* AddNode(KZemNode* parent)
     {
@@ -107,10 +110,10 @@ protected:
                 if (random() % 3 == 0) AddKeys(node.mLclScaling, take, {pickScale(), pickScale()});
             }
         }
-        Choose(takes[0]);
+        SelectTake(takes[0]);
     }
 
-    void Choose(const char* take)
+    void SelectTake(const char* take)
     {
         scene->CreateTake(take);
         scene->SetCurrentTake(take);
@@ -119,7 +122,7 @@ protected:
 
     /// Returns the global positions of all control points: first without animation, then at each frame of
     /// each take.
-    Points Look(KZemNode::EPivotSet set = kSource)
+    Points GetPointPositions(KZemNode::EPivotSet set = kSource)
     {
         Points points;
         const auto add = [&](const KZemNode& node, const KZemXMatrix& global) {
@@ -131,7 +134,7 @@ protected:
         };
         for (KZemNode* node : nodes) add(*node, node->GetGlobalFromDefaultTake(set));
         for (const char* take : takes) {
-            Choose(take);
+            SelectTake(take);
             for (int frame = 0; frame <= kLastFrame; ++frame) {
                 for (KZemNode* node : nodes) add(*node, node->GetGlobalFromCurrentTake(Frame(frame), set));
             }
@@ -139,14 +142,14 @@ protected:
         return points;
     }
 
-    static double MostMoved(const Points& before, const Points& after)
+    static double GetLargestDistance(const Points& before, const Points& after)
     {
-        double most = 0;
+        double largest = 0;
         for (size_t i = 0; i < before.size(); ++i) {
             const double distance = Distance(before[i], after[i]);
-            if (!(distance <= most)) most = std::isnan(distance) ? INFINITY : distance;
+            if (!(distance <= largest)) largest = std::isnan(distance) ? INFINITY : distance;
         }
-        return most;
+        return largest;
     }
 
     std::mt19937 random;
@@ -159,18 +162,18 @@ protected:
 
 TEST_F(PivotConversion, RemovingPivotsDoesNotMoveControlPointsInAnyTake)
 {
-    // `MakeTree` creates random animated nodes with pivots. `Look` returns the global positions of their
-    // control points in each frame of all takes.
+    // `MakeTree` creates random animated nodes with pivots. `GetPointPositions` returns the global positions
+    // of their control points in each frame of all takes.
     for (int round = 0; round < 40; ++round) {
         // If false, the origins of the nodes move to their rotation pivots.
         const bool keepPivots = round % 2;
         MakeTree(!keepPivots);
         nodes[0]->GetMesh()->SetPivot({PickVector(1), PickVector(90), {1, 1, 1}});
-        const Points before = Look();
+        const Points before = GetPointPositions();
         // The second call has nothing left to convert.
         for (int again = 0; again < 2; ++again) {
             scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, keepPivots);
-            ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
+            ASSERT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4) << round;
         }
         for (const KZemNode* node : nodes) {
             EXPECT_EQ(Distance(node->GetRotationPivot(kSource), {}), 0);
@@ -181,8 +184,8 @@ TEST_F(PivotConversion, RemovingPivotsDoesNotMoveControlPointsInAnyTake)
 
 TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
 {
-    // The limits affect the positions of the control points, which `Look` returns for each frame. Removing
-    // the pivots must not change these positions.
+    // The limits affect the positions of the control points, which `GetPointPositions` returns for each
+    // frame. Removing the pivots must not change these positions.
 
     // Sets limits for all axes, and switches on a random selection of them.
     const auto limit = [this](KZemLimits& limits, double low, double high) {
@@ -202,11 +205,11 @@ TEST_F(PivotConversion, RemovingPivotsKeepsTheEffectOfLimits)
             limit(node->GetLimits().mScalingLimits, 0.9, 1.2);
         }
         plain->GetLimits().mRotationLimits.SetLimitMinActive(true, false, false);
-        const Points before = Look();
+        const Points before = GetPointPositions();
         scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
-        // The conversion has restored the take that `Look` selected last.
+        // The conversion has restored the take that `GetPointPositions` selected last.
         EXPECT_STREQ(nodes[0]->GetCurrentTakeNodeName(), takes.back());
-        ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
+        ASSERT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4) << round;
         // The limits of a node without pivots stay active.
         EXPECT_TRUE(plain->GetLimits().mRotationLimits.GetLimitSomethingActive());
     }
@@ -237,16 +240,16 @@ TEST_F(PivotConversion, RemovingPivotsDoesNotRotateNodesWithRotationLimits)
         node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 45});
         node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, true);
         node->SetDefaultR(c.angles);
-        const Points before = Look();
+        const Points before = GetPointPositions();
         scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
-        EXPECT_LT(MostMoved(before, Look()), 1e-4) << c.isForLimitsOnly;
+        EXPECT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4) << c.isForLimitsOnly;
     }
 }
 
 TEST_F(PivotConversion, ConvertingToDestinationPivotsDoesNotMoveControlPoints)
 {
-    // `Look` returns the positions of the control points in each frame. After the conversion, the destination
-    // pivots must give the same positions as the source pivots did before.
+    // `GetPointPositions` returns the positions of the control points in each frame. After the conversion,
+    // the destination pivots must give the same positions as the source pivots did before.
 
     // Only the current take is converted.
     takes = {"walk"};
@@ -257,9 +260,9 @@ TEST_F(PivotConversion, ConvertingToDestinationPivotsDoesNotMoveControlPoints)
             // In every other round, both pivot sets have the same pre-rotation.
             if (round % 2) node->SetPreRotation(kTarget, node->GetPreRotation(kSource));
         }
-        const Points before = Look();
+        const Points before = GetPointPositions();
         scene->GetRootNode()->ConvertPivotAnimationRecursive(kTarget, 30, false);
-        ASSERT_LT(MostMoved(before, Look(kTarget)), 1e-4) << round;
+        ASSERT_LT(GetLargestDistance(before, GetPointPositions(kTarget)), 1e-4) << round;
     }
 }
 
@@ -270,11 +273,11 @@ TEST_F(PivotConversion, KeyReductionRemovesKeysOfConstantCurvesButKeepsTheirValu
     KZemNode* node = AddNode(scene->GetRootNode());
     node->SetRotationPivot(kSource, {1, 2, 3});
     for (const char* take : takes) AddKeys(node->mLclRotation, take, {{0, 0, 40}, {0, 0, 40}});
-    const Points before = Look();
+    const Points before = GetPointPositions();
     // The second argument switches on the key reduction.
     node->ResetPivotSetAndConvertAnimation(30, true, true);
     EXPECT_EQ(node->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 0);
-    EXPECT_LT(MostMoved(before, Look()), 1e-4);
+    EXPECT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4);
 }
 
 TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
@@ -292,9 +295,9 @@ TEST_F(PivotConversion, KeyReductionKeepsTinyMovements)
             AddKeys(node->mLclScaling, take,
                     {KZemVector4(1, 1, 1) * size, KZemVector4(1.2, 1.2, 1.2) * size});
         }
-        const Points before = Look();
+        const Points before = GetPointPositions();
         node->ResetPivotSetAndConvertAnimation(30, true, true);
-        EXPECT_LT(MostMoved(before, Look()), 5e-3 * size);
+        EXPECT_LT(GetLargestDistance(before, GetPointPositions()), 5e-3 * size);
         // The rotation is constant, so its curves need no keys.
         EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), 0);
         nodes.clear();
@@ -319,18 +322,18 @@ TEST_F(PivotConversion, RemovingPivotsKeepsAnimationThatRepeatsAfterTheLastKey)
             turn->KeySetTime(0, Frame(1) / 2);
             turn->SetPostExtrapolation(mode);
             turn->SetPostExtrapolationCount(10);
-            Choose(takes[0]);
+            SelectTake(takes[0]);
             // Returns the global position of a point of the node.
-            const auto look = [&](int halfFrame) {
+            const auto getPosition = [&](int halfFrame) {
                 const KTime time = Frame(halfFrame) / 2;
                 return KZemVector4(node->GetGlobalFromCurrentTake(time).MultT({5, 1, 0}));
             };
             // Compare 100 frames. The last key of the rotation is at frame 12.
             Points before;
-            for (int i = 0; i < 200; ++i) before.push_back(look(i));
+            for (int i = 0; i < 200; ++i) before.push_back(getPosition(i));
             node->ResetPivotSetAndConvertAnimation(30, reducesKeys, true);
             for (int i = 0; i < 200; ++i)
-                EXPECT_LT(Distance(before[size_t(i)], look(i)), 0.1) << mode << " " << i;
+                EXPECT_LT(Distance(before[size_t(i)], getPosition(i)), 0.1) << mode << " " << i;
             nodes.clear();
         }
     }
@@ -349,10 +352,10 @@ TEST_F(PivotConversion, KeyReductionKeepsQuaternionRotationsIfOneAngleIsConstant
     takes = {"walk"};
     // X is constant from the second key on, but Y and Z aren't.
     AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {40, 0, 10}, {40, 30, 0}, {40, 0, 60}, {40, 50, 0}});
-    const Points before = Look();
+    const Points before = GetPointPositions();
     node->ConvertPivotAnimationRecursive(kTarget, 30, true);
     EXPECT_TRUE(node->mLclRotation.GetKFCurveNode()->GetUseQuaternion());
-    EXPECT_LT(MostMoved(before, Look(kTarget)), 1e-2);
+    EXPECT_LT(GetLargestDistance(before, GetPointPositions(kTarget)), 1e-2);
 }
 
 TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
@@ -365,10 +368,10 @@ TEST_F(PivotConversion, RemovingPivotsBakesQuaternionInterpolationIntoTheCurves)
         AddKeys(node->mLclRotation, take, {{0, 0, 0}, {100, 50, -120}});
         node->mLclRotation.GetKFCurveNode(false, take)->SetUseQuaternion(true);
     }
-    const Points before = Look();
+    const Points before = GetPointPositions();
     node->ResetPivotSetAndConvertAnimation();
     EXPECT_FALSE(node->mLclRotation.GetKFCurveNode()->GetUseQuaternion());
-    EXPECT_LT(MostMoved(before, Look()), 1e-4);
+    EXPECT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4);
 }
 
 TEST_F(PivotConversion, RemovingPivotsConvertsSharedMeshesAndPropertiesOnlyOnce)
@@ -389,9 +392,9 @@ TEST_F(PivotConversion, RemovingPivotsConvertsSharedMeshesAndPropertiesOnlyOnce)
         original->SetRotationPivot(kSource, {1, 2, 3});
         takes.clear();
 
-        const Points before = Look();
+        const Points before = GetPointPositions();
         root->ResetPivotSetAndConvertAnimation();
-        EXPECT_LT(MostMoved(before, Look()), 1e-4) << cloneComesFirst;
+        EXPECT_LT(GetLargestDistance(before, GetPointPositions()), 1e-4) << cloneComesFirst;
     }
 }
 
@@ -415,7 +418,7 @@ TEST_F(PivotConversion, CurvesAreResampledOnlyIfPivotSetsDifferEnough)
     for (const auto& c : cases) {
         KZemNode* node = AddNode(scene->GetRootNode());
         AddKeys(node->mLclRotation, "walk", {{0, 0, 0}, {10, 20, 30}});
-        Choose("walk");
+        SelectTake("walk");
         node->SetPivotState(kSource, KZemNode::ePivotActive);
         node->SetRotationPivot(kSource, {c.pivot, 0, 0});
         node->SetPreRotation(kSource, {c.preRotation, 0, 0});
@@ -446,9 +449,9 @@ TEST_F(PivotConversion, RemovingPivotsKeepsTheFramesAtWhichSteppedAnimationChang
             curve.ResizeKeyBuffer(i + 1);
             curve.KeySet(i, at(3 * i), float(i), KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD);
         }
-        Choose("walk");
+        SelectTake("walk");
         // Returns the Z coordinate of a rotated point for each frame.
-        const auto look = [&] {
+        const auto getHeights = [&] {
             std::vector<double> heights;
             for (int i = 0; i < 90; ++i) {
                 const KZemXMatrix& matrix = node->GetGlobalFromCurrentTake(at(i));
@@ -456,10 +459,10 @@ TEST_F(PivotConversion, RemovingPivotsKeepsTheFramesAtWhichSteppedAnimationChang
             }
             return heights;
         };
-        const std::vector<double> before = look();
+        const std::vector<double> before = getHeights();
         // Hosts pass rounded rates, such as 23.976.
         node->ResetPivotSetAndConvertAnimation(std::round(rate * 1000) / 1000, false);
-        EXPECT_THAT(look(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << rate;
+        EXPECT_THAT(getHeights(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << rate;
         node->Destroy();
         nodes.clear();
     }
@@ -534,7 +537,7 @@ TEST_F(PivotConversion, ConvertPivotAnimationChangesCurvesButNoProperties)
     KZemNode* child = AddNode(parent);
     parent->SetDefaultS({2, 1, 1});
     AddKeys(parent->mLclTranslation, "walk", {{0, 0, 0}, {10, 0, 0}});
-    Choose("walk");
+    SelectTake("walk");
     parent->SetPivotState(kSource, KZemNode::ePivotActive);
     parent->SetRotationPivot(kSource, {4, 0, 0});
     parent->SetRotationOffset(kSource, {1, 0, 0});

@@ -24,7 +24,7 @@ protected:
         return node->mLclRotation.GetKFCurveNode(true, take);
     }
 
-    KZemNode* MakeTurning(ERotationOrder order = eEulerZYX)
+    KZemNode* MakeNode(ERotationOrder order = eEulerZYX)
     {
         KZemNode* node = KZemNode::Create(manager, "node");
         node->SetRotationActive(true);
@@ -36,7 +36,7 @@ protected:
 TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheirNode)
 {
     // Each case creates a rotation channel in another way. `GetChannel` returns the rotation channel of a
-    // take, and creates it if necessary. `MakeTurning` creates a node with the rotation order ZYX.
+    // take, and creates it if necessary. `MakeNode` creates a node with the rotation order ZYX.
 
     const struct {
         const char* how;
@@ -66,7 +66,7 @@ TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheir
          [](KZemNode* node) { return GetChannel(node->TypedClone(nullptr, KZemObject::eReferenceClone)); }},
     };
     for (const auto& c : cases) {
-        KZemNode* node = MakeTurning();
+        KZemNode* node = MakeNode();
         node->SetUseQuaternionForInterpolation(kSource, true);
         const KFCurveNode* channel = c.make(node);
         EXPECT_EQ(channel->GetRotationOrder(), KgeGetOrder(eEulerZYX)) << c.how;
@@ -76,9 +76,9 @@ TEST_F(RotationChannels, NewChannelsHaveRotationOrderAndQuaternionSettingOfTheir
 
 TEST_F(RotationChannels, RotationSettingsOfTheNodeAreCopiedToChannelsOfAllTakes)
 {
-    KZemNode* node = MakeTurning();
+    KZemNode* node = MakeNode();
     node->SetRotationOrder(kDestination, eEulerYXZ);
-    KZemNode* other = MakeTurning(eEulerXZY);
+    KZemNode* other = MakeNode(eEulerXZY);
     const KFCurveNode* channels[] = {GetChannel(node, "Default"), GetChannel(node, "a"),
                                      GetChannel(node, "b")};
     // Each case changes a setting of the node. `order` and `usesQuaternions` are the expected settings of the
@@ -123,7 +123,7 @@ TEST_F(RotationChannels, SetUseQuaternionOnAChannelOverridesTheSettingOfTheNode)
     // `own` is the setting of the channel, and `asked` that of the node. The channel must keep `own`, even in
     // a clone of the node.
     for (const bool own : {false, true}) {
-        KZemNode* node = MakeTurning();
+        KZemNode* node = MakeNode();
         GetChannel(node)->SetUseQuaternion(own);
         for (const bool asked : {true, false}) {
             node->SetUseQuaternionForInterpolation(kSource, asked);
@@ -144,8 +144,8 @@ TEST_F(RotationChannels, EvaluationUsesRotationOrderOfTheRequestedPivotSet)
         channel->GetCorrectLayer(1, true)->SetValue(layer);
         return channel;
     };
-    KZemNode* node = MakeTurning(eEulerZYX);
-    KZemNode* twin = MakeTurning(eEulerYXZ);
+    KZemNode* node = MakeNode(eEulerZYX);
+    KZemNode* twin = MakeNode(eEulerYXZ);
     node->SetRotationOrder(kDestination, eEulerYXZ);
     const KFCurveNode* channel = addLayers(node);
     addLayers(twin);

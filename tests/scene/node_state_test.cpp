@@ -276,19 +276,19 @@ TEST_F(LimitsUtilities, SettersChangeLimitsAndRotationSpaceOfTheNode)
 TEST_F(LimitsUtilities, GetEndPointTranslationPrefersChildBones)
 {
     // Makes the node a bone.
-    const auto limb = [&](KZemNode* node) {
+    const auto makeBone = [&](KZemNode* node) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(manager, "");
         skeleton->SetSkeletonType(KZemSkeleton::eLimb);
         node->SetNodeAttribute(skeleton);
         return node;
     };
-    KZemNode* node = limb(Add(root, {}));
+    KZemNode* node = makeBone(Add(root, {}));
     const KZemLimitsUtilities limits(&node->GetLimits());
     // Without child bones, the function returns the position of another child.
     Add(node, {5, 0, 0})->SetNodeAttribute(KZemNull::Create(manager, ""));
     EXPECT_EQ(limits.GetEndPointTranslation(node), KZemVector4(5, 0, 0));
     // A child bone is preferred, even if it is closer.
-    limb(Add(node, {0, 3, 0}));
+    makeBone(Add(node, {0, 3, 0}));
     EXPECT_EQ(limits.GetEndPointTranslation(node), KZemVector4(0, 3, 0));
 
     // Without children, the function returns the first of the farthest control points.
@@ -341,9 +341,9 @@ TEST_F(NodeState, ChildWithInheritRrsIgnoresZeroScalingOfItsParent)
         flat->SetTransformationInheritType(type);
         child->SetTransformationInheritType(eInheritRrs);
         // If `flat` has this type too, it ignores the scaling of `top`, so `child` doesn't inherit it either.
-        const double handedDown = type == eInheritRrs ? 1 : 2;
+        const double inherited = type == eInheritRrs ? 1 : 2;
         const KZemXMatrix expected(
-            {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
+            {}, {}, {7 * inherited, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
         EXPECT_EQ(child->GetGlobalFromDefaultTake(), expected) << type;
 
         // The global state has the same scaling. Computing the local state from it restores the local

@@ -47,7 +47,7 @@ Eigen::Vector3d AsEigen(const KZemVector4& vector)
 }
 
 /// Returns the rotation by these angles. Computes it with Eigen, except for `eSphericXYZ`.
-Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
+Eigen::Matrix3d GetRotation(const KZemVector4& angles, ERotationOrder order)
 {
     if (order == eSphericXYZ) {
         KgeRMatrix matrix;
@@ -57,7 +57,7 @@ Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
     const char* const orders[] = {"XYZ", "XZY", "YZX", "YXZ", "ZXY", "ZYX"};
     Eigen::Matrix3d turns = Eigen::Matrix3d::Identity();
     for (const char* axis = orders[order]; *axis; ++axis)
-        turns = Turn(angles[*axis - 'X'], *axis - 'X') * turns;
+        turns = Rotation(angles[*axis - 'X'], *axis - 'X') * turns;
     return turns;
 }
 
@@ -74,10 +74,10 @@ struct WorldTransform {
         node->GetTransformationInheritType(inherit);
         node->GetDefaultR(r);
         mOwnScale = AsEigen(node->GetDefaultS(s));
-        Eigen::Matrix3d turn = XYZ(r);
+        Eigen::Matrix3d turn = RotationXYZ(r);
         if (node->GetRotationActive()) {
-            turn = XYZ(node->GetPreRotation(set)) * GetTurns(r, order) *
-                   XYZ(node->GetPostRotation(set)).transpose();
+            turn = RotationXYZ(node->GetPreRotation(set)) * GetRotation(r, order) *
+                   RotationXYZ(node->GetPostRotation(set)).transpose();
         }
         const auto move = [](const KZemVector4& by) {
             return Eigen::Affine3d(Eigen::Translation3d(AsEigen(by)));
@@ -112,7 +112,7 @@ protected:
         return {values.Number(min, max), values.Number(min, max), values.Number(min, max)};
     }
 
-    Values values;
+    RandomValues values;
     KZemNode* parent = KZemNode::Create(manager, "parent");
     KZemNode* node = KZemNode::Create(parent, "node");
     KZemNode* child = KZemNode::Create(node, "child");
@@ -139,21 +139,21 @@ TEST_F(NodeTransformTest, GlobalMatricesOfRandomTreesAgreeWithEigen)
         }
     }
     for (int i = 0; i < 1500 && !HasFailure(); ++i) {
-        KZemNode* asked = nodes[size_t(values.Below(400))];
+        KZemNode* evaluated = nodes[size_t(values.Below(400))];
         const auto set = KZemNode::EPivotSet(values.Below(2));
         // `WorldTransform` calculates the expected matrix with Eigen.
-        const Eigen::Matrix4d expected = WorldTransform(asked, set).mMatrix.matrix();
+        const Eigen::Matrix4d expected = WorldTransform(evaluated, set).mMatrix.matrix();
         const double tolerance = 1e-9 * expected.cwiseAbs().maxCoeff();
-        EXPECT_CLOSE(Mapped(asked->GetGlobalFromCurrentTake(Seconds(1), set)), expected, tolerance);
-        EXPECT_CLOSE(Mapped(asked->GetGlobalFromDefaultTake(set)), expected, tolerance);
+        EXPECT_CLOSE(ToEigen(evaluated->GetGlobalFromCurrentTake(Seconds(1), set)), expected, tolerance);
+        EXPECT_CLOSE(ToEigen(evaluated->GetGlobalFromDefaultTake(set)), expected, tolerance);
     }
 }
 
 TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
 {
-    // Two groups of nodes get the same random edits. The nodes `asked` are evaluated before and after each
-    // edit, so they have cached matrices. The nodes `fresh` are created after the edit, so they have none.
-    // Both groups must return the same matrices.
+    // Two groups of nodes get the same random edits. The nodes `evaluated` are evaluated before and after
+    // each edit, so they have cached matrices. The nodes `fresh` are created after the edit, so they have
+    // none. Both groups must return the same matrices.
 
     using Nodes = std::vector<KZemNode*>;
     constexpr int kCount = 6;
@@ -204,37 +204,38 @@ TEST_F(NodeTransformTest, CachedMatricesAreUpToDateAfterRandomEdits)
     };
 
     for (int round = 0; round < 12; ++round) {
-        Nodes asked = make();
+        Nodes evaluated = make();
         std::vector<std::function<void(Nodes&)>> edits;
         for (int step = 0; step < 50; ++step) {
             const KTime time = Seconds(1 + values.Below(2));
             const auto set = KZemNode::EPivotSet(values.Below(2));
             const bool aims = values.Below(2);
-            const auto ask = [&](KZemNode* n) {
-                Eigen::Matrix<double, 4, 9> answer;
-                answer << Mapped(n->GetGlobalFromCurrentTake(time, set, aims)),
-                    Mapped(n->GetGlobalFromDefaultTake(set, aims)),
+            const auto evaluate = [&](KZemNode* n) {
+                Eigen::Matrix<double, 4, 9> result;
+                result << ToEigen(n->GetGlobalFromCurrentTake(time, set, aims)),
+                    ToEigen(n->GetGlobalFromDefaultTake(set, aims)),
                     Eigen::Vector4d(&n->GetLocalTFromCurrentTake(time).x);
-                return answer;
+                return result;
             };
 
             // Evaluate the nodes immediately before and after the edit. Creating the fresh nodes invalidates
             // cached matrices, so do this later.
-            for (KZemNode* n : asked) ask(n);
+            for (KZemNode* n : evaluated) evaluate(n);
             edits.push_back(makeEdit());
-            edits.back()(asked);
-            std::vector<Eigen::Matrix<double, 4, 9>> answers(kCount);
+            edits.back()(evaluated);
+            std::vector<Eigen::Matrix<double, 4, 9>> results(kCount);
             const int first = values.Below(kCount), stride = values.Below(2) ? 1 : kCount - 1;
             for (int i = 0; i < kCount; ++i) {
                 const size_t index = size_t((first + i * stride) % kCount);
-                asked[index]->GetGlobalFromDefaultTake(KZemNode::EPivotSet(set ^ (i == 3)), !aims);
-                answers[index] = ask(asked[index]);
+                evaluated[index]->GetGlobalFromDefaultTake(KZemNode::EPivotSet(set ^ (i == 3)), !aims);
+                results[index] = evaluate(evaluated[index]);
             }
 
             // New nodes with the same edits have no cached matrices.
             Nodes fresh = make();
             for (const auto& edit : edits) edit(fresh);
-            for (size_t i = 0; i < kCount; ++i) ASSERT_EQ(answers[i], ask(fresh[i])) << round << ' ' << step;
+            for (size_t i = 0; i < kCount; ++i)
+                ASSERT_EQ(results[i], evaluate(fresh[i])) << round << ' ' << step;
             for (KZemNode* n : fresh) n->Destroy();
         }
     }
@@ -283,7 +284,7 @@ TEST_F(NodeTransformTest, QuaternionInterpolationUsesRotationOrderOfTheNode)
         node->UpdatePivotsAndLimitsFromProperties();
         // The rotation order has an effect only if "RotationActive" is set.
         const ERotationOrder order = active ? eEulerZXY : eEulerXYZ;
-        const Eigen::Quaterniond a(GetTurns(from, order)), b(GetTurns(to, order));
+        const Eigen::Quaterniond a(GetRotation(from, order)), b(GetRotation(to, order));
         EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(),
                      1e-6);
 
@@ -487,8 +488,8 @@ TEST_F(NodeTransformTest, AimedNodePointsAtItsTargetDespiteScalingOfItsParent)
     // Expects that the node's axis `ahead` points at the target. `isMirrored` means that an odd number of
     // scale factors are negative.
     const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
-        const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
-        EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
+        const KZemVector4 toTarget = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
+        EXPECT_NEAR(sight.DotProduct(toTarget), sight.Length() * toTarget.Length(), 1e-9);
         EXPECT_EQ(KgeDeterminant(aimed) < 0, isMirrored);
     };
     for (const KZemVector4& scaling :
@@ -564,8 +565,9 @@ TEST_F(NodeTransformTest, RoundingErrorsDoNotRotateNodesThatAimStraightUpOrDown)
                 eye->SetDefaultT(getPlace(c.x + x * c.aside, y * c.aside, c.height));
                 const KZemXMatrix& aimed = eye->GetGlobalFromDefaultTake(kSource, true);
                 ExpectRotation(Block(aimed));
-                const KZemVector4 way = target->GetGlobalFromDefaultTake().GetT() - aimed.GetT();
-                EXPECT_NEAR(aimed.GetRow(0).DotProduct(way), way.Length(), 1e-9 * way.Length());
+                const KZemVector4 toTarget = target->GetGlobalFromDefaultTake().GetT() - aimed.GetT();
+                EXPECT_NEAR(aimed.GetRow(0).DotProduct(toTarget), toTarget.Length(),
+                            1e-9 * toTarget.Length());
                 // Other eyes point their Y axis horizontally towards the target. At the height of the target,
                 // they point it up.
                 const KZemVector4 meant = getPlace(-x, -y, 0);

@@ -12,7 +12,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-KZemMatrix At(double x)
+KZemMatrix Translation(double x)
 {
     return KZemXMatrix({x, 0, 0}, {0, 0, 0}, {1, 1, 1});
 }
@@ -34,30 +34,30 @@ protected:
 
 TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
 {
-    // `At` returns a matrix with this X translation. `Add` returns the index of the entry, or -1.
-    EXPECT_EQ(pose->Add(nullptr, At(1)), -1);
-    EXPECT_EQ(pose->Add(a, At(1)), 0);
-    EXPECT_EQ(pose->Add(b, At(2)), 1);
+    // `Add` returns the index of the entry, or -1.
+    EXPECT_EQ(pose->Add(nullptr, Translation(1)), -1);
+    EXPECT_EQ(pose->Add(a, Translation(1)), 0);
+    EXPECT_EQ(pose->Add(b, Translation(2)), 1);
     // If the third argument is true, the matrix is relative to the parent.
-    EXPECT_EQ(pose->Add(c, At(3), true), 2);
+    EXPECT_EQ(pose->Add(c, Translation(3), true), 2);
     // Adding a node again returns its entry, but keeps the old matrix.
-    EXPECT_EQ(pose->Add(c, At(9)), 2);
+    EXPECT_EQ(pose->Add(c, Translation(9)), 2);
     // If the last argument is false, `Add` rejects another matrix for the same node.
-    EXPECT_EQ(pose->Add(c, At(9), false, false), -1);
-    EXPECT_EQ(pose->Add(c, At(3), false, false), 2);
+    EXPECT_EQ(pose->Add(c, Translation(9), false, false), -1);
+    EXPECT_EQ(pose->Add(c, Translation(3), false, false), 2);
 
     // Both calls remove an entry, so only that of `c` is left.
     a->Destroy();
     pose->Remove(0);
     EXPECT_EQ(pose->Find(b), -1);
-    EXPECT_EQ(pose->GetMatrix(0), At(3));
+    EXPECT_EQ(pose->GetMatrix(0), Translation(3));
     EXPECT_TRUE(pose->IsLocalMatrix(0));
-    EXPECT_EQ(pose->Add(b, At(4)), 1);
+    EXPECT_EQ(pose->Add(b, Translation(4)), 1);
 
     // Invalid indices have no effect.
     for (int index : {-1, 2}) {
         pose->Remove(index);
-        pose->GetMatrix(index) = At(5);
+        pose->GetMatrix(index) = Translation(5);
         EXPECT_EQ(pose->GetMatrix(index), KZemMatrix());
         EXPECT_EQ(pose->GetNode(index), nullptr);
         EXPECT_STREQ(pose->GetNodeName(index).GetCurrentName(), "");
@@ -68,7 +68,7 @@ TEST_F(PoseTest, AddCreatesOnlyOneEntryPerNode)
 TEST_F(PoseTest, FindIgnoresPrefixesOfNamesAndSearchesInitialOrCurrentNames)
 {
     // The initial names of the nodes are "a", "Model::b" and "c". "Model::" is a prefix.
-    for (KZemNode* node : {a, b, c}) pose->Add(node, At(0));
+    for (KZemNode* node : {a, b, c}) pose->Add(node, Translation(0));
     c->SetName("renamed");
     c->SetNameSpace("rig");
     const struct {
@@ -88,7 +88,7 @@ TEST_F(PoseTest, FindIgnoresPrefixesOfNamesAndSearchesInitialOrCurrentNames)
 
 TEST_F(PoseTest, CloneReturnsAnEmptyPoseOfTheSameType)
 {
-    pose->Add(a, At(1));
+    pose->Add(a, Translation(1));
     EXPECT_EQ(pose->TypedClone(nullptr, KZemObject::eReferenceClone)->GetTypeName(), "RestPose");
     pose->SetIsBindPose(true);
     const KZemPose* clone = pose->TypedClone(nullptr, KZemObject::eDeepClone);
@@ -103,13 +103,14 @@ TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromTheOneInAnotherBindPose)
     KZemPose* rest = MakePose(first, "r", false);
     KZemPose* bind = MakePose(first, "b", true);
     KZemPose* other = MakePose(second, "o", true);
-    bind->Add(b, At(0));
-    bind->Add(a, At(1));
+    bind->Add(b, Translation(0));
+    bind->Add(a, Translation(1));
     // If the last argument of `Add` is false, a node must have the same matrix in all bind poses, except for
-    // rounding errors. In `bind`, the node `a` has the matrix At(1). The rest pose can have another matrix.
-    EXPECT_EQ(rest->Add(a, At(2), false, false), 0);
-    EXPECT_EQ(other->Add(a, At(2), false, false), -1);
-    EXPECT_EQ(other->Add(a, At(1 + 1e-7), false, false), 0);
+    // rounding errors. In `bind`, the node `a` has the matrix `Translation(1)`. The rest pose can have
+    // another matrix.
+    EXPECT_EQ(rest->Add(a, Translation(2), false, false), 0);
+    EXPECT_EQ(other->Add(a, Translation(2), false, false), -1);
+    EXPECT_EQ(other->Add(a, Translation(1 + 1e-7), false, false), 0);
 
     // The functions that search for poses append to the arrays.
     KArrayTemplate<KZemPose*> poses;
@@ -119,11 +120,12 @@ TEST_F(PoseTest, AddRejectsMatrixThatDiffersFromTheOneInAnotherBindPose)
     EXPECT_TRUE(KZemPose::GetRestPoseContaining(*manager, a, poses, indexes));
     EXPECT_FALSE(KZemPose::GetRestPoseContaining(second, a, poses, indexes));
     EXPECT_FALSE(KZemPose::GetPosesContaining(nullptr, a, poses, indexes));
-    std::string found;
-    for (int i = 0; i < poses.GetCount(); ++i) found += poses[i]->GetName() + std::to_string(indexes[i]);
-    // "r0b1", "b1o0" and "r0" from the three successful searches: the names of the poses, and the indices of
-    // the node.
-    EXPECT_EQ(found, "r0b1b1o0r0");
+    std::vector<std::pair<const KZemPose*, int>> found;
+    for (int i = 0; i < poses.GetCount(); ++i) found.emplace_back(poses[i], indexes[i]);
+    // The poses from the three successful searches, with the index of the node.
+    const std::vector<std::pair<const KZemPose*, int>> expected = {
+        {rest, 0}, {bind, 1}, {bind, 1}, {other, 0}, {rest, 0}};
+    EXPECT_EQ(found, expected);
 }
 
 }  // namespace

@@ -18,6 +18,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+using Faults = std::vector<std::string>;
+
 /// The node "r" has two chains of descendants: "a", "b", "m" and "c", "d", "l". "m" has a mesh that is
 /// skinned to the bone "l".
 class PoseValidity : public ManagerFixture {
@@ -53,18 +55,22 @@ protected:
         return pose;
     }
 
-    std::string ListFaults(KZemPose& pose, KZemNode* from, double tolerance = 0) const
+    /// Returns what `IsValidBindPoseVerbose` reports, such as {"missing ancestor b", "missing bone l"}.
+    Faults ListFaults(KZemPose& pose, KZemNode* from, double tolerance = 0) const
     {
-        KArrayTemplate<KZemNode*> lists[4];
+        KArrayTemplate<KZemNode*> ancestors, bones, boneAncestors, movedBones;
         const bool isValid =
-            pose.IsValidBindPoseVerbose(from, lists[0], lists[1], lists[2], lists[3], tolerance);
-        std::string text;
-        for (const auto& list : lists) {
-            for (int i = 0; i < list.GetCount(); ++i) text += list[i]->GetName();
-            text += ';';
-        }
-        EXPECT_EQ(isValid, text == ";;;;");
-        return text;
+            pose.IsValidBindPoseVerbose(from, ancestors, bones, boneAncestors, movedBones, tolerance);
+        Faults faults;
+        const auto add = [&faults](const std::string& fault, const KArrayTemplate<KZemNode*>& nodes) {
+            for (int i = 0; i < nodes.GetCount(); ++i) faults.push_back(fault + " " + nodes[i]->GetName());
+        };
+        add("missing ancestor", ancestors);
+        add("missing bone", bones);
+        add("missing ancestor of bone", boneAncestors);
+        add("wrong matrix of bone", movedBones);
+        EXPECT_EQ(isValid, faults.empty());
+        return faults;
     }
 
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -79,22 +85,24 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
     // Each letter is a node. The mesh `m` has the ancestors `a` and `b`. It is skinned to the bone `l`, which
     // has the ancestors `c` and `d`. `entries` are the nodes in the pose.
 
-    // `faults` has four lists, each followed by a semicolon: missing ancestors, missing bones, missing
-    // ancestors of bones, and bones with wrong matrices. `a` and `c` are children of the root, so they can be
-    // missing. But in the last case, `c` counts as missing, because its descendants `d` and `l` are missing
-    // too.
+    // `a` and `c` are children of the root, so they can be missing. But in the last case, `c` counts as
+    // missing, because its descendants `d` and `l` are missing too.
 
     // `IsValidBindPose` stops at the first error, `first`. `IsValidBindPoseVerbose` continues, so its last
     // error is `last`.
     const struct {
-        const char *entries, *faults;
+        const char* entries;
+        Faults faults;
         KZemPose::EError first, last;
     } cases[] = {
-        {"abmcdl", ";;;;", KZemPose::eNoError, KZemPose::eNoError},
-        {"mbld", ";;;;", KZemPose::eNoError, KZemPose::eNoError},
-        {"mld", "b;;;;", KZemPose::eMissingAncestors, KZemPose::eMissingAncestors},
-        {"abmcd", ";l;;;", KZemPose::eMissingDeformers, KZemPose::eMissingDeformers},
-        {"m", "b;l;dc;;", KZemPose::eMissingAncestors, KZemPose::eMissingDeformerAncestors},
+        {"abmcdl", {}, KZemPose::eNoError, KZemPose::eNoError},
+        {"mbld", {}, KZemPose::eNoError, KZemPose::eNoError},
+        {"mld", {"missing ancestor b"}, KZemPose::eMissingAncestors, KZemPose::eMissingAncestors},
+        {"abmcd", {"missing bone l"}, KZemPose::eMissingDeformers, KZemPose::eMissingDeformers},
+        {"m",
+         {"missing ancestor b", "missing bone l", "missing ancestor of bone d", "missing ancestor of bone c"},
+         KZemPose::eMissingAncestors,
+         KZemPose::eMissingDeformerAncestors},
     };
     for (const auto& c : cases) {
         KZemPose* pose = MakePose(c.entries);
@@ -108,17 +116,18 @@ TEST_F(PoseValidity, IsValidBindPoseVerboseListsMissingAncestorsAndBones)
 TEST_F(PoseValidity, ChildrenOfTheRootCanBeMissingInBindPoseUnlessTheRootIsABone)
 {
     // The pose lacks the ancestors `a` and `c` of its nodes, and the parent of these two: `root`, which is
-    // called "r". `ListFaults` returns the missing ancestors before the first semicolon. Its second argument
-    // is the node that counts as the root.
+    // called "r". The second argument of `ListFaults` is the node that counts as the root.
 
     // Here, "r" is a child of the root, so only `a` and `c` count as missing.
     KZemPose* pose = MakePose("mbld");
-    EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), "ac;;;;");
+    const Faults missingAncestors = {"missing ancestor a", "missing ancestor c"};
+    EXPECT_EQ(ListFaults(*pose, scene->GetRootNode()), missingAncestors);
     // Here, "r" isn't a child of the root, so it counts as missing too.
-    EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")), "arc;;;;");
+    EXPECT_EQ(ListFaults(*pose, KZemNode::Create(manager, "elsewhere")),
+              (Faults{"missing ancestor a", "missing ancestor r", "missing ancestor c"}));
     // Here, `a` and `c` are children of the root. They still count as missing, because the root is a bone.
     root->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
-    EXPECT_EQ(ListFaults(*pose, root), "ac;;;;");
+    EXPECT_EQ(ListFaults(*pose, root), missingAncestors);
 }
 
 TEST_F(PoseValidity, BindPoseIsValidIfMeshAndBoneHaveMovedTogether)
@@ -127,11 +136,11 @@ TEST_F(PoseValidity, BindPoseIsValidIfMeshAndBoneHaveMovedTogether)
     KZemPose* pose = MakePose("mlabcd");
     const KZemMatrix moved(KZemVector4(5, 6, 7), KZemVector4(40, 50, 60), KZemVector4(1, 1, 1));
     for (const int i : {0, 1}) pose->GetMatrix(i) = moved * pose->GetMatrix(i);
-    EXPECT_EQ(ListFaults(*pose, root, 1e-9), ";;;;");  // No faults.
+    EXPECT_EQ(ListFaults(*pose, root, 1e-9), Faults());
     // Move only the bone. The last argument of `ListFaults` is the tolerance.
     pose->GetMatrix(1)[3][0] += 0.01;
-    EXPECT_EQ(ListFaults(*pose, root, 0.02), ";;;;");
-    EXPECT_EQ(ListFaults(*pose, root, 0.001), ";;;l;");  // The bone has a wrong matrix.
+    EXPECT_EQ(ListFaults(*pose, root, 0.02), Faults());
+    EXPECT_EQ(ListFaults(*pose, root, 0.001), Faults{"wrong matrix of bone l"});
     EXPECT_EQ(pose->GetLastErrorID(), KZemPose::eWrongMatrices);
 }
 

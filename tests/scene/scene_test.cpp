@@ -182,9 +182,11 @@ TEST_F(Scene, FillNodeArraySearchesEitherTheTreeOrTheMembers)
     // This search has also named unnamed attributes after their nodes.
     EXPECT_STREQ(b->GetNodeAttributeByIndex(1)->GetName(), "b");
     EXPECT_STREQ(a->GetNodeAttribute()->GetName(), "named");
+}
 
-    // For the known attribute types, 1 to 18, the function returns a derived class. For other values, it
-    // returns the base class.
+TEST_F(Scene, ConvertAttributeTypeToClassIDReturnsBaseClassOnlyForUnknownTypes)
+{
+    // The known attribute types are 1 to 18.
     for (int code = -1; code <= 19; ++code) {
         const kZemClassId id = scene->ConvertAttributeTypeToClassID(KZemNodeAttribute::EAttributeType(code));
         EXPECT_TRUE(id.Is(KZemNodeAttribute::ClassId)) << code;

@@ -20,7 +20,7 @@ struct Axes : KZemAxisSystem {
     }
 
     /// Returns a matrix whose rows are the coordinate axis, the up axis and the front axis.
-    Eigen::Matrix4d Frame() const
+    Eigen::Matrix4d ToMatrix() const
     {
         Eigen::Matrix4d frame = Eigen::Matrix4d::Zero();
         frame(0, mCoord.mIndex) = mCoord.mSign;
@@ -29,7 +29,7 @@ struct Axes : KZemAxisSystem {
         frame(3, 3) = 1;
         return frame;
     }
-    Eigen::Matrix4d From(const KZemAxisSystem& from) const
+    Eigen::Matrix4d GetConversionFrom(const KZemAxisSystem& from) const
     {
         KZemMatrix m;
         GetConversionMatrix(from, m);
@@ -65,11 +65,11 @@ TEST(AxisSystem, GetConversionMatrixConvertsBetweenAllAxisSystems)
                 const int code = axes.GetUpVector(sign);
                 EXPECT_EQ(code * sign, up);
                 EXPECT_EQ(axes.GetCoorSystem(), coor);
-                EXPECT_EQ(axes.Frame().determinant(), coor ? -1 : 1);  // Negative if left-handed.
+                EXPECT_EQ(axes.ToMatrix().determinant(), coor ? -1 : 1);  // Negative if left-handed.
                 for (const Axes& other : all) {
                     EXPECT_NE(axes, other);
-                    // `From` calls `GetConversionMatrix`. `Frame` returns the axes as the rows of a matrix.
-                    EXPECT_EQ(axes.From(other), other.Frame().inverse() * axes.Frame());
+                    // `ToMatrix` returns the axes as the rows of a matrix.
+                    EXPECT_EQ(axes.GetConversionFrom(other), other.ToMatrix().inverse() * axes.ToMatrix());
                 }
                 all.push_back(axes);
             }
@@ -94,7 +94,8 @@ TEST(AxisSystem, PredefinedSystemsConvertPointsToYUp)
     };
     for (const auto& c : cases) {
         EXPECT_EQ(System(System::ePreDefinedAxisSystem(c.number)), c.constant) << c.number;
-        EXPECT_EQ(Eigen::RowVector4d(1, 2, 3, 1) * Axes(2, 2, 0).From(c.constant), c.point) << c.number;
+        EXPECT_EQ(Eigen::RowVector4d(1, 2, 3, 1) * Axes(2, 2, 0).GetConversionFrom(c.constant), c.point)
+            << c.number;
     }
 }
 
@@ -171,10 +172,10 @@ TEST(GlobalTimeSettings, RateCustomMeansTheCurrentOrNextCustomRateOfTheProcess)
     // `early` selects `eRateCustom` while the process uses 25 frames per second. It gets the next custom rate
     // that `KTime_SetGlobalTimeMode` sets, 12.5, and keeps it.
     // `late` selects `eRateCustom` while the process uses the custom rate 12.5.
-    // `told` gets a rate of its own, 14, and keeps it.
-    TimeSettings early, late, told;
-    for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
-    told.SetFrameRateString("14");
+    // `separate` gets a rate of its own, 14, and keeps it.
+    TimeSettings early, late, separate;
+    for (TimeSettings* settings : {&early, &separate}) settings->SetTimeMode(KTime::eRateCustom);
+    separate.SetFrameRateString("14");
     for (const double rate : {12.5, 10.0}) {
         KTime_SetGlobalTimeMode(KTime::eRateCustom, rate);
         if (rate == 12.5) late.SetTimeMode(KTime::eRateCustom);
@@ -182,7 +183,7 @@ TEST(GlobalTimeSettings, RateCustomMeansTheCurrentOrNextCustomRateOfTheProcess)
     EXPECT_EQ(early.GetFrameRate(), 12.5);
     EXPECT_EQ(early.GetFrameRateString(), "12.5");
     EXPECT_EQ(late.GetFrameRate(), 12.5);
-    EXPECT_EQ(told.GetFrameRate(), 14);
+    EXPECT_EQ(separate.GetFrameRate(), 14);
     KTime::SetGlobalTimeMode(before);
 }
 

@@ -64,7 +64,7 @@ KTime Seconds(int seconds)
     return KTime(seconds * KTime::kSecondTicks);
 }
 
-void Key(KFCurve* curve, int seconds, float value)
+void AddKey(KFCurve* curve, int seconds, float value)
 {
     ASSERT_NE(curve, nullptr);
     const int index = curve->KeyAdd(Seconds(seconds));
@@ -92,7 +92,10 @@ protected:
     }
     ~Takes() override { manager->Destroy(); }
 
-    std::string Tree(int take = 0) const { return Describe(actor->GetTakeNode(take)->GetKFCurveNode()); }
+    std::string DescribeChannels(int take = 0) const
+    {
+        return Describe(actor->GetTakeNode(take)->GetKFCurveNode());
+    }
 
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemScene* scene = nullptr;
@@ -312,8 +315,9 @@ TEST_F(Takes, GettersOfTakeNodeReturnCurveOfPropertyOrNull)
     for (KZemProperty* property : {&rotation, &visibility, &offset})
         actor->CreateChannelsForProperty(property, &take);
 
-    // `Tree` returns all channels of the take, with the values of their curves.
-    EXPECT_EQ(Tree(), "Defaults(Transform(R(X=0 Y=0 Z=0)) Visibility=0 left/arm.Offset R(X=0 Y=0 Z=0))");
+    // `DescribeChannels` returns all channels of the take, with the values of their curves.
+    EXPECT_EQ(DescribeChannels(),
+              "Defaults(Transform(R(X=0 Y=0 Z=0)) Visibility=0 left/arm.Offset R(X=0 Y=0 Z=0))");
     const KFCurveNode* channel = take.GetPropertyAnimation(&rotation);
     EXPECT_EQ(channel->GetDataType(), KDataTypeLclRotation::DataType);
     EXPECT_EQ(channel->GetLayerType(), KFCURVENODE_LAYER_EULER);
@@ -366,7 +370,7 @@ TEST_F(Takes, SceneCanEvaluatePropertyOfAnotherObject)
     // scene, although the property belongs to `actor`.
     actor->translation.GetKFCurveNode(true, nullptr);
     // A key at 0 seconds with the value 7.
-    Key(actor->translation.GetKFCurve("Y"), 0, 7);
+    AddKey(actor->translation.GetKFCurve("Y"), 0, 7);
     const KZemEvaluationInfo info{KTime(0)};
     EXPECT_TRUE(scene->Evaluate(actor->translation, &info));
     EXPECT_EQ(actor->translation.Get()[1], 7);
@@ -391,7 +395,7 @@ TEST_F(Takes, PropertyNamedLikeChannelOfTranslationGetsSeparateChannel)
             EXPECT_EQ(actor->GetDefaultTakeNode()->GetTranslationX(), actor->translation.GetKFCurve("X"));
             user.Destroy();
             // Only the channels of the translation are left.
-            EXPECT_EQ(Tree(), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
+            EXPECT_EQ(DescribeChannels(), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
         }
     }
 }
@@ -406,15 +410,15 @@ TEST_F(Takes, ChannelSearchIgnoresCaseUnlessAnotherPropertyMatchesExactly)
     KZemProperty other = actor->Add("Heat", DTDouble);
     EXPECT_EQ(other.GetKFCurveNode(), nullptr);
     EXPECT_NE(other.GetKFCurveNode(true), channel);
-    Key(other.GetKFCurveNode()->FCurveGet(), 0, 5);
+    AddKey(other.GetKFCurveNode()->FCurveGet(), 0, 5);
     EXPECT_EQ(heat.GetKFCurve(nullptr)->KeyGetCount(), 0);
-    // Destroying "heat" deletes only its own channel. `Tree` returns the remaining ones.
+    // Destroying "heat" deletes only its own channel. `DescribeChannels` returns the remaining ones.
     heat.Destroy();
-    EXPECT_EQ(Tree(), "Defaults(Heat=0)");
+    EXPECT_EQ(DescribeChannels(), "Defaults(Heat=0)");
     // The channel "Heat" belongs to the property "Heat", so the new property "HEAT" has no channel.
     EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
     other.Destroy();
-    EXPECT_EQ(Tree(), "Defaults");
+    EXPECT_EQ(DescribeChannels(), "Defaults");
 
     // The property "HEAT" uses the channel "Heat", because no property has exactly the name of the channel.
     // This happens if a file contains the name in another case.
@@ -428,11 +432,12 @@ TEST_F(Takes, DestroyingPropertyRemovesChannelFromAllTakes)
     glow.CreateKFCurveNode("Default");
     actor->CreateTakeNode("Walk");
     // The channels belong to "Glow", so destroying another property that is called "glow" doesn't remove
-    // them. `Tree(0)` returns the channels of the take "Default", and `Tree(1)` those of the take "Walk".
+    // them. `DescribeChannels(0)` returns the channels of the take "Default", and `DescribeChannels(1)` those
+    // of the take "Walk".
     KZemProperty::Create(actor, "glow", DTString).Destroy();
-    EXPECT_EQ(Tree(0) + Tree(1), "Defaults(Glow=0)Defaults(Glow=0)");
+    for (const int take : {0, 1}) EXPECT_EQ(DescribeChannels(take), "Defaults(Glow=0)");
     glow.Destroy();
-    EXPECT_EQ(Tree(0) + Tree(1), "DefaultsDefaults");
+    for (const int take : {0, 1}) EXPECT_EQ(DescribeChannels(take), "Defaults");
 }
 
 TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
@@ -445,12 +450,12 @@ TEST_F(Takes, SettingPropertyUpdatesCurvesOnlyInCurrentAndDefaultTake)
     const std::string moved = "Defaults(Transform(T(X=4 Y=5 Z=6)))";
     // The translation was (1, 2, 3). "Default" (0) and the current take "Run" (2) have the new values. "Walk"
     // (1) still has the old ones.
-    EXPECT_EQ(Tree(0), moved);
-    EXPECT_EQ(Tree(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
-    EXPECT_EQ(Tree(2), moved);
+    EXPECT_EQ(DescribeChannels(0), moved);
+    EXPECT_EQ(DescribeChannels(1), "Defaults(Transform(T(X=1 Y=2 Z=3)))");
+    EXPECT_EQ(DescribeChannels(2), moved);
     // Other takes have to be updated explicitly.
     actor->UpdateChannelFromProperties(actor->GetTakeNode(1));
-    EXPECT_EQ(Tree(1), moved);
+    EXPECT_EQ(DescribeChannels(1), moved);
 }
 
 TEST_F(Takes, CurveEventSetsPropertyToDefaultValueOfCurve)
@@ -498,13 +503,13 @@ TEST_F(Takes, CurveEventSetsPropertyToDefaultValueOfCurve)
 TEST_F(Takes, NewTakesAndCopiedObjectsHaveTheirOwnKeys)
 {
     actor->translation.CreateKFCurveNode("Default");
-    Key(actor->translation.GetKFCurve("X"), 12, 5.0f);
+    AddKey(actor->translation.GetKFCurve("X"), 12, 5.0f);
     EXPECT_TRUE(actor->IsAnimated());
     // `IsChannelAnimated` ignores the default take.
     EXPECT_FALSE(actor->IsChannelAnimated("Transform", "T", "X"));
 
     // The new take starts with a copy of the key at 12 seconds.
-    Key(actor->CreateTakeNode("Walk")->GetTranslationX(), 30, 6.0f);
+    AddKey(actor->CreateTakeNode("Walk")->GetTranslationX(), 30, 6.0f);
     actor->SetCurrentTakeNode("Walk");
     EXPECT_TRUE(actor->IsChannelAnimated("transform", "t", "x"));
     EXPECT_FALSE(actor->IsChannelAnimated("Transform", "T", "Y"));
@@ -549,7 +554,7 @@ TEST_F(Takes, GetKFCurveNodeWithoutTakeNameUsesCurrentTake)
     const KFCurveNode* own = actor->translation.GetKFCurveNode(true);
     EXPECT_EQ(own, actor->translation.GetKFCurveNode(false, "Walk"));
     // The take "Default" has no channels.
-    EXPECT_EQ(Tree(0), "Defaults");
+    EXPECT_EQ(DescribeChannels(0), "Defaults");
     EXPECT_EQ(actor->GetTakeNodeCount(), 2);
 
     // If an object doesn't have the current take of its scene yet, creating a channel also creates this take.
@@ -565,7 +570,7 @@ TEST_F(Takes, ObjectPlaysCurrentTakeOfScene)
 {
     const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
     actor->translation.GetKFCurveNode(true);
-    Key(curve("Default"), 1, 5.0f);
+    AddKey(curve("Default"), 1, 5.0f);
     // The object has no take "Walk" yet, so it plays "Default".
     scene->SetCurrentTake("Walk");
     EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Default"));
@@ -596,8 +601,8 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     EXPECT_FALSE(actor->translation.Evaluate(&info));
     KFCurveNode* channel = actor->translation.GetKFCurveNode(true);
     // X changes from 0 to 10 within 2 seconds. Y and Z keep their values, 2 and 3.
-    Key(channel->Get(0)->FCurveGet(), 0, 0.0f);
-    Key(channel->Get(0)->FCurveGet(), 2, 10.0f);
+    AddKey(channel->Get(0)->FCurveGet(), 0, 0.0f);
+    AddKey(channel->Get(0)->FCurveGet(), 2, 10.0f);
     // Delete the component Z of the channel.
     channel->Delete(2);
     EXPECT_TRUE(actor->translation.Evaluate(&info));
@@ -611,7 +616,7 @@ TEST_F(Takes, EvaluateAcceptsChannelsWithMissingOrAdditionalComponents)
     // Numbers and enumerations can be evaluated too, but not strings.
     for (const KZemDataType* type : {&DTInteger, &DTEnum, &DTDouble, &DTString}) {
         KZemProperty property = actor->Add("P", *type);
-        Key(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
+        AddKey(property.GetKFCurveNode(true)->FCurveGet(), 0, 4.0f);
         EXPECT_EQ(property.Evaluate(&info), type != &DTString) << type->GetName();
         EXPECT_EQ(KZemGet<int>(property), type != &DTString ? 4 : 0) << type->GetName();
         property.Destroy();
@@ -628,11 +633,11 @@ TEST_F(Takes, AddRotationToTranslationRotatesValuesOfCurves)
 
     // A rotation by 90 degrees about X changes (x, y, z) to (x, -z, y). The translation was (1, 2, 3).
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
-    EXPECT_EQ(Tree(), "Defaults(Transform(T(X=1 Y=-3 Z=2)))");
-    Key(curves[0], 0, 0.0f);
-    Key(curves[0], 2, 10.0f);
-    Key(curves[1], 1, 7.0f);
-    Key(curves[1], 2, 8.0f);
+    EXPECT_EQ(DescribeChannels(), "Defaults(Transform(T(X=1 Y=-3 Z=2)))");
+    AddKey(curves[0], 0, 0.0f);
+    AddKey(curves[0], 2, 10.0f);
+    AddKey(curves[1], 1, 7.0f);
+    AddKey(curves[1], 2, 8.0f);
     EXPECT_TRUE(take.AddRotationToTranslation(KZemVector4(90, 0, 0)));
     // Each curve now has a key at each time at which one of the curves had a key: at 0, 1 and 2 seconds.
     //

@@ -30,7 +30,7 @@ struct Task {
     Findings (*mRun)(const TemporaryFolder& folder);
 };
 
-Findings SendThroughEveryFormat(const TemporaryFolder& folder)
+Findings ConvertToEveryFormat(const TemporaryFolder& folder)
 {
     TestScene original;
     original.AddTestContent();
@@ -71,7 +71,7 @@ Findings EditAndUnload(const TemporaryFolder&)
 }
 
 /// Reads a file of version 5 that another program wrote.
-Findings ReadTheOldestFile(const TemporaryFolder& folder)
+Findings ReadVersion5File(const TemporaryFolder& folder)
 {
     std::filesystem::copy_file(OTHER_PROGRAMS "version5_scene.txt", folder / "old.zem",
                                std::filesystem::copy_options::overwrite_existing);
@@ -99,7 +99,7 @@ Findings KeepCustomFrameRates(const TemporaryFolder& folder)
 }
 
 /// Packs a library with its textures, and reads the package.
-Findings SendALibrary(const TemporaryFolder& folder)
+Findings PackageLibrary(const TemporaryFolder& folder)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemLibrary* woods = KZemLibrary::Create(manager->GetUserLibraries(), "woods");
@@ -185,11 +185,11 @@ Findings AddOptions(const TemporaryFolder&)
 }
 
 const Task kTasks[] = {
-    {"SendThroughEveryFormat", 2, SendThroughEveryFormat},
+    {"ConvertToEveryFormat", 2, ConvertToEveryFormat},
     {"EditAndUnload", 5, EditAndUnload},
-    {"ReadTheOldestFile", 2, ReadTheOldestFile},
+    {"ReadVersion5File", 2, ReadVersion5File},
     {"KeepCustomFrameRates", 20, KeepCustomFrameRates},
-    {"SendALibrary", 20, SendALibrary},
+    {"PackageLibrary", 20, PackageLibrary},
     {"ReadACorruptColladaFile", 20, ReadACorruptColladaFile},
     {"Translate", 50, Translate},
     {"LoadPlugins", 50, LoadPlugins},
@@ -251,7 +251,7 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
                                                      &KZemObjectBinding<Sail>::CreateFunction);
     // Saves and loads a scene with two sails. `TestScene` creates another SDK manager, which can use the
     // class too.
-    const auto sendSails = [](const TemporaryFolder& folder) -> Findings {
+    const auto saveAndLoadSails = [](const TemporaryFolder& folder) -> Findings {
         TestScene scene;
         for (const char* name : {"jib", "spinnaker"})
             KZemNode::Create(scene.mScene->GetRootNode(), name)
@@ -262,6 +262,6 @@ TEST(SeparateManagersOfAHost, ShareClassesRegisteredWithFirstManager)
         return {GatherFacts(*scene.mScene)};
     };
     // Several threads run this function 20 times each, and must get the same results as a single thread.
-    ExpectTheSameInThreads({"", 20, sendSails});
+    ExpectTheSameInThreads({"", 20, saveAndLoadSails});
     first->Destroy();
 }

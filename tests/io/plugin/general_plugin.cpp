@@ -58,7 +58,7 @@ public:
 
     void Destroy() override
     {
-        Tell("goes");
+        Log("Destroy");
         delete this;
     }
 
@@ -88,31 +88,31 @@ public:
 
     bool SpecificTerminate() override
     {
-        Tell("ends");
+        Log("SpecificTerminate");
         return GetData().mSDKManager->UnloadPlugins();
     }
 
-    void WriteBegin(KZemScene&) override { Tell("WriteBegin"); }
+    void WriteBegin(KZemScene&) override { Log("WriteBegin"); }
     void WriteParameters(KZemObject& parameters) override
     {
         parameters.SetName(KString("saved ") + parameters.GetName());
         KZemTypedProperty<int>(KZemProperty::Create(parameters.GetRootProperty(), "Copies", DTInteger))
             .Set(3);
     }
-    void WriteEnd(KZemScene&) override { Tell("WriteEnd"); }
-    void ReadBegin(KZemScene&) override { Tell("ReadBegin"); }
+    void WriteEnd(KZemScene&) override { Log("WriteEnd"); }
+    void ReadBegin(KZemScene&) override { Log("ReadBegin"); }
     void ReadParameters(KZemObject& parameters) override
     {
         const KZemProperty copies = parameters.FindProperty("Copies");
         const KString number = copies.IsValid() ? " " + KString(KZemGet<int>(copies)) : KString();
-        Tell(parameters.GetName() + number);
+        Log(parameters.GetName() + number);
     }
-    void ReadEnd(KZemScene&) override { Tell("ReadEnd"); }
+    void ReadEnd(KZemScene&) override { Log("ReadEnd"); }
 
 private:
-    void OnExport(const KZemEventPreExport&) { Tell("hears"); }
+    void OnExport(const KZemEventPreExport&) { Log("OnExport"); }
 
-    void Tell(const char* what)
+    void Log(const char* what)
     {
         GetData().mSDKManager->GetMessageEmitter().LogMessage(
             KZemLogMsg::CreateInfoLogMsg(GetDefinition().mName + " " + what));

@@ -238,12 +238,12 @@ TEST_F(AssetLibrary, AddSchemaRejectsInvalidDefinitionsAndAddsBaseSchemaProperty
 {
     // Each property is defined by its name, kind, flags and number of entries. These definitions contain a
     // duplicate name, invalid numbers of entries, and a "BaseSchema" that isn't a string.
-    const std::vector<KZemAssetPropertyDefinition> unsound[] = {
+    const std::vector<KZemAssetPropertyDefinition> invalid[] = {
         {{"a", P::eInteger}, {"a", P::eColor}}, {{"a", P::eScalar, 0, 0}},
         {{"a", P::eScalar, P::eList, -1}},      {{"a", P::eBoolean, P::eList, 0}},
         {{"BaseSchema", P::eInteger}},
     };
-    for (const auto& properties : unsound) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
+    for (const auto& properties : invalid) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
     // The fixture has already added this schema.
     EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
     // The schema "Bad" wasn't added, so no asset with this schema can be created.

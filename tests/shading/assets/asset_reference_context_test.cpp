@@ -35,7 +35,7 @@ std::string NameOf(const KZemPropertyHandle& end)
     return end.IsRoot() ? name : name + "." + property.GetName().Buffer();
 }
 
-bool IsHolder(const KZemObject& object)
+bool IsLibraryHolder(const KZemObject& object)
 {
     return std::string(object.GetName()).find("QMARAssetReferences") != std::string::npos;
 }
@@ -43,11 +43,11 @@ bool IsHolder(const KZemObject& object)
 /// Returns facts about the members of the scene: their classes, sources, users and blend modes, and the
 /// values and flags of the properties of assets. Ignores the order of members and of users, because files
 /// don't preserve this order.
-Facts Tell(KZemScene& scene)
+Facts ListFacts(KZemScene& scene)
 {
     Facts facts;
     for (int i = 0; KZemObject* object = scene.GetSrcObject(i); ++i) {
-        if (IsHolder(*object)) continue;
+        if (IsLibraryHolder(*object)) continue;
         const std::string name = object->GetName();
         facts[name] = object->GetRuntimeClassId().GetName();
         std::set<std::string> users;
@@ -217,7 +217,7 @@ protected:
         zemStringList texts;
         for (const char* text : {"a", "", "wöod"}) texts.Add(text);
         zemIntegerList wholes;
-        for (const int whole : {5, 4, 3, 2, 1}) wholes.Add(whole);
+        for (const int complete : {5, 4, 3, 2, 1}) wholes.Add(complete);
         zemScalarList numbers;
         for (const double number : {0.1, -2e300}) numbers.Add(number);
         zemColor4List tints;
@@ -281,13 +281,13 @@ protected:
 
 TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
 {
-    // `Tell` lists the objects of a scene, their connections, and the properties of the assets.
+    // `ListFacts` lists the objects of a scene, their connections, and the properties of the assets.
     Build();
-    const Facts before = Tell(*scene);
+    const Facts before = ListFacts(*scene);
     ASSERT_TRUE(Save(scene));
-    KZemScene* once = Load();
+    KZemScene* loaded = Load();
     EXPECT_EQ(error, KZemIO::eNoError);
-    const Facts after = Tell(*once);
+    const Facts after = ListFacts(*loaded);
     // Only three properties of the asset "blue" have changed. The asset platform determines the length of a
     // list of choices, and the values of read-only properties. It doesn't store properties that aren't in the
     // schema.
@@ -302,8 +302,8 @@ TEST_F(AssetReferences, SavingAndLoadingPreservesSceneWithAssets)
     EXPECT_EQ(after.at("blue.Width flags"), "1024");
     EXPECT_EQ(after.count("blue.Text P"), 1u);
     // Saving and loading the scene a second time changes nothing.
-    ASSERT_TRUE(Save(once, "again.zem"));
-    const Facts again = Tell(*Load("again.zem"));
+    ASSERT_TRUE(Save(loaded, "again.zem"));
+    const Facts again = ListFacts(*Load("again.zem"));
     EXPECT_THAT(ListMissing(after, again), testing::IsEmpty());
     EXPECT_THAT(ListMissing(again, after), testing::IsEmpty());
 }
@@ -345,19 +345,19 @@ TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
 {
     Build();
     ASSERT_TRUE(Save(scene));
-    const Facts whole = Tell(*Load());
+    const Facts complete = ListFacts(*Load());
     // Without an asset platform, the loaded scene contains a proxy in place of each asset. A proxy is a small
     // object with the id of the asset.
     Use(nullptr);
-    KZemScene* poor = Load();
-    EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
+    KZemScene* withProxies = Load();
+    EXPECT_NE(Find(withProxies, "ProxyObject_red"), nullptr);
     // With the platform, save the scene that contains proxies. The new file must also contain the asset
     // library of the old file, from which the assets are restored when the new file is loaded.
     Use(&platform);
-    ASSERT_TRUE(Save(poor, "poor.zem"));
-    const Facts restored = Tell(*Load("poor.zem"));
-    EXPECT_THAT(ListMissing(whole, restored), testing::IsEmpty());
-    EXPECT_THAT(ListMissing(restored, whole), testing::IsEmpty());
+    ASSERT_TRUE(Save(withProxies, "poor.zem"));
+    const Facts restored = ListFacts(*Load("poor.zem"));
+    EXPECT_THAT(ListMissing(complete, restored), testing::IsEmpty());
+    EXPECT_THAT(ListMissing(restored, complete), testing::IsEmpty());
 }
 
 TEST_F(AssetReferences, AssetsOfNestedDocumentAreKeptIfSceneIsLoadedWithoutPlatform)
@@ -370,9 +370,9 @@ TEST_F(AssetReferences, AssetsOfNestedDocumentAreKeptIfSceneIsLoadedWithoutPlatf
     // Load the scene without the platform, so that it contains a proxy instead of the asset. Then save it
     // with the platform.
     Use(nullptr);
-    KZemScene* poor = Load();
+    KZemScene* withProxies = Load();
     Use(&platform);
-    ASSERT_TRUE(Save(poor));
+    ASSERT_TRUE(Save(withProxies));
     KZemObject* loadedShelf = Find(Load(), "shelf");
     ASSERT_NE(loadedShelf, nullptr);
     EXPECT_NE(loadedShelf->FindSrcObject(KZemTexture::ClassId, "wood"), nullptr);
@@ -382,36 +382,36 @@ TEST_F(AssetReferences, ReadAssetReferencesCreatesAllAssetsOrNoneIfPlatformThrow
 {
     Build();
     ASSERT_TRUE(Save(scene));
-    const Facts whole = Tell(*Load());
+    const Facts complete = ListFacts(*Load());
     FailingAssets failing(platform);
-    KZemScene* poor = nullptr;
+    KZemScene* withProxies = nullptr;
     std::vector<std::string> before;
     int objectCount = 0, call = 1;
     for (bool hasFailed = true; hasFailed; ++call) {
-        if (!poor) {
+        if (!withProxies) {
             // Load a scene that contains a proxy for each asset.
             Use(nullptr);
-            poor = Load();
+            withProxies = Load();
             Use(&failing);
-            before = DumpConnections(*poor);
+            before = DumpConnections(*withProxies);
             objectCount = CountLiving<KZemObject>();
         }
         // In the first run, the first call of the platform throws, in the second run the second call, and so
         // on. The loop ends when a run has fewer calls.
         failing.FailAt(call);
-        const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(poor);
+        const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(withProxies);
         hasFailed = failing.HasFailed();
         EXPECT_EQ(failing.CountHeld(), 0) << call;
         if (isRead) {
             // This is possible even after an exception, because exceptions are ignored when objects of the
             // platform are released.
-            ASSERT_THAT(ListMissing(whole, Tell(*poor)), testing::IsEmpty()) << call;
-            std::exchange(poor, nullptr)->Destroy();
+            ASSERT_THAT(ListMissing(complete, ListFacts(*withProxies)), testing::IsEmpty()) << call;
+            std::exchange(withProxies, nullptr)->Destroy();
             continue;
         }
         ASSERT_TRUE(hasFailed);
         // The scene still contains the proxies, and no new objects.
-        ASSERT_THAT(DumpConnections(*poor), testing::ContainerEq(before)) << call;
+        ASSERT_THAT(DumpConnections(*withProxies), testing::ContainerEq(before)) << call;
         ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
     }
     // Make sure that the loop hasn't ended too early.

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <set>
 
@@ -18,23 +18,23 @@ class StepRecorder : public KZemProcessor {
     KZEM_DECLARE_OBJECT(StepRecorder);
 
 public:
-    std::string steps;
+    std::vector<std::string> steps;
     bool begins = true;
 
 protected:
     bool internal_ProcessCollectionBegin(KZemCollection*) override
     {
-        steps += "(";
+        steps.push_back("begin");
         return begins;
     }
     bool internal_ProcessCollectionEnd(KZemCollection*) override
     {
-        steps += ")";
+        steps.push_back("end");
         return false;
     }
     bool internal_ProcessObject(KZemObject* object) override
     {
-        steps += object->GetName();
+        steps.push_back(object->GetName());
         return false;
     }
 };
@@ -88,7 +88,6 @@ protected:
 
 TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
 {
-    // `recorder` writes "(" when it begins a collection, ")" when it ends one, and the name of each object.
     StepRecorder* recorder = StepRecorder::Create(manager, "");
     EXPECT_TRUE(recorder->ProcessCollection(collection));
     KZemObject* first = KZemObject::Create(collection, "a");
@@ -100,7 +99,8 @@ TEST_F(Processor, ProcessCollectionVisitsMembersBetweenBeginAndEnd)
     // The steps of the four calls: an empty collection, a collection with the members "a" and "b", the single
     // object "a", and a collection that the processor has refused to begin. "hidden" is a member of "b", and
     // isn't visited.
-    EXPECT_EQ(recorder->steps, "()(ab)a(");
+    EXPECT_THAT(recorder->steps,
+                testing::ElementsAre("begin", "end", "begin", "a", "b", "end", "a", "begin"));
 
     // The base class ignores all objects.
     KZemProcessor* plain = KZemProcessor::Create(manager, "");

@@ -35,7 +35,8 @@ protected:
     }
     ~XRefCopy() override { manager->GetMessageEmitter().RemoveListener(this); }
 
-    static KZemProperty Name(const KZemProperty& parent, const char* property, const std::string& files)
+    static KZemProperty AddUrlProperty(const KZemProperty& parent, const char* property,
+                                       const std::string& files)
     {
         KZemProperty url = KZemProperty::Create(parent, property, DTXRefUri);
         KZemTypedProperty<zemURI>(url).Set(zemURI(files.c_str()));
@@ -44,7 +45,7 @@ protected:
 
     KZemProperty Add(const std::string& files)
     {
-        return Name(KZemObject::Create(library, "asset")->GetRootProperty(), "File", files);
+        return AddUrlProperty(KZemObject::Create(library, "asset")->GetRootProperty(), "File", files);
     }
 
     /// Returns the URLs in the property, with `/` between folders.
@@ -128,8 +129,8 @@ TEST_F(XRefCopy, FilesWithSameNameGetNumberedCopies)
     const std::string renewed = folder.Write("a/old.png", "new");
     // The last object refers to "out/wood.png", if possible through a link, so no copy may replace this file.
     if (CanMakeLinks()) {
-        MakeLink(folder / "out", folder / "way");
-        present = folder / "way/wood.png";
+        MakeLink(folder / "out", folder / "link");
+        present = folder / "link/wood.png";
     }
     const KZemProperty properties[] = {Add(a), Add(b), Add("wood.png"), Add(a), Add(renewed), Add(present)};
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -209,8 +210,8 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
 {
     const std::string first = folder.Write("a/wood.png", "a"), second = folder.Write("b/wood.png", "b");
     const KZemProperty root = KZemObject::Create(library, "asset")->GetRootProperty();
-    const KZemProperty one = Name(Name(root, "A", ""), "File", first);
-    const KZemProperty two = Name(Name(root, "B", ""), "File", second);
+    const KZemProperty one = AddUrlProperty(AddUrlProperty(root, "A", ""), "File", first);
+    const KZemProperty two = AddUrlProperty(AddUrlProperty(root, "B", ""), "File", second);
     // Without `mUpdateProperties`, the files are copied, but the URLs don't change.
     processor->mUpdateProperties.Set(false);
     EXPECT_TRUE(processor->ProcessCollection(library));
@@ -223,7 +224,8 @@ TEST_F(XRefCopy, AutoRevertPropertyChangesRestoresOriginalUrls)
         const KZemProcessorXRefCopy::KZemAutoRevertPropertyChanges revert(processor);
         // The second call must not record the changed URLs as the original ones.
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(processor->ProcessCollection(library));
-        EXPECT_EQ(Read(one) + Read(two), "wood.pngwood1.png");
+        EXPECT_EQ(Read(one), "wood.png");
+        EXPECT_EQ(Read(two), "wood1.png");
     }
     EXPECT_EQ(Read(one), platform::NativePath(first));
     EXPECT_EQ(Read(two), platform::NativePath(second));
@@ -285,13 +287,13 @@ TEST_F(XRefCopy, UserLibraryProcessorSelectsFilesToCopy)
     KZemLibrary* system = KZemLibrary::Create(manager, "system");
     system->SystemLibrary(true);
     // Sets the path of a library's file.
-    const auto place = [&](KZemLibrary* document, const std::string& file) {
+    const auto setPath = [&](KZemLibrary* document, const std::string& file) {
         KZemTypedProperty<KString>(document->GetDocumentInfo()->mDocumentUrl).Set((folder / file).c_str());
     };
-    place(system, "system/library.zem");
-    place(library, "user/library.zem");
+    setPath(system, "system/library.zem");
+    setPath(library, "user/library.zem");
     KZemObject* original = KZemObject::Create(system, "wood");
-    Name(original->GetRootProperty(), "File", "wood.png");
+    AddUrlProperty(original->GetRootProperty(), "File", "wood.png");
 
     // The options: copy all files, only files from the folder of the object's library, or also files with
     // absolute paths.
@@ -329,7 +331,7 @@ TEST_F(XRefCopy, UserLibraryProcessorSelectsFilesToCopy)
         KZemObject* object = c.isClone ? KZemObject::CreateForClone(manager, "clone", original)
                                        : KZemObject::Create(manager, "asset");
         document->ConnectSrcObject(object);
-        Name(object->GetRootProperty(), "File", c.file);
+        AddUrlProperty(object->GetRootProperty(), "File", c.file);
         EXPECT_TRUE(user->ProcessObject(object));
         EXPECT_EQ(ListCopies().size(), c.isCopied ? 1u : 0u);
     }
@@ -345,7 +347,7 @@ TEST_F(XRefCopy, ReferenceCloneStoresPathItselfOnlyIfCopyIsInSubfolder)
     for (const auto& [file, isOwn] :
          {std::pair("wood.png", false), {"maps/oak.png", true}, {"maps/lost.png", false}}) {
         KZemObject* original = KZemObject::Create(other, "original");
-        Name(original->GetRootProperty(), "File", file);
+        AddUrlProperty(original->GetRootProperty(), "File", file);
         KZemObject* clone = KZemObject::CreateForClone(manager, "clone", original);
         library->ConnectSrcObject(clone);
         EXPECT_TRUE(processor->ProcessObject(clone));
@@ -382,7 +384,8 @@ protected:
         }
     }
 
-    std::string Follow(const KZemProperty& property) const
+    /// Returns the content of the file to which the property refers, or "lost" if there is none.
+    std::string ReadReferencedFile(const KZemProperty& property) const
     {
         KString path;
         if (!manager->GetXRefManager().GetResolvedUrl(property, 0, path)) return "lost";
@@ -400,11 +403,12 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     folder.Write("from/a.zmf/maps/oak.png", "oak");
     folder.Write("to/b.zmf/wood.png", "own");
     folder.Write("to/b.zmf/same.png", "same");
-    const KZemProperty own = Name(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
+    const KZemProperty own =
+        AddUrlProperty(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
     const KZemProperty wood = Add("wood.png"), same = Add("same.png");
     // This object is connected to the asset that refers to "wood.png".
     KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
-    const KZemProperty oak = Name(texture->GetRootProperty(), "File", "maps/oak.png");
+    const KZemProperty oak = AddUrlProperty(texture->GetRootProperty(), "File", "maps/oak.png");
 
     // A library can't import its own assets.
     EXPECT_FALSE(library->ImportAssets(library));
@@ -413,8 +417,10 @@ TEST_F(LibraryImport, ImportAssetsMovesAssetsAndCopiesTheirFiles)
     EXPECT_EQ(library->GetSrcObjectCount(), 0);
     EXPECT_EQ(target->GetSrcObjectCount(), 4);
     std::filesystem::remove_all(folder / "from");
-    // The contents of the files to which the properties refer.
-    EXPECT_EQ(Follow(own) + Follow(wood) + Follow(same) + Follow(oak), "ownwoodsameoak");
+    EXPECT_EQ(ReadReferencedFile(own), "own");
+    EXPECT_EQ(ReadReferencedFile(wood), "wood");
+    EXPECT_EQ(ReadReferencedFile(same), "same");
+    EXPECT_EQ(ReadReferencedFile(oak), "oak");
     EXPECT_EQ(Read(same), "same.png");
     // The library is empty now. Importing from it isn't an error.
     EXPECT_TRUE(target->ImportAssets(library));
@@ -455,7 +461,7 @@ TEST_F(LibraryImport, UrlBecomesAbsoluteIfFileCannotBeCopied)
     folder.Write("to/b.zmf/taken", "a file in the way");
     const KZemProperty wood = Add("taken/wood.png");
     EXPECT_TRUE(target->ImportAssets(library));
-    EXPECT_EQ(Follow(wood), "wood");
+    EXPECT_EQ(ReadReferencedFile(wood), "wood");
     EXPECT_EQ(Read(wood), platform::NativePath(folder / "from/a.zmf/taken/wood.png"));
 }
 

@@ -33,7 +33,7 @@ struct Value {
     Value(const char* text) : Value(KString(text)) {}
 
     /// Returns the type and the value as a string, or "failed" if there is no value.
-    std::string Show() const
+    std::string Describe() const
     {
         KString text;
         return data && zemCopy(&text, eZemString, data.get(), type) ? std::to_string(type) + ":" + Text(text)
@@ -73,7 +73,7 @@ protected:
         return op;
     }
 
-    static void Feed(KZemBindingOperator* op, const char* input, KZemBindingOperator* source)
+    static void ConnectInput(KZemBindingOperator* op, const char* input, KZemBindingOperator* source)
     {
         Bind(op, input, KZemOperatorEntryView::sEntryType, source->mTargetName.Get());
     }
@@ -89,9 +89,9 @@ protected:
 
     Value Result(KZemBindingOperator* op)
     {
-        KZemBindingOperator* asker = Make("");
-        Feed(asker, "result", op);
-        return Entry(asker, "result");
+        KZemBindingOperator* reader = Make("");
+        ConnectInput(reader, "result", op);
+        return Entry(reader, "result");
     }
 
     Value Reverse(KZemBindingOperator* op, const Value& input, bool setObject, int index)
@@ -172,12 +172,12 @@ TEST_F(BindingOperator, BuiltInFunctionsReturnResultAndFailIfInputIsMissing)
         {"LightAreaTypeBOF", {{"type", 3}}, 3},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(Result(Make(c.function, c.inputs)).Show(), c.result.Show()) << c.function;
+        EXPECT_EQ(Result(Make(c.function, c.inputs)).Describe(), c.result.Describe()) << c.function;
         // If any of its inputs is missing, the function fails.
         for (size_t i = 0; i < c.inputs.size(); ++i) {
             std::vector<Input> fewer = c.inputs;
             fewer.erase(fewer.begin() + ptrdiff_t(i));
-            EXPECT_EQ(Result(Make(c.function, fewer)).Show(), "failed")
+            EXPECT_EQ(Result(Make(c.function, fewer)).Describe(), "failed")
                 << c.function << ' ' << c.inputs[i].name;
         }
     }
@@ -197,21 +197,21 @@ TEST_F(BindingOperator, TRSToMatrixCombinesTranslationRotationAndScaling)
     EXPECT_TRUE(
         Eigen::Map<Eigen::Matrix4d>(static_cast<double*>(result.data.get())).isApprox(expected.matrix()));
     // The function fails because the input "S" is missing.
-    EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Show(), "failed");
+    EXPECT_EQ(Result(Make("TRSToMatrix", {{"T", 5.0}, {"R", "text"}})).Describe(), "failed");
 }
 
 TEST_F(BindingOperator, FunctionsReadUpAxisOfSceneAndPositionOfNode)
 {
     KZemBindingOperator* isYUp = Make("IsSceneYUp");
     // The object isn't in a scene yet.
-    EXPECT_EQ(Result(isYUp).Show(), "failed");
+    EXPECT_EQ(Result(isYUp).Describe(), "failed");
     KZemScene* scene = KZemScene::Create(manager, "");
     scene->ConnectSrcObject(object);
     // The up axes X, Y, Z and -Z. The function returns false only for Z and -Z.
     for (const int up : {1, 2, 3, -3}) {
         scene->GetGlobalSettings().SetAxisSystem(
             {KZemAxisSystem::eUpVector(up), KZemAxisSystem::eFrontSecond, KZemAxisSystem::eRightHanded});
-        EXPECT_EQ(Result(isYUp).Show(), Value(std::abs(up) != 3).Show());
+        EXPECT_EQ(Result(isYUp).Describe(), Value(std::abs(up) != 3).Describe());
     }
 
     KZemNode* nodes[] = {KZemNode::Create(scene, ""), KZemNode::Create(scene, "")};
@@ -224,11 +224,11 @@ TEST_F(BindingOperator, FunctionsReadUpAxisOfSceneAndPositionOfNode)
     for (const char* function : {"NodePosition", "NodeDirection"}) {
         KZemBindingOperator* op = Make(function, {{function, 0}});
         // No node is connected to the input yet.
-        EXPECT_EQ(Result(op).Show(), "failed");
+        EXPECT_EQ(Result(op).Describe(), "failed");
         KZemProperty property;
         ASSERT_TRUE(op->GetEntryProperty(object, function, property));
         property.ConnectSrcObject(nodes[1]);
-        EXPECT_EQ(Result(op).Show(), Value(Quadruple(2, 4, 6, 0)).Show());
+        EXPECT_EQ(Result(op).Describe(), Value(Quadruple(2, 4, 6, 0)).Describe());
     }
 }
 
@@ -308,16 +308,16 @@ TEST_F(BindingOperator, ReverseEvaluateCalculatesInputFromResult)
     for (const auto& c : cases) {
         KZemBindingOperator* op = Make(c.function, c.before);
         for (const bool setObject : {false, true}) {
-            EXPECT_EQ(Reverse(op, c.input, setObject, c.index).Show(), c.output.Show()) << c.function;
+            EXPECT_EQ(Reverse(op, c.input, setObject, c.index).Describe(), c.output.Describe()) << c.function;
             for (const Input& input : setObject ? c.after : c.before) {
-                EXPECT_EQ(Entry(op, input.name).Show(), input.value.Show()) << c.function;
+                EXPECT_EQ(Entry(op, input.name).Describe(), input.value.Describe()) << c.function;
             }
         }
     }
     // This function has to store "X" and "Y". Without "Y", the call fails and doesn't change "X".
     KZemBindingOperator* withoutY = Make("MultiplyDistOp", {{"X", cm}});
-    EXPECT_EQ(Reverse(withoutY, feet, true, 0).Show(), "failed");
-    EXPECT_EQ(Entry(withoutY, "X").Show(), Value(cm).Show());
+    EXPECT_EQ(Reverse(withoutY, feet, true, 0).Describe(), "failed");
+    EXPECT_EQ(Entry(withoutY, "X").Describe(), Value(cm).Describe());
 }
 
 TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
@@ -332,36 +332,36 @@ TEST_F(BindingOperator, EvaluateEntryReadsConstantAndFailsForInvalidSources)
     Bind(op, "float", KZemConstantEntryView::sEntryType, "n");
     Bind(op, "table", KZemBindingsEntryView::sEntryType, "n");
     for (const char* name : {"link", "group", "n"}) Bind(op, name, KZemPropertyEntryView::sEntryType, name);
-    Feed(op, "computed", Make("AssignOp", {{"X", 1}}));
+    ConnectInput(op, "computed", Make("AssignOp", {{"X", 1}}));
 
-    EXPECT_EQ(Entry(op, "float").Show(), Value(7).Show());
+    EXPECT_EQ(Entry(op, "float").Describe(), Value(7).Describe());
     // The function accepts only properties of the object, but "float" is a constant.
-    EXPECT_EQ(Result(op).Show(), "failed");
+    EXPECT_EQ(Result(op).Describe(), "failed");
     for (const char* name : {"table", "link", "group", "n", "unbound"})
-        EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
+        EXPECT_EQ(Entry(op, name).Describe(), "failed") << name;
     // `GetEntryProperty` fails for references and for the results of other operators.
     KZemProperty property;
     for (const char* name : {"link", "computed"}) EXPECT_FALSE(op->GetEntryProperty(object, name, property));
     // Constants and other operators belong to the implementation, so an operator outside of it doesn't find
     // them.
     implementation->DisconnectSrcObject(op);
-    for (const char* name : {"float", "computed"}) EXPECT_EQ(Entry(op, name).Show(), "failed") << name;
+    for (const char* name : {"float", "computed"}) EXPECT_EQ(Entry(op, name).Describe(), "failed") << name;
 }
 
 TEST_F(BindingOperator, ChangingFunctionNameHasNoEffectAfterSuccessfulEvaluation)
 {
     // Names of functions are case-sensitive.
     KZemBindingOperator* op = Make("addop", {{"X", 2}, {"Y", 3}});
-    EXPECT_EQ(Result(op).Show(), "failed");
+    EXPECT_EQ(Result(op).Describe(), "failed");
     // The first successful evaluation adds 2 and 3. The operator keeps this function when its name changes.
     for (const char* function : {"AddOp", "MultiplyOp"}) {
         op->mFunctionName.Set(function);
-        EXPECT_EQ(Result(op).Show(), Value(5.0f).Show());
+        EXPECT_EQ(Result(op).Describe(), Value(5.0f).Describe());
     }
     // The clone hasn't been evaluated yet, so it uses the new name.
     KZemBindingOperator* clone = op->TypedClone(implementation, KZemObject::eDeepClone);
     op->Destroy();
-    EXPECT_EQ(Result(clone).Show(), Value(6.0f).Show());
+    EXPECT_EQ(Result(clone).Describe(), Value(6.0f).Describe());
 }
 
 TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
@@ -387,11 +387,11 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
 {
     // The operator returns its input "case_1", which is its own result.
     KZemBindingOperator* circle = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
-    Feed(circle, "case_1", circle);
-    EXPECT_EQ(Result(circle).Show(), "failed");
+    ConnectInput(circle, "case_1", circle);
+    EXPECT_EQ(Result(circle).Describe(), "failed");
     // Rename the input to "case_2", which the operator doesn't use. So there is no longer a cycle.
     circle->GetEntryForDestination("case_1")->SetDestination("case_2");
-    EXPECT_EQ(Result(circle).Show(), Value(2).Show());
+    EXPECT_EQ(Result(circle).Describe(), Value(2).Describe());
 
     // Returns the result of nested operators. Both inputs of an operator are the result of the previous one,
     // and the first operator returns 1.
@@ -399,19 +399,19 @@ TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
         KZemBindingOperator* top = Make("AssignOp", {{"X", 1.0f}});
         while (--height > 0) {
             KZemBindingOperator* next = Make(function);
-            Feed(next, "X", top);
-            Feed(next, "Y", top);
+            ConnectInput(next, "X", top);
+            ConnectInput(next, "Y", top);
             top = next;
         }
-        return Result(top).Show();
+        return Result(top).Describe();
     };
     // "AddOp" evaluates both of its inputs, so each operator doubles the number of evaluations. This would
     // take too long for 60 nested operators.
     EXPECT_EQ(stack("AddOp", 60), "failed");
-    EXPECT_EQ(stack("AddOp", 11), Value(1024.0f).Show());
+    EXPECT_EQ(stack("AddOp", 11), Value(1024.0f).Describe());
     // Up to 200 operators can be nested.
     EXPECT_EQ(stack("AssignOp", 201), "failed");
-    EXPECT_EQ(stack("AssignOp", 200), Value(1.0f).Show());
+    EXPECT_EQ(stack("AssignOp", 200), Value(1.0f).Describe());
 }
 
 }  // namespace

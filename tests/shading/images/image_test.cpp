@@ -250,7 +250,7 @@ TEST_F(Image, ResizeKeepsUniformColorAndMakesImageOpaque)
 TEST_F(Image, ResizeImageHeightOfTransposedImageMatchesResizeImageWidth)
 {
     // Returns a transposed copy of an image with this width: its rows become columns.
-    const auto turned = [](const Bytes& from, size_t width) {
+    const auto transpose = [](const Bytes& from, size_t width) {
         Bytes to;
         for (size_t x = 0; x < width * 3; x += 3) {
             for (size_t at = x; at < from.size(); at += width * 3)
@@ -259,11 +259,11 @@ TEST_F(Image, ResizeImageHeightOfTransposedImageMatchesResizeImageWidth)
         return to;
     };
     KZemRawImage* wide = Make(kRGB, 13, 200, Noise(13 * 200 * 3));
-    KZemRawImage* high = Make(kRGB, 200, 13, turned(ChannelsOf(wide), 13));
+    KZemRawImage* high = Make(kRGB, 200, 13, transpose(ChannelsOf(wide), 13));
     // Resizes the width of one image, and the height of its transposed copy. The results must still be
     // transposed copies of each other.
     ASSERT_TRUE(wide->ResizeImageWidth(5, eGaussianFilter) && high->ResizeImageHeight(5, eGaussianFilter));
-    EXPECT_EQ(turned(ChannelsOf(wide), 5), ChannelsOf(high));
+    EXPECT_EQ(transpose(ChannelsOf(wide), 5), ChannelsOf(high));
 }
 
 TEST_F(Image, FailedResizeKeepsPixels)

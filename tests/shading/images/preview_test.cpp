@@ -37,7 +37,10 @@ const KZemPreviewDescriptor& kThumbnail = KZemThumbnailGeneratorFactory::kThumbn
 /// Creates generators that have the name of the factory.
 struct NamedFactory : KZemPreviewGeneratorFactory {
     explicit NamedFactory(const char* name) : mName(name) {}
-    bool CanGeneratePreviewFor(const KZemObject*, const KZemPreviewDescriptor&) override { return mServes; }
+    bool CanGeneratePreviewFor(const KZemObject*, const KZemPreviewDescriptor&) override
+    {
+        return mIsEnabled;
+    }
     KZemPreviewGenerator* CreateSpecificPreviewGenerator(const KZemObject* object,
                                                          const KZemPreviewDescriptor&) override
     {
@@ -45,7 +48,7 @@ struct NamedFactory : KZemPreviewGeneratorFactory {
     }
 
     const char* mName;
-    bool mServes = true;
+    bool mIsEnabled = true;
 };
 
 class Preview : public ManagerFixture {
@@ -63,12 +66,14 @@ protected:
         return painter;
     }
 
-    /// Returns the names of the factories at these indices. An index without a factory becomes '-'.
-    std::string At(const kZemClassId& classId, std::vector<int> indices, bool recursive)
+    /// Returns the names of the factories at these indices, such as "a b -". "-" means that the index has no
+    /// factory.
+    std::string GetFactoryNames(const kZemClassId& classId, std::vector<int> indices, bool recursive)
     {
         std::string names;
         for (const int index : indices) {
             auto* factory = previews.GetPreviewGeneratorFactory(classId, index, recursive);
+            if (!names.empty()) names += ' ';
             names += factory ? static_cast<NamedFactory*>(factory)->mName : "-";
         }
         return names;
@@ -105,15 +110,14 @@ TEST_F(Preview, FactoriesAreInsertedAtPositionAndRemovedOneByOne)
     const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
     for (const auto& [factory, position] : steps)
         EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
-    // `At` returns the names of the factories at these indices, and '-' for an index without a factory.
-    // `false` excludes the factories of base classes.
-    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
+    // `false` excludes the factories of base classes. "-" means that there is no factory at this index.
+    EXPECT_EQ(GetFactoryNames(phong, {0, 1, 2, 3, 4, 5}, false), "b c a b d -");
 
     // The list contains `b` twice, but only the first entry is removed.
     EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
     // `b` isn't registered for the base class `KZemObject`.
     EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
-    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
+    EXPECT_EQ(GetFactoryNames(phong, {0, 1, 2, 3, 4}, false), "c a b d -");
 }
 
 TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
@@ -127,22 +131,22 @@ TEST_F(Preview, FactoriesOfBaseClassesHaveLowerIndicesAndLowerPriority)
     previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
     EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
-    // `At` returns the names of the factories at these indices, and '-' for an index without a factory. The
-    // indices -3 and -2 mean the first and the last factory of the class itself. If it has none and the last
-    // argument is true, they mean those of the nearest base class with factories.
-    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
-    EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
-    EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
+    // "-" means that there is no factory at this index. The indices -3 and -2 mean the first and the last
+    // factory of the class itself. If it has none and the last argument is true, they mean those of the
+    // nearest base class with factories.
+    EXPECT_EQ(GetFactoryNames(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "a b c d - - c d");
+    EXPECT_EQ(GetFactoryNames(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "a b - b b");
+    EXPECT_EQ(GetFactoryNames(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "- - -");
     // An invalid class id has no factories.
-    EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
+    EXPECT_EQ(GetFactoryNames(kZemClassId(), {0, -3}, true), "- -");
 
     // The last factory that supports the object creates the generator, and gives it its own name. Each round
-    // then disables this factory with `mServes`. If the last argument is false, only `c` and `d` are
+    // then disables this factory with `mIsEnabled`. If the last argument is false, only `c` and `d` are
     // considered.
     for (NamedFactory* factory : {&d, &c, &b, &a}) {
         EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
-        EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
-        factory->mServes = false;
+        EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mIsEnabled);
+        factory->mIsEnabled = false;
     }
     EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, true), nullptr);
 }

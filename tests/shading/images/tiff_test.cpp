@@ -26,7 +26,7 @@ using Tags = std::map<int, uint32_t>;
 constexpr uint32_t kYCbCr = 6;
 
 /// Returns a TIFF file with these tags and a single strip. The default is uncompressed 8-bit RGB.
-std::string HandMade(Tags tags, const Bytes& strip)
+std::string MakeTiffFile(Tags tags, const Bytes& strip)
 {
     tags.insert(
         {{eBits, 8}, {ePhotometric, 2}, {eSamples, 3}, {eStripSize, strip.size()}, {eStripOffset, 0}});
@@ -87,10 +87,10 @@ TEST_F(Tiff, SaveConvertsBGRImagesToRGB)
     // Two pixels with 16 bits per channel, in the order blue, green, red.
     const std::vector<uint16_t> blueFirst = {0x0605, 0x0403, 0x0201, 0x0c0b, 0x0a09, 0x0807};
     ASSERT_TRUE(Make({Format::e16Bit, Format::eBGR}, 1, 2, blueFirst)->Save(ours.c_str()));
-    // `HandMade` returns a TIFF file with the same pixels in the order red, green, blue. The program tiffcmp
-    // compares both files.
-    folder.Write("theirs.tif",
-                 HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+    // `MakeTiffFile` returns a TIFF file with the same pixels in the order red, green, blue. The program
+    // tiffcmp compares both files.
+    folder.Write("theirs.tif", MakeTiffFile({{eWidth, 1}, {eHeight, 2}, {eBits, 16}},
+                                            {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
     EXPECT_TRUE(Run("tiffcmp -t"));
     // `Save` compresses the image.
     EXPECT_THAT(RunProgram({"tiffinfo", ours}).output, testing::HasSubstr("LZW"));
@@ -251,15 +251,15 @@ TEST_F(Tiff, ReadFromTifExpandsSubsampledYCbCr)
     // The subsampling 0x10002 means that 2 x 1 pixels share their Cb and Cr. They are stored as Y, Y, Cb, Cr.
     // Each row has 3 pixels, so the second Y of its last pair is unused.
     folder.Write("theirs.tif",
-                 HandMade({{eWidth, 3}, {eHeight, 2}, {ePhotometric, kYCbCr}, {eSubsampling, 0x10002}},
-                          {1, 2, 50, 60, 3, 0, 51, 61, 4, 5, 52, 62, 6, 0, 53, 63}));
+                 MakeTiffFile({{eWidth, 3}, {eHeight, 2}, {ePhotometric, kYCbCr}, {eSubsampling, 0x10002}},
+                              {1, 2, 50, 60, 3, 0, 51, 61, 4, 5, 52, 62, 6, 0, 53, 63}));
     ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
     EXPECT_EQ(BytesOf(buffer), (Bytes{1, 50, 60, 2, 50, 60, 3, 51, 61, 4, 52, 62, 5, 52, 62, 6, 53, 63}));
 
     // Without the tag for subsampling, each pixel has its own Cb and Cr. libtiff assumes that pixels share
     // them, so it would split this large strip into parts of the wrong size.
     folder.Write("theirs.tif",
-                 HandMade({{eWidth, 101}, {eHeight, 99}, {ePhotometric, kYCbCr}}, Noise(101 * 99 * 3)));
+                 MakeTiffFile({{eWidth, 101}, {eHeight, 99}, {ePhotometric, kYCbCr}}, Noise(101 * 99 * 3)));
     ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
     EXPECT_EQ(BytesOf(buffer), Noise(101 * 99 * 3));
 }
@@ -280,7 +280,7 @@ TEST_F(Tiff, ReadFromTifRejectsAndKeepsUnsupportedFiles)
     };
     for (Tags tags : odd) {
         tags.insert({{eWidth, 2}, {eHeight, 2}});
-        folder.Write("theirs.tif", HandMade(tags, Noise(512)));
+        folder.Write("theirs.tif", MakeTiffFile(tags, Noise(512)));
         // `true`: remove the file after reading. This must happen only if reading succeeds.
         EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << testing::PrintToString(tags);
         EXPECT_TRUE(folder.Has("theirs.tif"));
@@ -307,8 +307,9 @@ TEST_F(Tiff, FilesTooSmallForTheirImageSizeAreRejected)
     // The files claim to have 9000 x 9000 pixels, but contain only 512 bytes of them.
     constexpr uint32_t kNone = 1, kLzw = 5;
     for (const uint32_t compression : {kNone, kLzw}) {
-        folder.Write("theirs.tif",
-                     HandMade({{eWidth, 9000}, {eHeight, 9000}, {eCompression, compression}}, Noise(512)));
+        folder.Write(
+            "theirs.tif",
+            MakeTiffFile({{eWidth, 9000}, {eHeight, 9000}, {eCompression, compression}}, Noise(512)));
         EXPECT_FALSE(loaded->Load(theirs.c_str()) || ReadFromTif(theirs.c_str(), buffer, false));
         EXPECT_EQ(loaded->Width.Get(), 0) << compression;
     }
@@ -326,7 +327,7 @@ TEST_F(Tiff, FilesTooSmallForTheirImageSizeAreRejected)
 
 TEST_F(Tiff, TruncatedFilesAreRejectedAndNotRemoved)
 {
-    const std::string whole = HandMade({{eWidth, 4}, {eHeight, 3}}, Noise(36));
+    const std::string whole = MakeTiffFile({{eWidth, 4}, {eHeight, 3}}, Noise(36));
     testing::internal::CaptureStderr();
     for (size_t size = 0; size <= whole.size(); ++size) {
         folder.Write("theirs.tif", whole.substr(0, size));

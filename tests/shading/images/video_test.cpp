@@ -21,7 +21,7 @@ protected:
 };
 
 template <class T>
-std::string Names(const T* object)
+std::string GetFileNames(const T* object)
 {
     return Text(object->GetFileName()) + " " + Text(object->GetRelativeFileName());
 }
@@ -52,8 +52,8 @@ TEST_F(Video, SetFileNameRejectsEmptyAndNullNames)
         EXPECT_FALSE(texture->SetFileName(name));
         EXPECT_FALSE(texture->SetRelativeFileName(name));
     }
-    EXPECT_EQ(Names(video), "/a.png a.png");
-    EXPECT_EQ(Names(texture), "/a.png a.png");
+    EXPECT_EQ(GetFileNames(video), "/a.png a.png");
+    EXPECT_EQ(GetFileNames(texture), "/a.png a.png");
 }
 
 TEST_F(Video, ConnectingVideoToTextureSetsFileNamesOfTexture)
@@ -63,13 +63,13 @@ TEST_F(Video, ConnectingVideoToTextureSetsFileNamesOfTexture)
     texture->SetFileName("/own.png");
     texture->SetRelativeFileName("own.png");
     texture->ConnectSrcObject(video);
-    // `Names` returns the file name and the relative file name. The video has no relative file name, so the
-    // texture keeps its own.
-    EXPECT_EQ(Names(texture), "/a.png own.png");
+    // `GetFileNames` returns the file name and the relative file name. The video has no relative file name,
+    // so the texture keeps its own.
+    EXPECT_EQ(GetFileNames(texture), "/a.png own.png");
     // The texture also stores the name of the video.
     EXPECT_EQ(Text(texture->GetMediaName()), "clip");
     // The video itself hasn't changed.
-    EXPECT_EQ(Names(video), "/a.png ");
+    EXPECT_EQ(GetFileNames(video), "/a.png ");
 }
 
 TEST_F(Video, ConnectingVideoToLightSetsFileNameOfLight)
@@ -103,20 +103,21 @@ TEST_F(Video, TexturePassesNewFileNamesToVideoAndItsOtherTextures)
     // `first` uses only `video`. `shared` uses `other` as its first video, and `video` as its second.
     shared->ConnectSrcObject(video);
 
-    // This changes `video`, which changes `shared`. `Names` returns the file name and the relative file name.
+    // This changes `video`, which changes `shared`. `GetFileNames` returns the file name and the relative
+    // file name.
     first->SetFileName("/a.png");
     first->SetRelativeFileName("a.png");
-    EXPECT_EQ(Names(video), "/a.png a.png");
-    EXPECT_EQ(Names(shared), "/a.png a.png");
+    EXPECT_EQ(GetFileNames(video), "/a.png a.png");
+    EXPECT_EQ(GetFileNames(shared), "/a.png a.png");
     // `other` still has neither a file name nor a relative file name.
-    EXPECT_EQ(Names(other), " ");
+    EXPECT_EQ(GetFileNames(other), " ");
 
     // This changes `other`, but not `video`.
     shared->SetFileName("/b.png");
     // `video` already has this name, so it doesn't pass the name to its textures again.
     EXPECT_TRUE(video->SetFileName("/a.png"));
-    EXPECT_EQ(Names(shared), "/b.png a.png");
-    EXPECT_EQ(Names(other), "/b.png ");
+    EXPECT_EQ(GetFileNames(shared), "/b.png a.png");
+    EXPECT_EQ(GetFileNames(other), "/b.png ");
 }
 
 TEST_F(Video, FileNamesAreCaseSensitive)
@@ -129,8 +130,8 @@ TEST_F(Video, FileNamesAreCaseSensitive)
         const KZemTexture* texture = TextureOf(changed);
         changed->SetFileName("Wood.png");
         changed->SetRelativeFileName("WOOD.png");
-        EXPECT_EQ(Names(changed), "Wood.png WOOD.png");
-        EXPECT_EQ(Names(texture), "Wood.png WOOD.png");
+        EXPECT_EQ(GetFileNames(changed), "Wood.png WOOD.png");
+        EXPECT_EQ(GetFileNames(texture), "Wood.png WOOD.png");
     }
 }
 
@@ -151,7 +152,7 @@ TEST_F(Video, ClonesKeepSettingsAndSetFileNamesOfTheirTexture)
         EXPECT_EQ(Text(clone->GetOriginalFilename()), "/a.png");
         EXPECT_FALSE(clone->GetOriginalFormat());
         EXPECT_TRUE(clone->ImageTextureGetMipMap());
-        EXPECT_EQ(Names(texture), "/a.tif a.tif");
+        EXPECT_EQ(GetFileNames(texture), "/a.tif a.tif");
     }
     EXPECT_FALSE(video->TypedClone(nullptr, KZemObject::eNoClone));
 }
@@ -166,8 +167,8 @@ TEST_F(Video, ResetClearsOriginalFileAndMipMapButKeepsRelativeFileName)
     EXPECT_EQ(Text(video->GetOriginalFilename()), "");
     EXPECT_TRUE(video->GetOriginalFormat());
     EXPECT_FALSE(video->ImageTextureGetMipMap());
-    // `Names` returns the file name, which was never set, and the relative file name.
-    EXPECT_EQ(Names(video), " a.tif");
+    // `GetFileNames` returns the file name, which was never set, and the relative file name.
+    EXPECT_EQ(GetFileNames(video), " a.tif");
 }
 
 TEST_F(Video, AllVideosShareErrorRecord)

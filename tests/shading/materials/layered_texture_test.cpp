@@ -60,7 +60,7 @@ TEST_F(LayeredTexture, BlendModeIsRemovedTogetherWithItsConnection)
     // are kept.
     const struct {
         const char* how;
-        std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
+        std::function<void(KZemLayeredTexture&, KZemTexture&)> disconnect;
         /// The remaining blend modes.
         Modes left;
     } cases[] = {
@@ -88,7 +88,7 @@ TEST_F(LayeredTexture, BlendModeIsRemovedTogetherWithItsConnection)
     for (const auto& c : cases) {
         KZemTexture* middle = Texture();
         KZemLayeredTexture* stack = Stack({Texture(), middle, Texture()}, {1, 2, 3});
-        c.leave(*stack, *middle);
+        c.disconnect(*stack, *middle);
         EXPECT_EQ(ModesOf(*stack), c.left) << c.how;
     }
 }

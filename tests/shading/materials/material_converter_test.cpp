@@ -88,7 +88,7 @@ void Flatten(KZemObject* texture, int mode, std::string& text)
 /// Describes the appearance of each polygon of a node: the name and the shininess of its material, and the
 /// textures of each channel. If the layers of the mesh have no textures for a channel, lists those of the
 /// material.
-Texts AssignMaterial(KZemNode& node)
+Texts DescribePolygons(KZemNode& node)
 {
     Texts polygons;
     for (int a = 0; a < node.GetNodeAttributeCount(); ++a) {
@@ -205,7 +205,7 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
 
     // Moves the textures to the material. "a" and "b" are combined in a layered texture.
     ASSERT_TRUE(ToMaterials());
-    EXPECT_EQ(AssignMaterial(*node), assigned);
+    EXPECT_EQ(DescribePolygons(*node), assigned);
     EXPECT_EQ(mesh->GetLayerCount(kDiffuse), 0);
     EXPECT_EQ(node->GetMaterial(0), m);
     auto* stack = KZemCheckedCast<KZemLayeredTexture>(TextureOn(node->GetMaterial(0)));
@@ -219,7 +219,7 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
     const Texts before = Dump(*scene);
     // Moves the textures back to the layers of the mesh.
     ASSERT_TRUE(ToLayers());
-    EXPECT_EQ(AssignMaterial(*node), assigned);
+    EXPECT_EQ(DescribePolygons(*node), assigned);
     EXPECT_EQ(TextureOn(node->GetMaterial(0)), nullptr);
     // The name and the first U coordinate of the UV set in each layer. Two polygons have only "a", with a
     // different blend mode than in the layered texture. So "a" also needs another layer, with a copy of its
@@ -229,7 +229,7 @@ TEST_F(MaterialConverter, TexturesInTwoLayersMoveToMaterialAndBack)
     // The second call of `RestoreScene` changes nothing.
     for (int call = 0; call < 2; ++call) {
         converter.RestoreScene();
-        EXPECT_EQ(AssignMaterial(*node), assigned);
+        EXPECT_EQ(DescribePolygons(*node), assigned);
         EXPECT_EQ(Dump(*scene), before);
     }
 }
@@ -291,11 +291,11 @@ TEST_F(MaterialConverter, TexturedPolygonsWithoutMaterialGetNewOrDefaultMaterial
     // "given" is the default material of the converter.
     ASSERT_TRUE(KZemMaterialConverter(*manager, Material("given")).ConnectTexturesToMaterials(*scene));
     // A node without materials gets a new material, which is named after the node.
-    EXPECT_EQ(AssignMaterial(*first), Texts{"nodeMat Bump: a"});
+    EXPECT_EQ(DescribePolygons(*first), Texts{"nodeMat Bump: a"});
     EXPECT_EQ(first->GetMaterialCount(), 1);
     // The first polygon gets the default material. The second polygon has no texture, so it still has no
-    // material, which `AssignMaterial` lists as "DefaultMaterial".
-    EXPECT_EQ(AssignMaterial(*second), (Texts{"given Bump: a", "DefaultMaterial", "m"}));
+    // material, which `DescribePolygons` lists as "DefaultMaterial".
+    EXPECT_EQ(DescribePolygons(*second), (Texts{"given Bump: a", "DefaultMaterial", "m"}));
     EXPECT_EQ(IndexAt(partly->GetLayer(0)->GetMaterials(), 1), -1);
 }
 
@@ -318,7 +318,7 @@ TEST_F(MaterialConverter, ClonedMaterialsKeepConnectionsAndImplementationOfOrigi
 
     ASSERT_TRUE(ToMaterials());
     // The first polygon has an additional texture, which is added to a copy of the layered texture `hosts`.
-    EXPECT_EQ(AssignMaterial(*node),
+    EXPECT_EQ(DescribePolygons(*node),
               (Texts{"m DiffuseColor: a b*3 a*1 Bump: own", "m DiffuseColor: a b*3 Bump: own"}));
     EXPECT_EQ(TextureOn(node->GetMaterial(1)), hosts);
     EXPECT_EQ(node->GetMaterial(1)->GetDefaultImplementation(), implementation);
@@ -343,7 +343,7 @@ TEST_F(MaterialConverter, ClonedMaterialsJoinCollectionsOfOriginal)
 
     ASSERT_TRUE(ToMaterials());
     // The material and the textures of each polygon.
-    EXPECT_EQ(AssignMaterial(*node), (Texts{"m DiffuseColor: a", "m DiffuseColor: b"}));
+    EXPECT_EQ(DescribePolygons(*node), (Texts{"m DiffuseColor: a", "m DiffuseColor: b"}));
     ASSERT_EQ(node->GetMaterialCount(), 2);
     // Both materials belong to the collection, but only the original is connected to the properties.
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(set->IsMember(node->GetMaterial(i)));
@@ -356,7 +356,7 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
 {
     // Returns a mesh whose two polygons have different materials. Index 0 gives a polygon the texture "a" in
     // a layer, and index -1 none.
-    const auto painted = [&](const std::vector<int>& indices) {
+    const auto makeMesh = [&](const std::vector<int>& indices) {
         KZemMesh* mesh = Mesh(2, {0, 1});
         Paint(mesh, 0, kDiffuse, {a}, indices);
         return mesh;
@@ -368,13 +368,13 @@ TEST_F(MaterialConverter, MaterialsAreNotClonedIfAllNodesNeedSameTextures)
     Node({Mesh(1, {0})}, {plain});
     Node({Mesh(1, {0})}, {textured});
     Node({}, {m});
-    KZemNode* node = Node({painted({-1, 0})}, {plain, textured});
-    KZemNode* other = Node({painted({0, -1})}, {m, plain});
+    KZemNode* node = Node({makeMesh({-1, 0})}, {plain, textured});
+    KZemNode* other = Node({makeMesh({0, -1})}, {m, plain});
 
     ASSERT_TRUE(ToMaterials());
     // The material and the textures of each polygon.
-    EXPECT_EQ(AssignMaterial(*node), (Texts{"plain", "textured DiffuseColor: a"}));
-    EXPECT_EQ(AssignMaterial(*other), (Texts{"m DiffuseColor: a", "plain"}));
+    EXPECT_EQ(DescribePolygons(*node), (Texts{"plain", "textured DiffuseColor: a"}));
+    EXPECT_EQ(DescribePolygons(*other), (Texts{"m DiffuseColor: a", "plain"}));
     EXPECT_EQ(node->GetMaterial(0), plain);
     EXPECT_EQ(node->GetMaterial(1), textured);
     EXPECT_EQ(other->GetMaterial(0), m);
@@ -399,7 +399,7 @@ TEST_F(MaterialConverter, MaterialIsClonedOnlyIfUnconvertibleMeshNeedsOriginal)
 
         EXPECT_EQ(ToMaterials(), isConvertible);
         // The material and the textures of each polygon.
-        EXPECT_EQ(AssignMaterial(*node), (Texts{"wood DiffuseColor: a"}));
+        EXPECT_EQ(DescribePolygons(*node), (Texts{"wood DiffuseColor: a"}));
         EXPECT_EQ(node->GetMaterial(0) == wood, isConvertible);
         EXPECT_EQ(other->GetMaterial(1), wood);
         EXPECT_EQ(TextureOn(wood) != nullptr, isConvertible);
@@ -414,7 +414,7 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
         "Unique", KZemSurfacePhong::ClassId, &KZemObjectBinding<host::Unique>::CreateFunction);
     // Returns a mesh whose two polygons have different materials. `indices` assigns the textures "a" and "b"
     // to the polygons.
-    const auto painted = [&](const std::vector<int>& indices) {
+    const auto makeMesh = [&](const std::vector<int>& indices) {
         KZemMesh* mesh = Mesh(2, {0, 1});
         Paint(mesh, 0, kDiffuse, {a, b}, indices);
         return mesh;
@@ -422,8 +422,8 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
     // In the first node, only one polygon uses "once", so this node is converted.
     host::Unique* once = host::Unique::Create(scene, "once");
     host::Unique* twice = host::Unique::Create(scene, "twice");
-    KZemNode* converted = Node({painted({0, 1})}, {m, once});
-    KZemMesh* mesh = painted({0, 1});
+    KZemNode* converted = Node({makeMesh({0, 1})}, {m, once});
+    KZemMesh* mesh = makeMesh({0, 1});
     // In the second node, both polygons use "twice", but with different textures.
     mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 0);
     KZemTexture *below = Texture("below"), *above = Texture("above"), *alone = Texture("alone");
@@ -433,10 +433,10 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
     // gets a clone of "shared".
     KZemSurfacePhong* shared = Material("shared");
     KZemNode* refused = Node({mesh}, {twice, shared});
-    KZemNode* other = Node({painted({0, 1})}, {shared, Material("n")});
+    KZemNode* other = Node({makeMesh({0, 1})}, {shared, Material("n")});
     // The material and the textures of each polygon.
-    const std::vector<Texts> assigned = {AssignMaterial(*converted), AssignMaterial(*refused),
-                                         AssignMaterial(*other)};
+    const std::vector<Texts> assigned = {DescribePolygons(*converted), DescribePolygons(*refused),
+                                         DescribePolygons(*other)};
     const int materialCount = CountLiving<KZemSurfaceMaterial>();
 
     // Returns false, because `refused` isn't converted. The textures of this node keep their alpha, and no
@@ -444,9 +444,9 @@ TEST_F(MaterialConverter, NodesThatNeedCloneOfUncloneableMaterialAreNotConverted
     EXPECT_FALSE(ToMaterials());
     for (const KZemTexture* texture : {below, above, alone}) EXPECT_EQ(texture->GetDefaultAlpha(), 1);
     EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 0);
-    EXPECT_EQ(
-        (std::vector<Texts>{AssignMaterial(*converted), AssignMaterial(*refused), AssignMaterial(*other)}),
-        assigned);
+    EXPECT_EQ((std::vector<Texts>{DescribePolygons(*converted), DescribePolygons(*refused),
+                                  DescribePolygons(*other)}),
+              assigned);
     // The first node is converted without a clone of its material.
     EXPECT_EQ(converted->GetMaterial(1), once);
     EXPECT_EQ(TextureOn(once), b);
@@ -494,7 +494,7 @@ TEST_F(MaterialConverter, MaterialListOfNodeContainsNoDuplicates)
     KZemNode* node = Node({shared}, {m});
     ASSERT_TRUE(ToMaterials());
     // The material and the textures of each polygon.
-    EXPECT_EQ(AssignMaterial(*node), (Texts{"m DiffuseColor: b"}));
+    EXPECT_EQ(DescribePolygons(*node), (Texts{"m DiffuseColor: b"}));
     EXPECT_NE(node->GetMaterial(0), node->GetMaterial(1));
 }
 
@@ -569,13 +569,13 @@ TEST_F(MaterialConverter, MeshesThatCannotBeConvertedKeepTheirTextures)
         Paint(good, 0, kDiffuse, {Texture("b")}, {0});
         KZemNode* node = Node({bad, good}, {Material("m")});
         // The material and the textures of each polygon.
-        const Texts assigned = AssignMaterial(*node);
+        const Texts assigned = DescribePolygons(*node);
 
         EXPECT_FALSE(ToMaterials()) << name;
         EXPECT_EQ(bad->GetLayer(0)->GetTextures(kBump), element) << name;
         // The other mesh of the node is converted.
         EXPECT_EQ(good->GetLayerCount(kDiffuse), 0) << name;
-        EXPECT_EQ(AssignMaterial(*node), assigned) << name;
+        EXPECT_EQ(DescribePolygons(*node), assigned) << name;
     }
 }
 
@@ -583,14 +583,15 @@ TEST_F(MaterialConverter, MaterialsLoseTexturesOnlyIfAllNodesGetThemInLayers)
 {
     // Moves textures from materials to the layers of meshes. The materials in `keepers` must keep their
     // textures, each for a different reason.
-    const auto textured = [&](KZemTexture* texture) {
+    const auto makeMaterial = [&](KZemTexture* texture) {
         KZemSurfacePhong* material = Material("");
         material->FindProperty("DiffuseColor").ConnectSrcObject(texture);
         return material;
     };
-    KZemSurfacePhong* converted = textured(a);
-    KZemSurfacePhong* alike = textured(a);
-    const std::vector<KZemSurfaceMaterial*> keepers = {textured(a), textured(a), textured(b), textured(a)};
+    KZemSurfacePhong* converted = makeMaterial(a);
+    KZemSurfacePhong* alike = makeMaterial(a);
+    const std::vector<KZemSurfaceMaterial*> keepers = {makeMaterial(a), makeMaterial(a), makeMaterial(b),
+                                                       makeMaterial(a)};
     KZemMesh* shared = Mesh(2, {0});
     // The material element of this mesh has the default reference mode, `eDirect`. The mesh is converted too.
     KZemMesh* direct = Mesh(1, {});
@@ -627,13 +628,13 @@ TEST_F(MaterialConverter, PolygonsWithoutLayerTextureGetTextureOfMaterial)
     KZemNode* node = Node({mesh}, {m});
     // `assigned` lists the materials and textures of all polygons, and `before` the layers and connections of
     // the scene.
-    const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
+    const Texts assigned = DescribePolygons(*node), before = Dump(*scene);
 
     // Copies "b" to the layers, but only for the other two polygons.
     ASSERT_TRUE(ToLayers());
     const KZemLayerElementTexture* element = mesh->GetLayer(0)->GetDiffuseTextures();
     for (const int polygon : {1, 2}) EXPECT_EQ(element->GetDirectArray().GetAt(IndexAt(element, polygon)), b);
-    EXPECT_EQ(AssignMaterial(*node), assigned);
+    EXPECT_EQ(DescribePolygons(*node), assigned);
     converter.RestoreScene();
     EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures(), own);
     EXPECT_EQ(Dump(*scene), before);
@@ -655,9 +656,9 @@ TEST_F(MaterialConverter, SharedMeshGetsTexturesOfConvertedNodeUntilRestored)
         for (KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
             // `assigned` lists the materials and textures of all polygons, and `before` the layers and
             // connections of the scene.
-            const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
+            const Texts assigned = DescribePolygons(*node), before = Dump(*scene);
             EXPECT_TRUE(converter.AssignTexturesToLayerElements(*node));
-            EXPECT_EQ(AssignMaterial(*node), assigned);
+            EXPECT_EQ(DescribePolygons(*node), assigned);
             // "plain" has no texture.
             EXPECT_EQ(mesh->GetLayerCount(kDiffuse) > 0, hasLabel || node->GetMaterial(0) != plain);
             converter.RestoreScene();
@@ -751,11 +752,11 @@ TEST_F(MaterialConverter, PolygonsWithSameLayeredTextureShareLayers)
     KZemNode* node = Node({mesh}, {m});
     // `assigned` lists the materials and textures of all polygons, and `before` the layers and connections of
     // the scene.
-    const Texts assigned = AssignMaterial(*node), before = Dump(*scene);
+    const Texts assigned = DescribePolygons(*node), before = Dump(*scene);
 
     ASSERT_TRUE(ToLayers());
     EXPECT_EQ(mesh->GetLayerCount(), 2);
-    EXPECT_EQ(AssignMaterial(*node), assigned);
+    EXPECT_EQ(DescribePolygons(*node), assigned);
     converter.RestoreScene();
     EXPECT_EQ(Dump(*scene), before);
 }
@@ -788,7 +789,7 @@ TEST_F(MaterialConverter, TexturesKeepTheirOrderIfLayeredTexturesContainEachOthe
     KZemNode* node = Node({Mesh(3, {0, 1, -1})}, {m, stacked});
     ASSERT_TRUE(ToLayers());
     // The material and the textures of each polygon.
-    EXPECT_EQ(AssignMaterial(*node), (Texts{"m Bump: a", "stacked Bump: b a*0", "DefaultMaterial"}));
+    EXPECT_EQ(DescribePolygons(*node), (Texts{"m Bump: a", "stacked Bump: b a*0", "DefaultMaterial"}));
 }
 
 TEST_F(MaterialConverter, RestoreSceneRestoresOrderAndTypesOfConnections)
@@ -899,10 +900,10 @@ struct RandomScene : TexturedScene {
         return indices;
     }
 
-    std::vector<Texts> AssignMaterialOfAll() const
+    std::vector<Texts> DescribeAllPolygons() const
     {
         std::vector<Texts> all;
-        for (KZemNode* node : nodes) all.push_back(AssignMaterial(*node));
+        for (KZemNode* node : nodes) all.push_back(DescribePolygons(*node));
         return all;
     }
 
@@ -918,11 +919,11 @@ TEST_F(MaterialConverter, ConvertingRandomScenesKeepsMaterialAndTexturesOfEachPo
         SCOPED_TRACE(seed);
         RandomScene random(manager, seed);
         // The materials and the textures of all polygons.
-        const std::vector<Texts> assigned = random.AssignMaterialOfAll();
+        const std::vector<Texts> assigned = random.DescribeAllPolygons();
         EXPECT_TRUE(converter.ConnectTexturesToMaterials(*random.scene));
-        EXPECT_EQ(random.AssignMaterialOfAll(), assigned);
+        EXPECT_EQ(random.DescribeAllPolygons(), assigned);
         random.scene->ConnectMaterials();
-        EXPECT_EQ(random.AssignMaterialOfAll(), assigned);
+        EXPECT_EQ(random.DescribeAllPolygons(), assigned);
         // The layers have no textures any more, and all materials belong to the scene.
         for (KZemNode* node : random.nodes) {
             for (const auto& channel : kChannels)
@@ -948,12 +949,12 @@ TEST_F(MaterialConverter, ConvertingRandomScenesKeepsMaterialAndTexturesOfEachPo
                     (k == 0 || node.GetNodeAttributeByIndex(k)->GetDstObjectCount(KZemNode::ClassId) == 1);
             }
             if (isFirst) {
-                EXPECT_EQ(AssignMaterial(node), assigned[i]);
+                EXPECT_EQ(DescribePolygons(node), assigned[i]);
             }
         }
         converter.RestoreScene();
         EXPECT_EQ(Dump(*random.scene), before);
-        EXPECT_EQ(random.AssignMaterialOfAll(), assigned);
+        EXPECT_EQ(random.DescribeAllPolygons(), assigned);
         random.scene->Destroy();
     }
 }

@@ -13,8 +13,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-struct KFamily : KZemLocalizationManager {
-    explicit KFamily(const TemporaryFolder& folder, const char* prefix = "ZEMLOG")
+struct LogLocalizationManager : KZemLocalizationManager {
+    explicit LogLocalizationManager(const TemporaryFolder& folder, const char* prefix = "ZEMLOG")
     {
         SetLocalizationRepositoryFolder(folder.Path().c_str());
         SetLocalizationBaseNamePrefix(prefix);
@@ -39,14 +39,14 @@ std::string Translate(const std::string& text)
 TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
 {
     const TemporaryFolder folder;
-    // `KFamily` is a localization manager with the prefix "ZEMLOG". It lists only "eng" and "fra", and the
-    // two files of "fra" count as one locale. The extension has to be "xlf" in lower case, and
+    // `LogLocalizationManager` is a localization manager with the prefix "ZEMLOG". It lists only "eng" and
+    // "fra", and the two files of "fra" count as one locale. The extension has to be "xlf" in lower case, and
     // "ZEMLOG-ita.xlf" is a folder.
     for (const char* name : {"ZEMLOG-eng.xlf", "zemlog-fra.xlf", "ZEMLOG-jpn.XLF", "Other-deu.xlf",
                              "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
         folder.Write(name, Translate(name));
     }
-    KFamily family(folder);
+    LogLocalizationManager family(folder);
     ASSERT_EQ(family.GetKnownLocaleCount(), 2);
     EXPECT_STREQ(family.GetKnownLocale(0), "eng");
     EXPECT_EQ(family.GetKnownLocale(1).CompareNoCase("fra"), 0);
@@ -64,7 +64,7 @@ TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
     const TemporaryFolder folder;
     folder.Write("zemlog-Fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.XLF", Translate("c"));
-    const KFamily family(folder);
+    const LogLocalizationManager family(folder);
     for (const char* locale : {"fra", "FRA", "deu"}) {
         const KZemLocalization* localization = family.GetLocalization(locale);
         ASSERT_NE(localization, nullptr) << locale;
@@ -73,7 +73,7 @@ TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
     // A file with exactly the expected name is preferred. On Windows, it replaces the first file.
     folder.Write("zemlog-ita.xlf", Translate("similar"));
     folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
-    EXPECT_STREQ(KFamily(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
+    EXPECT_STREQ(LogLocalizationManager(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
 }
 
 TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
@@ -81,7 +81,7 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-eng.xlf", Translate("b"));
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
-    KFamily family(folder);
+    LogLocalizationManager family(folder);
     // The French file is damaged, there is no German one, and the other names are invalid.
     for (const char* locale : {"fra", "deu", "", static_cast<const char*>(nullptr)}) {
         EXPECT_FALSE(family.SetCurrentLocalization(locale));
@@ -107,12 +107,12 @@ TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
-    const KFamily family(folder);
+    const LogLocalizationManager family(folder);
     // The file is damaged, so each call fails. Only the first call prints a message.
     testing::internal::CaptureStdout();
     for (int i = 0; i < 3; ++i) EXPECT_EQ(family.GetLocalization("fra"), nullptr);
-    const std::string said = testing::internal::GetCapturedStdout();
-    EXPECT_EQ(said, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
+    const std::string output = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(output, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
 
     // A fixed file is read immediately, even if its size and its time are the same as before. `damaged` has
     // spaces instead of the brackets of the last tag.
@@ -131,7 +131,7 @@ TEST(LocalizationManager, ThreadsGetSameLocalization)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
-    const KFamily family(folder);
+    const LogLocalizationManager family(folder);
     const KZemLocalization* found[8] = {};
     std::vector<std::thread> threads;
     for (const KZemLocalization*& result : found) {
@@ -151,8 +151,8 @@ TEST_F(SdkManagerTexts, LocalizeSearchesLocalizationManagersInOrder)
     folder.Write("A-fra.xlf", Translate("of A"));
     folder.Write("B-fra.xlf", Translate("of B"));
     folder.Write("B-deu.xlf", Translate("German"));
-    KFamily a(folder, "A");
-    KFamily b(folder, "B");
+    LogLocalizationManager a(folder, "A");
+    LogLocalizationManager b(folder, "B");
     manager->AddLocalization(&a);
     manager->AddLocalization(&b);
     // Without a translation, `Localize` returns its second argument or, if there is none, the first.
