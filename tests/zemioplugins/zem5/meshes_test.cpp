@@ -339,13 +339,13 @@ TEST_F(Zem5Meshes, SecondUVSetDoesNotDisableTexturesOfMesh)
 TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
 {
     // Reads a mesh with three polygons and the textures "a", "b" and "c". Then reads a layer from the records
-    // `info`, and returns it. `isSound` is the expected result of `ReadLayerTextureInfo`: whether all modes
+    // `info`, and returns it. `isValid` is the expected result of `ReadLayerTextureInfo`: whether all modes
     // and UVs are valid.
-    const auto parse = [&](const std::string& info, bool isSound) {
+    const auto parse = [&](const std::string& info, bool isValid) {
         KZemMesh* read = nullptr;
         LoadText(std::string(kTriangles) + kTextureRecords, [&](KZem& file) { read = Read(file); });
         LoadText(info, [&](KZem&) {
-            EXPECT_EQ(reader.ReadLayerTextureInfo(*read, read->CreateLayer()), isSound) << info;
+            EXPECT_EQ(reader.ReadLayerTextureInfo(*read, read->CreateLayer()), isValid) << info;
         });
         return read->GetLayer(1);
     };
