@@ -1146,7 +1146,7 @@ protected:
         Materials({"red"}) + "<library_geometries>" + Geometry("g", {"m"}) + "</library_geometries>";
 };
 
-TEST_F(ColladaInstances, CopyNodesUnlessMissingCyclicOrTooMany)
+TEST_F(ColladaInstances, InstancesCopyNodesUnlessMissingCyclicOrTooMany)
 {
     // `Node` creates a node with an id, an X position and content. `Instance` adds a copy of the node with
     // this id.
@@ -1230,7 +1230,7 @@ TEST_F(ColladaInstances, LimitForInstancedNodesIsHigherInLargerFiles)
     }
 }
 
-TEST_F(ColladaInstances, HaveTheAnimationOfTheOriginalNode)
+TEST_F(ColladaInstances, InstancesHaveTheAnimationOfTheOriginalNode)
 {
     const std::string animation =
         "<library_animations><animation>" + Source("times", 2, 1, "0 1") +
@@ -1248,7 +1248,7 @@ TEST_F(ColladaInstances, HaveTheAnimationOfTheOriginalNode)
     EXPECT_THAT(ListPositions(1), ElementsAre(15, 25));
 }
 
-TEST_F(ColladaInstances, HaveSkinsWithTheirOwnBones)
+TEST_F(ColladaInstances, InstancesHaveSkinsWithTheirOwnBones)
 {
     // The node "man" contains a skinned mesh and its bones. There are two instances of this node.
     const std::string library = "<library_geometries>" + Geometry("g") +

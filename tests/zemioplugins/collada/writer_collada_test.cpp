@@ -24,7 +24,7 @@ std::string DropTimes(std::string text)
 
 }  // namespace
 
-TEST(ColladaIds, AreUniqueAndValidInXml)
+TEST(ColladaIds, IdsAreUniqueAndValidInXml)
 {
     KDocumentIds ids;
     // The name of an object, a suffix for the kind of element, and the expected id. Each row represents
