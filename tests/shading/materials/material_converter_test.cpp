@@ -721,6 +721,25 @@ TEST_F(MaterialConverter, TextureInHundredsOfLayersIsCopiedOnlyAFewTimes)
     EXPECT_LT(scene->GetTextureCount(), 30);
 }
 
+TEST_F(MaterialConverter, LayersWithSameStrengthShareCopyOfTexture)
+{
+    KZemMesh* mesh = Mesh(1, {0});
+    constexpr int kLayerCount = 20;
+    const auto getStrength = [](int layer) { return layer % 2 ? 0.5 : 1; };
+    for (int i = 0; i < kLayerCount; ++i) Paint(mesh, i, kDiffuse, {a}, {0})->SetAlpha(getStrength(i));
+    KZemNode* node = Node({mesh}, {m});
+    const int count = CountLiving<KZemTexture>();
+    ASSERT_TRUE(ToMaterials());
+    // There are two new textures: the copy with the strength 0.5, and the layered texture.
+    EXPECT_EQ(CountLiving<KZemTexture>(), count + 2);
+    const KZemObject* layered = TextureOn(node->GetMaterial(0));
+    for (int i = 0; i < kLayerCount; ++i) {
+        const auto* texture = KZemCheckedCast<KZemTexture>(layered->GetSrcObject(KZemTexture::ClassId, i));
+        ASSERT_NE(texture, nullptr) << i;
+        EXPECT_EQ(texture->GetDefaultAlpha(), getStrength(i)) << i;
+    }
+}
+
 TEST_F(MaterialConverter, TextureOfMaterialKeepsItsUVSetIfLayerUsesAnother)
 {
     // The material uses the texture "a" with the UV set "y", and a layer uses it with "x". When the texture
