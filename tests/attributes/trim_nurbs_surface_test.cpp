@@ -328,9 +328,11 @@ TEST_F(TrimNurbsSurface, AssignmentKeepsBoundariesAndCurvesOfSource)
     for (const KZemBoundary* user : {boundary, otherBoundary}) EXPECT_EQ(user->GetCurveCount(), 1);
 
     KZemTrimNurbsSurface* other = KZemTrimNurbsSurface::Create(manager, "");
-    for (KZemTrimNurbsSurface* user : {trim, other}) user->AddBoundary(boundary);
+    for (KZemTrimNurbsSurface* user : {trim, other}) {
+        for (KZemBoundary* shared : {boundary, otherBoundary}) user->AddBoundary(shared);
+    }
     *other = *trim;
-    for (const KZemTrimNurbsSurface* user : {trim, other}) EXPECT_EQ(GetRegions(*user), Counts({1}));
+    for (const KZemTrimNurbsSurface* user : {trim, other}) EXPECT_EQ(GetRegions(*user), Counts({2}));
 }
 
 TEST_F(TrimNurbsSurface, ControlPointsAndShapesBelongToTheNurbsSurface)

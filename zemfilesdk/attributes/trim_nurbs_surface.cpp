@@ -42,9 +42,11 @@ KZemTrimNurbsSurface& KZemTrimNurbsSurface::operator=(const KZemTrimNurbsSurface
     // Copy the boundaries before destroying any, since the two surfaces could share boundaries.
     const std::vector<KZemBoundary*> replaced = KZemListSources<KZemBoundary>(*this);
     CopyBoundaries(other);
-    for (KZemBoundary* boundary : replaced) {
-        DisconnectSrcObject(boundary);
-        KZemDestroyIfUnused(*boundary);
+    // Start at the end. If the outer boundary of a region was removed first, the next boundary would become
+    // the outer one, also in surfaces that share it.
+    for (auto boundary = replaced.rbegin(); boundary != replaced.rend(); ++boundary) {
+        DisconnectSrcObject(*boundary);
+        KZemDestroyIfUnused(**boundary);
     }
     SetNurbsSurface(other.GetNurbsSurface());
     mFlipNormals = other.mFlipNormals;
