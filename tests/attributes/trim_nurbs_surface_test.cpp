@@ -319,6 +319,22 @@ TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
     }
 }
 
+TEST_F(TrimNurbsSurface, AssignmentKeepsBoundariesAndCurvesOfSource)
+{
+    KZemBoundary* boundary = MakeBoundary({kSquare});
+    KZemBoundary* otherBoundary = KZemBoundary::Create(manager, "");
+    otherBoundary->AddCurve(boundary->GetCurve(0));
+    *otherBoundary = *boundary;
+    for (const KZemBoundary* user : {boundary, otherBoundary}) EXPECT_EQ(user->GetCurveCount(), 1);
+
+    KZemTrimNurbsSurface* other = KZemTrimNurbsSurface::Create(manager, "");
+    for (KZemTrimNurbsSurface* user : {trim, other}) {
+        for (KZemBoundary* shared : {boundary, otherBoundary}) user->AddBoundary(shared);
+    }
+    *other = *trim;
+    for (const KZemTrimNurbsSurface* user : {trim, other}) EXPECT_EQ(GetRegions(*user), Counts({2}));
+}
+
 TEST_F(TrimNurbsSurface, ControlPointsAndShapesBelongToTheNurbsSurface)
 {
     // Without a NURBS surface, there are no control points, and `AddShape` fails.

@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
+#include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/property/property_page.h"
 
@@ -107,8 +108,13 @@ KZemBoundary& KZemBoundary::operator=(const KZemBoundary& other)
 {
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
-    ClearCurves();
+    // Copy the curves before destroying any, since the two boundaries could share curves.
+    const std::vector<KZemNurbsCurve*> replaced = KZemListSources<KZemNurbsCurve>(*this);
     CopyCurves(other);
+    for (KZemNurbsCurve* curve : replaced) {
+        DisconnectSrcObject(curve);
+        KZemDestroyIfUnused(*curve);
+    }
     KZemGeometry::operator=(other);
     return *this;
 }

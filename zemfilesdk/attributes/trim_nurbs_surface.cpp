@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <climits>
+#include <vector>
 
 #include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
+#include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node.h"
@@ -36,8 +39,15 @@ KZemTrimNurbsSurface& KZemTrimNurbsSurface::operator=(const KZemTrimNurbsSurface
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
-    ClearBoundaries();
+    // Copy the boundaries before destroying any, since the two surfaces could share boundaries.
+    const std::vector<KZemBoundary*> replaced = KZemListSources<KZemBoundary>(*this);
     CopyBoundaries(other);
+    // Start at the end. If the outer boundary of a region was removed first, the next boundary would become
+    // the outer one, also in surfaces that share it.
+    for (auto boundary = replaced.rbegin(); boundary != replaced.rend(); ++boundary) {
+        DisconnectSrcObject(*boundary);
+        KZemDestroyIfUnused(**boundary);
+    }
     SetNurbsSurface(other.GetNurbsSurface());
     mFlipNormals = other.mFlipNormals;
     mOpensRegion = true;

@@ -73,7 +73,8 @@ public:
     /// Disconnects a deformer without destroying it, and returns it. Returns null if the index is out of
     /// range.
     KZemDeformer* RemoveDeformer(int index);
-    /// Destroys the deformers of this geometry, and adds deep clones of the deformers of `source`.
+    /// Replaces the deformers of this geometry with deep clones of the deformers of `source`. Destroys the
+    /// replaced deformers that no other geometry uses.
     void CopyDeformers(const KZemGeometry* source);
 
     // Weighted maps. A weighted map relates the control points of a geometry to those of another geometry
@@ -123,7 +124,8 @@ public:
     virtual KFCurve* GetShapeChannel(int index, bool create = false, const char* takeName = nullptr);
     virtual KFCurve* GetShapeChannel(const char* shapeName, bool create = false,
                                      const char* takeName = nullptr);
-    /// Destroys the shapes of this geometry, and adds copies of the shapes of `source`.
+    /// Replaces the shapes of this geometry with copies of the shapes of `source`. Destroys the replaced
+    /// shapes that no other geometry and no node uses.
     void CopyShapes(const KZemGeometry* source);
     /// Copies all properties, such as the color, the weights of the shapes, and those that a host has added.
     using KZemObject::CopyPropertiesFrom;

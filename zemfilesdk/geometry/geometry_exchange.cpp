@@ -124,10 +124,15 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     for (KZemNodeAttribute* follower : followers) node.AddNodeAttribute(node.RemoveNodeAttribute(follower));
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&replacement));
 
-    // Keep the old geometry if another node or a trimmed surface still uses it.
-    if (old->GetDstObjectCount(KZemNode::ClassId) == 0 && old->GetDstObjectCount(KZemGeometry::ClassId) == 0)
-        old->Destroy();
+    KZemDestroyIfUnused(*old);
     return true;
+}
+
+void KZemDestroyIfUnused(KZemGeometryBase& replaced)
+{
+    if (replaced.GetDstObjectCount(KZemNode::ClassId) == 0 &&
+        replaced.GetDstObjectCount(KZemGeometry::ClassId) == 0)
+        replaced.Destroy();
 }
 
 }  // namespace zemsdk_vq_infra

@@ -1,10 +1,11 @@
 #pragma once
 
-// Functions that replace a geometry with a converted one, and copy its animation.
+// Functions that replace a geometry, and copy its animation.
 
 namespace zemsdk_vq_infra {
 
 class KZemGeometry;
+class KZemGeometryBase;
 class KZemNode;
 
 /// Copies the weights of the source's shapes, and the animation of these weights in all takes. Shapes of the
@@ -18,5 +19,9 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination);
 /// Returns false if the node has no geometry, or if `replacement` can't be attached to it. The node then
 /// stays unchanged, and the caller still has to destroy `replacement`.
 bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
+
+/// Destroys a replaced geometry unless a node or another geometry still uses it. Call this after
+/// disconnecting it from its previous user. For example, two boundaries can share a curve.
+void KZemDestroyIfUnused(KZemGeometryBase& replaced);
 
 }  // namespace zemsdk_vq_infra

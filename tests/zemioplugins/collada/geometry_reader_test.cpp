@@ -115,8 +115,9 @@ TEST_F(ColladaGeometry, ReadsValidPolygonsDespiteInvalidCountsAndIndices)
          {4, 3},
          {0, 1, 2, 3, 1, 4, 5},
          {0, 1, 2, 3, 1, 0, 2}},
-        // Polygons without corners. The last two corners belong to no polygon.
-        {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}, true},
+        // Polygons without corners. The last two corners are ignored without a warning, because they can't
+        // form a polygon.
+        {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}},
         // A polygon with more corners than the file contains.
         {"polylist",
          "<vcount>3 2000000000 3</vcount><p>0 0 1 1 2 2 3 3 4 1</p>",

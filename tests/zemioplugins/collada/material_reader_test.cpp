@@ -256,18 +256,26 @@ TEST_F(ColladaMaterials, FindsImageOfTextureThroughSamplerAndSurface)
 
 TEST_F(ColladaMaterials, TextureHasNameOfItsSamplerExceptInFilesFromThisLibrary)
 {
-    // This library's writer derives the names of samplers from the ids of images, and adds an `extra` element
-    // to textures. Other programs use such names too.
-    ReadImage("./wood.png");
-    const std::pair<const char*, const char*> cases[] = {
-        {"", "image1-sampler"}, {"<extra><technique profile='TOVI'/></extra>", "image1"}};
-    for (const auto& [extra, name] : cases) {
-        ReadMaterial(
-            std::string("<phong><diffuse><texture texture='image1-sampler'>") + extra +
-                "</texture></diffuse></phong>",
-            "<newparam sid='surface'><surface type='2D'><init_from>image1</init_from></surface></newparam>"
-            "<newparam sid='image1-sampler'><sampler2D><source>surface</source></sampler2D></newparam>");
-        EXPECT_STREQ(GetTextures().at(0).texture->GetName(), name);
+    // This library's writer ends the ids of images with "-image", derives the names of samplers from them,
+    // and adds an `extra` element to textures. Other programs do some of this too.
+    const std::string extra = "<extra><technique profile='TOVI'/></extra>";
+    const struct {
+        std::string image;
+        std::string extra;
+        const char* name;
+    } cases[] = {{"wood-image", extra, "wood-image"},
+                 {"wood-image", "", "wood-image-sampler"},
+                 {"file1", extra, "file1-sampler"}};
+    for (const auto& c : cases) {
+        EXPECT_TRUE(
+            steps.ImportLibrary(Parse("<library_images><image id='" + c.image +
+                                      "'><init_from>./wood.png</init_from></image></library_images>")));
+        ReadMaterial("<phong><diffuse><texture texture='" + c.image + "-sampler'>" + c.extra +
+                         "</texture></diffuse></phong>",
+                     "<newparam sid='surface'><surface type='2D'><init_from>" + c.image +
+                         "</init_from></surface></newparam><newparam sid='" + c.image +
+                         "-sampler'><sampler2D><source>surface</source></sampler2D></newparam>");
+        EXPECT_STREQ(GetTextures().at(0).texture->GetName(), c.name);
     }
 }
 

@@ -182,7 +182,8 @@ TEST_F(ColladaDocument, ReadSucceedsWithErrorIfPolygonsOrNodesAreLeftOut)
                "<vertices id='v'>" + Input("POSITION", "points", 0) + "</vertices>" + primitives +
                "</mesh></geometry></library_geometries>";
     };
-    const char* const invalid = "polygons were ignored: their vertices are missing or invalid";
+    const char* const invalid =
+        "polygons were ignored: their vertices or vertex counts are missing or invalid";
     const std::pair<std::string, const char*> cases[] = {
         {mesh("<triangles>" + input + corners + "</triangles>"), ""},
         {mesh("<lines>" + input + corners + "</lines>"), ""},

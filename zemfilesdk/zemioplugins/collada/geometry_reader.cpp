@@ -126,8 +126,8 @@ public:
     /// Reads the polygons. Calls `add` with the number of corners of each polygon, and `finish` with each
     /// element whose text isn't needed any more.
     ///
-    /// Skips polygons with missing indices or invalid control points, and corners that belong to no polygon
-    /// because `vcount` is too short. Returns false if anything was skipped.
+    /// Skips polygons with missing indices or invalid control points, and those without an entry in `vcount`.
+    /// Returns false if there are any such polygons.
     template <class Add, class Finish>
     bool ReadPolygons(int pointCount, Add add, Finish finish)
     {
@@ -148,7 +148,8 @@ public:
             const size_t cornerCount = (count + mStride - 1) / mStride;
             for (size_t corner = 0, size = 0; corner < cornerCount; corner += size) {
                 if (isPolylist && sizesUsed == sizes.GetCount()) {
-                    isComplete = false;
+                    // One or two remaining corners aren't a polygon, so nothing is lost.
+                    if (cornerCount - corner >= 3) isComplete = false;
                     break;
                 }
                 size = isTriangles ? 3 : isPolylist ? size_t(std::max(sizes[sizesUsed++], 0)) : cornerCount;
@@ -640,7 +641,8 @@ bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
         }
         if (DaeFindChild(primitives[i], "ph")) ReportLeftOut("ph", describe("ph"));
         if (!builder.AddPolygons(primitive, material, free)) {
-            ReportLeftOut("bad polygon", "polygons were ignored: their vertices are missing or invalid");
+            ReportLeftOut("bad polygon",
+                          "polygons were ignored: their vertices or vertex counts are missing or invalid");
         }
 
         for (xmlNode* input : primitive.GetInputs()) {

@@ -19,6 +19,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+constexpr std::string_view kImageSuffix = "-image";
+
 // Paths.
 
 bool CutPrefix(std::string& text, const char* prefix)
@@ -53,6 +55,13 @@ KString GetTrimmedContent(xmlNode* element)
     return text.substr(first, text.find_last_not_of(kBlanks) - first + 1).c_str();
 }
 
+/// Whether the id of an image ends with "-image", as in all files from this library.
+bool HasImageSuffix(const std::string& id)
+{
+    return id.size() >= kImageSuffix.size() &&
+           id.compare(id.size() - kImageSuffix.size(), kImageSuffix.size(), kImageSuffix) == 0;
+}
+
 /// Returns the name for the texture of an image if `name` contains special characters that `id` lacks.
 /// Otherwise, returns an empty string.
 ///
@@ -60,11 +69,9 @@ KString GetTrimmedContent(xmlNode* element)
 /// It also adds "-image" to the id, so the result gets this suffix too.
 std::string GetNameOfImage(std::string id, const std::string& name)
 {
-    constexpr std::string_view kEnding = "-image";
-    if (id.size() < kEnding.size() || id.compare(id.size() - kEnding.size(), kEnding.size(), kEnding) != 0)
-        return "";
-    id.resize(id.size() - kEnding.size());
-    return DaeIsIdFromName(id, name) ? std::string(name).append(kEnding) : "";
+    if (!HasImageSuffix(id)) return "";
+    id.resize(id.size() - kImageSuffix.size());
+    return DaeIsIdFromName(id, name) ? std::string(name).append(kImageSuffix) : "";
 }
 
 // Parameters of effects.
@@ -360,8 +367,9 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
 
     xmlNode* settings = DaeGetTechniqueByProfile(DaeFindChild(element, "extra"), kDaeOwnProfile);
     // The texture gets the name of its sampler. But this library's writer creates this name from the id of
-    // the image, as in "wood-image-sampler", so use the id instead.
-    const bool isOwnSampler = settings && name == imageId + "-sampler";
+    // the image, as in "wood-image-sampler", so use the id instead. Look at the name, the id and `settings`,
+    // because each of them alone can also come from another program.
+    const bool isOwnSampler = settings && HasImageSuffix(imageId.Buffer()) && name == imageId + "-sampler";
     const KString textureName = isOwnSampler ? imageId : name;
     KZemTexture* texture = KZemTexture::Create(&mManager, textureName);
     if (textureName == imageId && mNamedObjects.count((*image)->GetUniqueID())) {
