@@ -29,17 +29,18 @@ struct KFormat {
     std::vector<std::string> mKeptFacts = {};
 };
 
-const std::vector<std::string> kAllParts = {"corners", "faces",  "normals", "UVs",    "colours", "pictures",
-                                            "skins",   "shapes", "cameras", "lenses", "lights",  "suns"};
+const std::vector<std::string> kAllParts = {"corners", "faces",    "normals", "UVs",
+                                            "colors",  "textures", "skins",   "shapes",
+                                            "cameras", "lenses",   "lights",  "infinite lights"};
 
 const KFormat kFormats[] = {
-    {"zem", Pose::eDeforming, kAllParts, {""}},
-    {"hrl", Pose::eStill, {"corners", "faces"}},
-    {"wxs", Pose::eMoving, {"corners", "faces", "colours", "pictures", "cameras", "lights"}},
-    {"obj", Pose::eStill, {"corners", "faces", "normals", "UVs", "colours", "pictures"}},
-    {"dae", Pose::eDeforming, kAllParts},
+    {"zem", Pose::eAnimatedAndDeformed, kAllParts, {""}},
+    {"hrl", Pose::eDefaultTake, {"corners", "faces"}},
+    {"wxs", Pose::eAnimated, {"corners", "faces", "colors", "textures", "cameras", "lights"}},
+    {"obj", Pose::eDefaultTake, {"corners", "faces", "normals", "UVs", "colors", "textures"}},
+    {"dae", Pose::eAnimatedAndDeformed, kAllParts},
 };
-const KFormat kVersion5 = {"zem", Pose::eDeforming, kAllParts, {"KZemCharacter dancer slot 0"}};
+const KFormat kVersion5 = {"zem", Pose::eAnimatedAndDeformed, kAllParts, {"KZemCharacter dancer slot 0"}};
 
 class EveryFormat : public FormatsFixture {
 protected:
@@ -47,11 +48,11 @@ protected:
     {
         // The first export creates videos for the textures.
         Export("first.zem", eBinary);
-        Remember();
+        StoreContent();
     }
 
     /// Stores the current content of the scene, which exports must not change.
-    void Remember()
+    void StoreContent()
     {
         mFacts = GatherFacts(*testScene.mScene);
         mNames.clear();
@@ -60,7 +61,7 @@ protected:
     }
 
     /// Calls `exportTo` with a file name, and checks the scene and the exported file.
-    void Try(const KFormat& format, const std::function<void(const std::string&)>& exportTo)
+    void CheckExport(const KFormat& format, const std::function<void(const std::string&)>& exportTo)
     {
         const std::string name = "copy 50%d." + format.mExtension;
         exportTo(name);
@@ -98,8 +99,8 @@ protected:
         copy->Destroy();
     }
 
-    /// Calls `Try` for each format of the registry.
-    void TryAll(const std::function<void(const std::string&, int)>& exportTo)
+    /// Calls `CheckExport` for each format of the registry.
+    void CheckAllExports(const std::function<void(const std::string&, int)>& exportTo)
     {
         for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
             const std::string extension = Formats().GetWriterFormatExtension(format);
@@ -108,7 +109,7 @@ protected:
                 std::find_if(std::begin(kFormats), std::end(kFormats),
                              [&](const KFormat& known) { return known.mExtension == extension; });
             ASSERT_NE(row, std::end(kFormats)) << "Add this format to `kFormats`.";
-            Try(*row, [&](const std::string& name) { exportTo(name, format); });
+            CheckExport(*row, [&](const std::string& name) { exportTo(name, format); });
         }
     }
 
@@ -119,18 +120,18 @@ private:
 
 TEST_F(EveryFormat, ExportedFileKeepsSupportedContentAndSceneIsUnchanged)
 {
-    // `TryAll` exports the scene in each format, imports the file and compares the content that the format
-    // supports. It also checks that the export hasn't changed the scene, apart from names.
-    TryAll([&](const std::string& name, int format) { Export(name, format); });
+    // `CheckAllExports` exports the scene in each format, imports the file and compares the content that the
+    // format supports. It also checks that the export hasn't changed the scene, apart from names.
+    CheckAllExports([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 doesn't support surfaces of the class `KZemNurbsSurface`, so remove this surface from its
     // node.
     testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
     // The scene has changed, so store its new content for the comparison.
-    Remember();
-    // `Try` does the same as `TryAll`, but for a single format.
+    StoreContent();
+    // `CheckExport` does the same as `CheckAllExports`, but for a single format.
     for (const bool isBinary : {false, true}) {
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
-        Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
+        CheckExport(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
     }
 }
 
@@ -142,27 +143,27 @@ TEST_F(EveryFormat, LeftHandedSceneIsSameAfterExportAndImport)
     // scaling, like the nodes of a scene that was built with left-handed axes.
     testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
     // The scene has changed, so store its new content for the comparison.
-    Remember();
+    StoreContent();
     for (const KFormat& format : kFormats) {
         // Native files store the values unchanged.
         if (format.mExtension == "zem") continue;
         SCOPED_TRACE(format.mExtension);
         const int writer = Formats().FindWriterIDByExtension(format.mExtension.c_str());
-        // `Try` exports the scene, imports the file and compares the two scenes.
-        Try(format, [&](const std::string& name) { Export(name, writer); });
+        // `CheckExport` exports the scene, imports the file and compares the two scenes.
+        CheckExport(format, [&](const std::string& name) { Export(name, writer); });
     }
 }
 
 TEST_F(EveryFormat, LeftHandedAxesDontChangeContentOfForeignFiles)
 {
     // Exports the scene, imports the file into a new scene, and returns the visible content of the new scene.
-    const auto paint = [&](const KFormat& format) {
+    const auto exportAndImport = [&](const KFormat& format) {
         const std::string name = "copy." + format.mExtension;
         Export(name, Formats().FindWriterIDByExtension(format.mExtension.c_str()));
         return SceneSnapshot(*Import(name), format.mPose);
     };
     std::vector<SceneSnapshot> expected;
-    for (const KFormat& format : kFormats) expected.push_back(paint(format));
+    for (const KFormat& format : kFormats) expected.push_back(exportAndImport(format));
     using Axes = KZemAxisSystem;
     Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded)
         .ConvertScene(testScene.mScene);
@@ -170,9 +171,9 @@ TEST_F(EveryFormat, LeftHandedAxesDontChangeContentOfForeignFiles)
         // Skip native files, since they store the scene in its own axes.
         if (kFormats[i].mExtension == "zem") continue;
         // Compare the parts that the format supports, such as normals or lights.
-        const SceneSnapshot shown = paint(kFormats[i]);
+        const SceneSnapshot imported = exportAndImport(kFormats[i]);
         for (const std::string& part : kFormats[i].mKeptParts)
-            EXPECT_EQ(FindDifferences(expected[i], shown, part), "") << kFormats[i].mExtension;
+            EXPECT_EQ(FindDifferences(expected[i], imported, part), "") << kFormats[i].mExtension;
     }
 }
 
@@ -181,8 +182,9 @@ TEST_F(EveryFormat, ExportIncludesUnloadedContent)
     // This peripheral stores unloaded content, such as the control points of meshes, in temporary files.
     KZemScene& scene = *testScene.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
-    // `TryAll` runs this code for each format, imports the exported file and compares the two scenes.
-    TryAll([&](const std::string& name, int format) {
+    // `CheckAllExports` runs this code for each format, imports the exported file and compares the two
+    // scenes.
+    CheckAllExports([&](const std::string& name, int format) {
         const int count = scene.UnloadContent();
         EXPECT_GT(count, 0);
         Export(name, format);
@@ -207,7 +209,7 @@ TEST_F(EveryFormat, ImportRestoresImagesEmbeddedInNativeFiles)
     // ASCII files of version 6 can't contain images.
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
     const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
-    const SceneSnapshot original(*testScene.mScene, Pose::eStill);
+    const SceneSnapshot original(*testScene.mScene, Pose::eDefaultTake);
     // The last argument embeds the images.
     for (const EForm form : kForms) Export(name(form), form, nullptr, true);
     // Delete the original images.
@@ -215,7 +217,8 @@ TEST_F(EveryFormat, ImportRestoresImagesEmbeddedInNativeFiles)
     for (const EForm form : kForms) {
         // The textures of the imported scene have to refer to images with the same content.
         KZemScene* copy = Import(name(form));
-        EXPECT_EQ(FindDifferences(original, SceneSnapshot(*copy, Pose::eStill), "pictures"), "") << form;
+        EXPECT_EQ(FindDifferences(original, SceneSnapshot(*copy, Pose::eDefaultTake), "textures"), "")
+            << form;
         copy->Destroy();
     }
 }

@@ -15,7 +15,7 @@ FormatsFixture::FormatsFixture()
     testScene.AddTestContent();
     AddKite();
     AddOthers();
-    WritePictures();
+    WriteImages();
     // Give all clusters the same link mode. Also replace the options of scaling, which version 5 doesn't
     // support, and those of camera targets, which WXS files don't support.
     KZemScene* scene = testScene.mScene;
@@ -185,7 +185,7 @@ void FormatsFixture::AddOthers()
 
 /// Creates an image file for each texture, except for layered textures. The file contains only its own name,
 /// so that tests can tell the images apart.
-void FormatsFixture::WritePictures()
+void FormatsFixture::WriteImages()
 {
     for (int i = 0; i < testScene.mScene->GetTextureCount(); ++i) {
         KZemTexture& texture = *testScene.mScene->GetTexture(i);

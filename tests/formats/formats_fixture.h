@@ -37,7 +37,7 @@ private:
     std::string GetRelativePath(const std::string& name) const;
     void AddKite();
     void AddOthers();
-    void WritePictures();
+    void WriteImages();
 };
 
 }  // namespace zemsdk_vq_infra

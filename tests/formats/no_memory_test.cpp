@@ -10,7 +10,7 @@
 #include <gtest/gtest.h>
 #include <libxml/xmlmemory.h>
 
-#include "tests/formats/refused_block.h"
+#include "tests/formats/failing_allocation.h"
 #include "tests/system/memory.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cluster.h"
@@ -37,10 +37,10 @@ protected:
     NoMemory()
     {
         const auto allocate = [](size_t size) {
-            return RefusedBlock::IsNext() ? nullptr : std::malloc(size);
+            return FailingAllocation::IsNext() ? nullptr : std::malloc(size);
         };
         const auto reallocate = [](void* block, size_t size) {
-            return RefusedBlock::IsNext() ? nullptr : std::realloc(block, size);
+            return FailingAllocation::IsNext() ? nullptr : std::realloc(block, size);
         };
         ShareOperatorNewWithLibrary();
         SetMallocHandler(allocate);
@@ -61,15 +61,15 @@ protected:
     /// Calls `action` repeatedly, and lets a single memory allocation fail each time. The first call fails at
     /// the first allocation, and each further call `step` allocations later, until `action` needs fewer.
     template <class Action>
-    static void RefuseEach(int64_t step, Action action)
+    static void FailEachAllocation(int64_t step, Action action)
     {
-        const ToleratedRemains remains;
-        for (int64_t block = 1;; block += step) {
-            RefusedBlock::asked = 0;
-            RefusedBlock::number = block;
+        const ToleratedLeaks leaks;
+        for (int64_t index = 1;; index += step) {
+            FailingAllocation::count = 0;
+            FailingAllocation::index = index;
             action();
-            RefusedBlock::number = 0;
-            if (RefusedBlock::asked < block || testing::Test::HasFailure()) return;
+            FailingAllocation::index = 0;
+            if (FailingAllocation::count < index || testing::Test::HasFailure()) return;
         }
     }
 
@@ -102,15 +102,15 @@ TEST_F(NoMemory, CreatingNodeWithoutMemoryLeavesNoIncompleteNode)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
-    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
-    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
-    RefuseEach(1, [&] {
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
         KZemNode* node = nullptr;
         try {
             node = KZemNode::Create(manager, "node");
         } catch (const std::bad_alloc&) {
         }
-        RefusedBlock::number = 0;
+        FailingAllocation::index = 0;
         if (node) node->Destroy();
         EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr)), before);
     });
@@ -133,22 +133,22 @@ TEST_F(NoMemory, PropertyPageAddsPropertyWithAllItsChildrenOrNotAtAll)
         for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
         return held;
     };
-    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
-    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
-    RefuseEach(1, [&] {
-        // Only `Add` should run out of memory. So set `number` to 0 until then, and keep its value in
-        // `block`.
-        const int64_t block = std::exchange(RefusedBlock::number, 0);
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
+        // Only `Add` should run out of memory. So set `FailingAllocation::index` to 0 until then, and keep
+        // its value in `failing`.
+        const int64_t failing = std::exchange(FailingAllocation::index, 0);
         const int before = count();
-        RefusedBlock::number = block;
+        FailingAllocation::index = failing;
         int id = kNone;
         try {
             id = page->Add(kRoot, "whole", type);
         } catch (const std::bad_alloc&) {
         }
-        RefusedBlock::number = 0;
+        FailingAllocation::index = 0;
         // Either there is no new property, or there are three: "whole" and its children "a" and "b".
-        EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "failing allocation: " << block;
+        EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "failing allocation: " << failing;
     });
     page->Destroy();
     type->Destroy();
@@ -161,16 +161,16 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
     // the process.
     for (const bool isFirst : {false, true}) {
         if (isFirst) manager->Destroy();
-        // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index
-        // is `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed. To save
+        // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each
+        // time. If the code sets `FailingAllocation::index` to 0, all later allocations succeed. To save
         // time, only every 7th allocation is tested.
-        RefuseEach(7, [&] {
+        FailEachAllocation(7, [&] {
             KZemSdkManager* another = KZemSdkManager::Create();
-            // `asked` is the number of allocations so far. If it has reached `number`, one of them has
+            // `count` is the number of allocations so far. If it has reached `index`, one of them has
             // failed.
-            const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
-            RefusedBlock::number = 0;
-            EXPECT_EQ(another == nullptr, isRefused) << "number of allocations: " << RefusedBlock::asked;
+            const bool isFailed = FailingAllocation::count >= FailingAllocation::index;
+            FailingAllocation::index = 0;
+            EXPECT_EQ(another == nullptr, isFailed) << "number of allocations: " << FailingAllocation::count;
             if (another) another->Destroy();
             // The default manager and the shared settings haven't changed.
             EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), isFirst ? nullptr : manager);
@@ -183,12 +183,12 @@ TEST_F(NoMemory, SdkManagerIsCreatedCompletelyOrNotAtAll)
 
 TEST_F(NoMemory, SharedMaterialOutlivesItsSceneEvenWithoutMemory)
 {
-    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
-    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
-    RefuseEach(1, [&] {
-        // Only `Destroy` should run out of memory. So set `number` to 0 until then, and keep its value in
-        // `block`.
-        const int64_t block = std::exchange(RefusedBlock::number, 0);
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
+        // Only `Destroy` should run out of memory. So set `FailingAllocation::index` to 0 until then, and
+        // keep its value in `failing`.
+        const int64_t failing = std::exchange(FailingAllocation::index, 0);
         KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
         KZemTexture* texture = KZemTexture::Create(from, "");
@@ -197,12 +197,12 @@ TEST_F(NoMemory, SharedMaterialOutlivesItsSceneEvenWithoutMemory)
         KZemNode* moved = KZemNode::Create(from->GetRootNode(), "");
         for (KZemNode* node : {moved, KZemNode::Create(from->GetRootNode(), "")}) node->AddMaterial(material);
         to->GetRootNode()->AddChild(moved);
-        RefusedBlock::number = block;
+        FailingAllocation::index = failing;
         from->Destroy();
-        RefusedBlock::number = 0;
+        FailingAllocation::index = 0;
         // The moved node still uses the material and its texture, so they belong to its scene now.
         for (const KZemObject* object : std::vector<KZemObject*>{material, texture})
-            EXPECT_EQ(object->GetDocument(), to) << "failing allocation: " << block;
+            EXPECT_EQ(object->GetDocument(), to) << "failing allocation: " << failing;
         to->Destroy();
     });
 }
@@ -245,13 +245,13 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         // `Describe` lists the names of the objects, the number of their connections and the names of their
         // properties.
         const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
-        // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index
-        // is `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
-        RefuseEach(kStep, [&] {
+        // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each
+        // time. If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+        FailEachAllocation(kStep, [&] {
             EXPECT_NO_THROW(write());
-            RefusedBlock::number = 0;
-            EXPECT_EQ(Describe(*scene), before) << "number of allocations: " << RefusedBlock::asked;
-            EXPECT_EQ(Describe(*other), ofOther) << "number of allocations: " << RefusedBlock::asked;
+            FailingAllocation::index = 0;
+            EXPECT_EQ(Describe(*scene), before) << "number of allocations: " << FailingAllocation::count;
+            EXPECT_EQ(Describe(*other), ofOther) << "number of allocations: " << FailingAllocation::count;
         });
         exporter->Destroy();
 
@@ -266,14 +266,15 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         const int whole = countMeshes();
         EXPECT_GT(whole, 0);
         // If an allocation fails, either the import reports a failure, or it has read all meshes.
-        RefuseEach(kStep, [&] {
-            // Only the import should run out of memory. So set `number` to 0 while the scene is cleared.
-            const int64_t block = std::exchange(RefusedBlock::number, 0);
+        FailEachAllocation(kStep, [&] {
+            // Only the import should run out of memory. So set `FailingAllocation::index` to 0 while the
+            // scene is cleared.
+            const int64_t failing = std::exchange(FailingAllocation::index, 0);
             copy->Clear();
-            RefusedBlock::number = block;
+            FailingAllocation::index = failing;
             bool isRead = false;
             EXPECT_NO_THROW(isRead = read());
-            RefusedBlock::number = 0;
+            FailingAllocation::index = 0;
             EXPECT_TRUE(!isRead || countMeshes() == whole);
         });
         // With enough memory, the file can still be imported.
@@ -296,15 +297,15 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
     const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
     ASSERT_TRUE(write());
     const auto whole = std::filesystem::file_size(std::filesystem::u8path(file));
-    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
-    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed.
-    RefuseEach(1, [&] {
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
         EXPECT_NO_THROW(write());
-        RefusedBlock::number = 0;
+        FailingAllocation::index = 0;
         // If the export fails, the previous file is kept. If it succeeds, the new file has the same size. So
         // the size must never change.
         EXPECT_EQ(std::filesystem::file_size(std::filesystem::u8path(file)), whole)
-            << "number of allocations: " << RefusedBlock::asked;
+            << "number of allocations: " << FailingAllocation::count;
     });
 }
 
@@ -326,18 +327,18 @@ TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailureOrReadsMesh)
     int id = -1;
     ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
     importer->SetFileFormat(id);
-    // `RefuseEach` runs this code repeatedly. Each time, a different memory allocation fails. Its index is
-    // `RefusedBlock::number`. If the code sets this index to 0, all later allocations succeed. To save time,
-    // only every 7th allocation is tested.
-    RefuseEach(7, [&] {
-        // Only the import should run out of memory. So set `number` to 0 until then, and keep its value in
-        // `block`.
-        const int64_t block = std::exchange(RefusedBlock::number, 0);
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed. To save time, only
+    // every 7th allocation is tested.
+    FailEachAllocation(7, [&] {
+        // Only the import should run out of memory. So set `FailingAllocation::index` to 0 until then, and
+        // keep its value in `failing`.
+        const int64_t failing = std::exchange(FailingAllocation::index, 0);
         KZemScene* scene = KZemScene::Create(manager, "");
-        RefusedBlock::number = block;
+        FailingAllocation::index = failing;
         bool isRead = false;
         EXPECT_NO_THROW(isRead = importer->Initialize(file.c_str()) && importer->Import(scene));
-        RefusedBlock::number = 0;
+        FailingAllocation::index = 0;
         // Either the import reports that it has failed, or it has read the mesh.
         EXPECT_TRUE(!isRead || scene->GetSrcObjectCount(KZemMesh::ClassId) == 1);
         scene->Destroy();

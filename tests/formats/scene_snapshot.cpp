@@ -32,14 +32,14 @@ std::string ReadFile(const char* name)
 
 /// Adds the content of the image files of all textures that are connected to a property or a layered texture.
 template <class Holder>
-void AddPictures(const Holder& holder, std::set<std::string>& pictures)
+void AddImages(const Holder& holder, std::set<std::string>& images)
 {
     for (int i = 0; i < holder.GetSrcObjectCount(KZemTexture::ClassId); ++i) {
         const auto* texture = KZemCheckedCast<KZemTexture>(holder.GetSrcObject(KZemTexture::ClassId, i));
         if (KZemCheckedCast<KZemLayeredTexture>(texture))
-            AddPictures(*texture, pictures);
+            AddImages(*texture, images);
         else if (texture)
-            pictures.insert(ReadFile(texture->GetFileName()));
+            images.insert(ReadFile(texture->GetFileName()));
     }
 }
 
@@ -64,12 +64,12 @@ public:
         }
         if (const KZemLight* light = node.GetLight()) {
             const auto type = light->GetLightType();
-            const auto colour = light->Color.Get();
+            const auto color = light->Color.Get();
             std::vector<KZemVector4> points{{0, 0, 0}};
             if (type != KZemLight::ePointLight) points.push_back({0, -1, 0});
-            Add(type == KZemLight::eInfiniteLight ? "suns" : "lights",
+            Add(type == KZemLight::eInfiniteLight ? "infinite lights" : "lights",
                 Join(GetPositions(node, points),
-                     {double(type), light->Intensity.Get(), colour[0], colour[1], colour[2]}));
+                     {double(type), light->Intensity.Get(), color[0], color[1], color[2]}));
         }
     }
 
@@ -81,14 +81,14 @@ private:
 
     std::vector<KTime> GetTimes() const
     {
-        if (mPose == SceneSnapshot::Pose::eStill) return {KTime(0)};
+        if (mPose == SceneSnapshot::Pose::eDefaultTake) return {KTime(0)};
         return {mStart, mStart + KTime(KTime::kSecondTicks / 2), mStart + KTime(2 * KTime::kSecondTicks)};
     }
 
     KZemXMatrix GetTransform(KZemNode& node, KTime time) const
     {
-        if (mPose == SceneSnapshot::Pose::eStill) return node.GetGlobalFromDefaultTake();
-        const bool doesAim = mPose == SceneSnapshot::Pose::eMoving;
+        if (mPose == SceneSnapshot::Pose::eDefaultTake) return node.GetGlobalFromDefaultTake();
+        const bool doesAim = mPose == SceneSnapshot::Pose::eAnimated;
         return node.GetGlobalFromCurrentTake(time, KZemNode::eSourceSet, doesAim);
     }
 
@@ -107,7 +107,7 @@ private:
     /// Returns the position of a corner at each time.
     Numbers GetPositions(KZemNode& node, const KZemExportMesh& copy, const KZemCorner& corner) const
     {
-        if (!node.GetMesh() || mPose != SceneSnapshot::Pose::eDeforming)
+        if (!node.GetMesh() || mPose != SceneSnapshot::Pose::eAnimatedAndDeformed)
             return GetPositions(node, {copy.GetMesh()->GetControlPoints()[corner.mControlPoint]});
         Numbers numbers;
         for (const KTime time : GetTimes()) {
@@ -122,8 +122,8 @@ private:
         KZemExportMesh::KOptions options;
         options.mBakeOffset = true;
         options.mTurnForWorld = true;
-        options.mDeform = mPose == SceneSnapshot::Pose::eStill ||
-                          (mPose == SceneSnapshot::Pose::eDeforming && !node.GetMesh());
+        options.mDeform = mPose == SceneSnapshot::Pose::eDefaultTake ||
+                          (mPose == SceneSnapshot::Pose::eAnimatedAndDeformed && !node.GetMesh());
         const KZemExportMesh copy(node, options);
         if (!copy.GetMesh()) return;
         const auto uvs = copy.ReadUVs();
@@ -133,7 +133,7 @@ private:
         // Skip the normals of meshes with skins or shapes in this pose. They belong to the undeformed mesh,
         // but the positions don't.
         const bool isDeformed =
-            mPose == SceneSnapshot::Pose::eDeforming &&
+            mPose == SceneSnapshot::Pose::eAnimatedAndDeformed &&
             (node.GetGeometry()->GetShapeCount() > 0 || !KZemListSkinClusters(node.GetGeometry()).empty());
         for (int polygon = 0; polygon < copy.GetMesh()->GetPolygonCount(); ++polygon) {
             AddFace(node, copy, polygon);
@@ -152,17 +152,16 @@ private:
                 const KZemVector2 uv = uvs.Get(corner);
                 if (uvs.FindEntry(corner) != uvs.kNone) Add("UVs", Join(places, {uv.x, uv.y}));
 
-                std::set<std::string> pictures;
+                std::set<std::string> images;
                 if (const KZemTexture* texture = textures.Get(corner))
-                    pictures.insert(ReadFile(texture->GetFileName()));
+                    images.insert(ReadFile(texture->GetFileName()));
                 if (const KZemSurfaceMaterial* material = materials.Get(corner)) {
                     const KZemProperty property = material->FindProperty("DiffuseColor");
-                    AddPictures(property, pictures);
-                    const auto colour = KZemGet<zemVectorTemplate3<double>>(property);
-                    if (pictures.empty()) Add("colours", Join(places, {colour[0], colour[1], colour[2]}));
+                    AddImages(property, images);
+                    const auto color = KZemGet<zemVectorTemplate3<double>>(property);
+                    if (images.empty()) Add("colors", Join(places, {color[0], color[1], color[2]}));
                 }
-                for (const std::string& picture : pictures)
-                    Add("pictures", Join(places, {uv.x, uv.y}), picture);
+                for (const std::string& image : images) Add("textures", Join(places, {uv.x, uv.y}), image);
                 AddShapes(*copy.GetMesh(), corner.mControlPoint);
             }
         }

@@ -15,11 +15,11 @@ struct SceneSnapshot {
     /// The animation and deformations to include, since the formats support different ones.
     enum class Pose {
         /// Positions in the default take, deformed by skins and shapes.
-        eStill,
+        eDefaultTake,
         /// Positions at three times of the current take, without deformations.
-        eMoving,
+        eAnimated,
         /// Positions at three times of the current take, deformed by skins and shapes.
-        eDeforming,
+        eAnimatedAndDeformed,
     };
     /// The content of an image file, or an empty string, and numbers such as positions.
     using Entry = std::pair<std::string, std::vector<double>>;
@@ -30,11 +30,10 @@ struct SceneSnapshot {
     /// The entries, by the name of their part:
     ///
     /// - "corners", "normals", "UVs": the corners of polygons, with their positions.
-    /// - "colours", "pictures": the diffuse colors or textures of corners, with their positions.
+    /// - "colors", "textures": the diffuse colors or textures of corners, with their positions.
     /// - "faces": the corners of flat polygons, with the normal of the polygon.
-    /// - "skins", "shapes", "cameras", "lights".
+    /// - "skins", "shapes", "cameras", "infinite lights", and "lights" for all other lights.
     /// - "lenses": the fields of view and clipping planes of cameras.
-    /// - "suns": infinite lights.
     std::map<std::string, std::vector<Entry>> mParts;
 };
 

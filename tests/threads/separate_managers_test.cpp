@@ -55,7 +55,7 @@ Findings EditAndUnload(const TemporaryFolder&)
 {
     TestScene original;
     original.AddTestContent();
-    original.AddBorrowedObjects();
+    original.AddCamerasAndClones();
     KZemScene& scene = *original.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
     Findings findings = {{{"unloaded", {std::to_string(scene.UnloadContent())}}}};
@@ -73,7 +73,7 @@ Findings EditAndUnload(const TemporaryFolder&)
 /// Reads a file of version 5 that another program wrote.
 Findings ReadVersion5File(const TemporaryFolder& folder)
 {
-    std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", folder / "old.zem",
+    std::filesystem::copy_file(OTHER_PROGRAMS "version5_scene.txt", folder / "old.zem",
                                std::filesystem::copy_options::overwrite_existing);
     Findings findings;
     for (int time = 0; time < 5; ++time) {

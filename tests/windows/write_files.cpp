@@ -31,7 +31,7 @@ public:
         KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
         settings.SetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", 1);
         settings.SetIntProp("Export|AdvOptGrp|Zem|Compress_Level", 9);
-        testScene.AddBorrowedObjects();
+        testScene.AddCamerasAndClones();
         WriteNativeFiles("clones");
         WriteOlderVersions();
         WriteLibrary();

@@ -70,7 +70,7 @@ protected:
     }
 
     /// Exports the scene, and imports the file into a new scene.
-    KZemScene* Travel(const Form& form)
+    KZemScene* ExportAndImport(const Form& form)
     {
         version = form.version;
         EXPECT_TRUE(Export("scene.zem", form.format)) << message;
@@ -170,8 +170,7 @@ TEST_F(ClassDefaults, CollectionsOfCustomClassAreSavedWithTheirMembers)
     crew->ConnectSrcObject(AddNode("captain"));
     // The binary formats of versions 7 and 6.
     for (const int format : {3, 0}) {
-        // Export the scene, and import the file.
-        const KZemScene* read = Travel({format, ""});
+        const KZemScene* read = ExportAndImport({format, ""});
         KZemObject* copy = read->FindSrcObject("crew");
         ASSERT_TRUE(copy) << format;
         // `Crew` adds the property "Power", whose default is 3.
@@ -186,8 +185,7 @@ TEST_F(ClassDefaults, FocalLengthThatIsRoundedInTextFileStillCountsAsDefault)
     // The default focal length has more digits than the text file contains. The importer must still recognize
     // it as the default, and not store it as the camera's own value.
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
-    // Export the scene, and import the file.
-    const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
+    const KZemCamera* camera = ExportAndImport({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
     ASSERT_TRUE(camera);
     EXPECT_EQ(camera->FocalLength.GetValueInheritType(), eInheritTypeInherit);
 }

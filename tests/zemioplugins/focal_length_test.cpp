@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-class Zooms : public ExportFixture {
+class FocalLength : public ExportFixture {
 protected:
-    Zooms()
+    FocalLength()
     {
         scene->SetCurrentTake("take");
         AddNode("eye")->SetNodeAttribute(camera);
@@ -29,7 +29,7 @@ protected:
     }
 
     /// Exports the scene, imports the file into a new scene, and returns the camera from there.
-    KZemCamera* Travel(const std::string& name)
+    KZemCamera* ExportAndImport(const std::string& name)
     {
         EXPECT_TRUE(Export(name)) << error;
         KZemScene* read = KZemScene::Create(manager, "");
@@ -39,14 +39,14 @@ protected:
 
     /// Returns half of the width that the camera shows at a distance of 1, with the focal length at this
     /// time.
-    static double GetPicture(KZemCamera& from, double seconds)
+    static double GetHalfWidth(KZemCamera& from, double seconds)
     {
         const KFCurve* lens = from.FocalLength.GetKFCurve();
         const double still = from.FocalLength.Get();
         if (lens && lens->KeyGetCount() > 0) from.FocalLength.Set(double(lens->Evaluate(Seconds(seconds))));
-        const double picture = 1 / from.ComputePerspective(1, 1, false).Get(0, 0);
+        const double halfWidth = 1 / from.ComputePerspective(1, 1, false).Get(0, 0);
         from.FocalLength.Set(still);
-        return picture;
+        return halfWidth;
     }
 
     KZemCamera* const camera = KZemCamera::Create(scene, "");
@@ -54,7 +54,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Zooms, AnimatedAngleOfViewIsKeptInEveryApertureMode)
+TEST_F(FocalLength, AnimatedAngleOfViewIsKeptInEveryApertureMode)
 {
     // Files contain the animated angle of view. The importer converts it to an animated focal length, with
     // which the camera must show the same part of the scene as before.
@@ -74,7 +74,7 @@ TEST_F(Zooms, AnimatedAngleOfViewIsKeptInEveryApertureMode)
             SetKeys(camera->FieldOfViewX, angles);
             SetKeys(camera->FocalLength, lenses);
             // Export the scene, and get the camera from the imported file.
-            KZemCamera& read = *Travel(c.file);
+            KZemCamera& read = *ExportAndImport(c.file);
             for (double seconds = 0; seconds <= 2; seconds += 0.1) {
                 // Compare half of the width that the camera shows at a distance of 1. It is the tangent of
                 // half the horizontal angle of view. In the mode `eVertical`, the animated angle is vertical,
@@ -82,17 +82,17 @@ TEST_F(Zooms, AnimatedAngleOfViewIsKeptInEveryApertureMode)
                 // on the animated focal length instead.
                 const double angle = double(camera->FieldOfView.GetKFCurve()->Evaluate(Seconds(seconds)));
                 const double shape = mode == KZemCamera::eVertical ? 4 / 3. : 1;
-                const double picture = mode == KZemCamera::eFocalLength
-                                           ? GetPicture(*camera, seconds)
-                                           : std::tan(angle * M_PI / 360) * shape;
-                EXPECT_NEAR(GetPicture(read, seconds), picture, picture * c.precision)
+                const double halfWidth = mode == KZemCamera::eFocalLength
+                                             ? GetHalfWidth(*camera, seconds)
+                                             : std::tan(angle * M_PI / 360) * shape;
+                EXPECT_NEAR(GetHalfWidth(read, seconds), halfWidth, halfWidth * c.precision)
                     << c.file << " in mode " << mode << " at " << seconds;
             }
         }
     }
 }
 
-TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
+TEST_F(FocalLength, ImportedFocalLengthHasNoUnnecessaryKeys)
 {
     // Files contain the animated angle of view, from which the importer calculates the focal length.
     camera->SetApertureMode(KZemCamera::eHorizontal);
@@ -101,13 +101,13 @@ TEST_F(Zooms, ImportedFocalLengthHasNoUnnecessaryKeys)
     for (int i = 0; i <= 200; ++i) angles.push_back(60 - 0.2 * i);
     SetKeys(camera->FieldOfView, angles);
     for (const char* name : {"a.dae", "a.wxs"}) {
-        KZemCamera& read = *Travel(name);
+        KZemCamera& read = *ExportAndImport(name);
         // The focal length doesn't change linearly, so it needs more than two keys, but far fewer than 201.
         EXPECT_LE(read.FocalLength.GetKFCurve()->KeyGetCount(), 20) << name;
     }
 }
 
-TEST_F(Zooms, ImportedFocalLengthMatchesAngleOfViewAroundSuddenZoom)
+TEST_F(FocalLength, ImportedFocalLengthMatchesAngleOfViewAroundSuddenZoom)
 {
     // The importer calculates the focal length from the angle of view. If the angle jumps, the focal length
     // must jump at the same time, without overshooting.
@@ -117,23 +117,23 @@ TEST_F(Zooms, ImportedFocalLengthMatchesAngleOfViewAroundSuddenZoom)
     KFCurve* angles = camera->FieldOfView.GetKFCurve();
     angles->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
     angles->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
-    KZemCamera& read = *Travel("a.dae");
+    KZemCamera& read = *ExportAndImport("a.dae");
     for (const double seconds : {0.99, 1.0, 1.01, 1.02, 1.05}) {
         // Half of the width that the camera shows at a distance of 1.
-        const double picture = std::tan(double(angles->Evaluate(Seconds(seconds))) * M_PI / 360);
-        EXPECT_NEAR(GetPicture(read, seconds), picture, picture * 2e-3) << seconds;
+        const double halfWidth = std::tan(double(angles->Evaluate(Seconds(seconds))) * M_PI / 360);
+        EXPECT_NEAR(GetHalfWidth(read, seconds), halfWidth, halfWidth * 2e-3) << seconds;
     }
 }
 
-TEST_F(Zooms, ConstantFieldOfViewCreatesNoFocalLengthCurve)
+TEST_F(FocalLength, ConstantFieldOfViewCreatesNoFocalLengthCurve)
 {
     camera->SetApertureMode(KZemCamera::eHorizontal);
     SetKeys(camera->FieldOfView, {33.3, 33.3, 33.3});
     for (const char* name : {"a.dae", "a.wxs"}) {
-        KZemCamera& read = *Travel(name);
+        KZemCamera& read = *ExportAndImport(name);
         EXPECT_FALSE(read.FocalLength.GetKFCurve()) << name;
         // Half of the width that the camera shows at a distance of 1.
-        EXPECT_NEAR(GetPicture(read, 1), std::tan(33.3 * M_PI / 360), 1e-6) << name;
+        EXPECT_NEAR(GetHalfWidth(read, 1), std::tan(33.3 * M_PI / 360), 1e-6) << name;
     }
 }
 

@@ -278,10 +278,10 @@ TEST_F(ScenesInStreams, ReferenceClonesFindOriginalsInLibraryFromStream)
     fs::current_path(folder / "elsewhere");
 
     // Read the library and the scene from streams. The clone must find its original in this library.
-    KZemLibrary* lender = Read<KZemLibrary>(library, "");
+    KZemLibrary* openLibrary = Read<KZemLibrary>(library, "");
     scene = Read<KZemScene>(room, "");
     ASSERT_TRUE(FindOriginal(scene));
-    EXPECT_EQ(FindOriginal(scene)->GetDocument(), lender);
+    EXPECT_EQ(FindOriginal(scene)->GetDocument(), openLibrary);
     // This stream contains a different relative path to the library, because it was saved in another folder.
     EXPECT_TRUE(FindOriginal(Read<KZemScene>(hall, "")));
     Save(scene, "home/again.zem");
@@ -290,7 +290,7 @@ TEST_F(ScenesInStreams, ReferenceClonesFindOriginalsInLibraryFromStream)
     KZemScene* lost = Read<KZemScene>(room, "");
     EXPECT_FALSE(FindOriginal(lost));
     Save(lost, "home/lost.zem");
-    for (KZemDocument* document : std::initializer_list<KZemDocument*>{scene, lost, lender, second})
+    for (KZemDocument* document : std::initializer_list<KZemDocument*>{scene, lost, openLibrary, second})
         document->Destroy();
 
     // Both saved scenes still contain the path of the library file, so the clones find their originals there.

@@ -49,7 +49,7 @@ TEST_F(SharedElements, LayersOfCopiedMeshShareOneCopyOfTheUVs)
     EXPECT_EQ(mesh->GetLayer(kLayerCount - 1)->GetUVs()->GetDirectArray().GetCount(), 1000);
 }
 
-TEST_F(SharedElements, AreWrittenOnlyOnceInEveryFormat)
+TEST_F(SharedElements, SharedElementsAreWrittenOnlyOnceInEveryFormat)
 {
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {

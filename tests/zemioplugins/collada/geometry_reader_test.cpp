@@ -219,11 +219,13 @@ TEST_F(ColladaGeometry, MaterialOfSingleTrianglesElementAppliesToWholeMesh)
     EXPECT_THAT(Items(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()), ElementsAre(0));
     // The file contains no normals, so the reader calculates one for each control point.
     EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
+}
 
-    // Without any elements for polygons, the mesh has no materials.
-    mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
-                        "</vertices>",
-                    "empty");
+TEST_F(ColladaGeometry, MeshWithoutPolygonsHasNoMaterials)
+{
+    KZemMesh* mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
+                                  "</vertices>",
+                              "empty");
     ASSERT_TRUE(mesh);
     EXPECT_EQ(mesh->GetControlPointsCount(), 0);
     EXPECT_FALSE(mesh->GetLayer(0)->GetMaterials());

@@ -130,8 +130,10 @@ TEST_F(ColladaDocument, ReadSetsAuthorTitleUnitAndAxesFromAssetElement)
     EXPECT_EQ(scene->GetDocumentInfo()->mTitle, "Fish & Chips");
     EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::Inch);
     EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::ToviZUp);
+}
 
-    // Missing and invalid units are replaced with meters.
+TEST_F(ColladaDocument, ReadReplacesMissingAndInvalidUnitsWithMeters)
+{
     for (const char* factor : {"", " meter='0'", " meter='nan'", " meter='1e999'"}) {
         EXPECT_TRUE(
             Read(std::string("<COLLADA version='1.4.1'><asset><unit") + factor + "/></asset></COLLADA>"));

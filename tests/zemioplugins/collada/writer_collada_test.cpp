@@ -24,7 +24,7 @@ std::string DropTimes(std::string text)
 
 }  // namespace
 
-TEST(ColladaIds, AreUniqueAndValidInXml)
+TEST(ColladaIds, IdsAreUniqueAndValidInXml)
 {
     KDocumentIds ids;
     // The name of an object, a suffix for the kind of element, and the expected id. Each row represents
@@ -68,8 +68,12 @@ TEST_F(ColladaExport, AssetElementContainsAuthorTitleUnitAndAxes)
     EXPECT_EQ(document.Find("//unit/@meter"), "1.000000");
     EXPECT_EQ(document.Find("//up_axis"), "Z_UP");
     EXPECT_THAT(ListMessages(), ElementsAre());
+}
 
-    // Collada has no left-handed axes, so the export causes a warning.
+TEST_F(ColladaExport, ExportOfLeftHandedSceneCausesWarning)
+{
+    AddNode("node");
+    // Collada has no left-handed axes.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
     EXPECT_EQ(Write().Find("//up_axis"), "Y_UP");
     EXPECT_THAT(ListMessages(),

@@ -53,21 +53,14 @@ protected:
         return isRead;
     }
 
-    /// Returns "name:control points/polygons(children)" for each child of a node, separated by commas.
-    static std::string Tree(KZemNode* parent)
+    /// Lists all nodes below the root node with their paths and meshes, such as "wall/door, points: 4,
+    /// polygons: 1".
+    std::vector<std::string> ListNodes() const
     {
-        std::string text;
-        for (int i = 0; i < parent->GetChildCount(); ++i) {
-            KZemNode* node = parent->GetChild(i);
-            text += (i ? "," : "") + std::string(node->GetName());
-            if (const KZemMesh* mesh = node->GetMesh())
-                text += ":" + std::to_string(mesh->GetControlPointsCount()) + "/" +
-                        std::to_string(mesh->GetPolygonCount());
-            if (node->GetChildCount()) text += "(" + Tree(node) + ")";
-        }
-        return text;
+        std::vector<std::string> nodes;
+        AddNodes(scene->GetRootNode(), "", nodes);
+        return nodes;
     }
-    std::string Tree() const { return Tree(scene->GetRootNode()); }
     KZemNode* Child(int index) const { return scene->GetRootNode()->GetChild(index); }
 
     /// Returns the polygons of the whole scene in world space, rounded to four decimals.
@@ -114,4 +107,18 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
     std::string message;
     std::string error;
+
+private:
+    static void AddNodes(KZemNode* parent, const std::string& path, std::vector<std::string>& nodes)
+    {
+        for (int i = 0; i < parent->GetChildCount(); ++i) {
+            KZemNode* node = parent->GetChild(i);
+            const std::string name = path + node->GetName();
+            nodes.push_back(name);
+            if (const KZemMesh* mesh = node->GetMesh())
+                nodes.back() += ", points: " + std::to_string(mesh->GetControlPointsCount()) +
+                                ", polygons: " + std::to_string(mesh->GetPolygonCount());
+            AddNodes(node, name + "/", nodes);
+        }
+    }
 };

@@ -176,7 +176,8 @@ TEST_F(HrlWriter, ExportWritesDeformedMeshesAndPatchesWithoutChangingTheScene)
     EXPECT_THAT(Export(true), testing::Not(HasSubstr(" 10|5.000000|")));
     ASSERT_TRUE(Read(text));
     // Both nodes have 4 control points and 2 triangles.
-    EXPECT_EQ(Tree(), "a:4/2,patch:4/2");
+    EXPECT_THAT(ListNodes(),
+                testing::ElementsAre("a, points: 4, polygons: 2", "patch, points: 4, polygons: 2"));
 }
 
 TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
@@ -196,7 +197,7 @@ TEST_F(HrlWriter, LargePolygonsAreSplitIntoTrianglesOfTheSameColor)
         const std::string text = Export(triangulate);
         // The file has 6 points and 4 triangles. The scene still has a single polygon.
         EXPECT_THAT(text, HasSubstr(" 71|   6| 72|   4|"));
-        EXPECT_EQ(Tree(), "a:6/1");
+        EXPECT_THAT(ListNodes(), testing::ElementsAre("a, points: 6, polygons: 1"));
 
         ASSERT_TRUE(Read(text));
         double area = 0;

@@ -107,9 +107,9 @@ TEST_F(BinaryData, WriteBinaryDataFailsIfSourceFileShrinks)
     });
 }
 
-using Numbers = RecordFixture;
+using NumberRecords = RecordFixture;
 
-TEST_F(Numbers, ReadFixedArrayAcceptsArraysAndSeparateValues)
+TEST_F(NumberRecords, ReadFixedArrayAcceptsArraysAndSeparateValues)
 {
     const double points[] = {1, 2, 9, 3.5, 4, 9};
     for (const bool binary : {true, false}) {

@@ -38,7 +38,7 @@ protected:
     KZemDocument* document = KZemDocument::Create(manager, "");
 };
 
-TEST_F(Definitions, ListTypesOfSavedObjectsWithTheirCounts)
+TEST_F(Definitions, DefinitionsListTypesOfSavedObjectsWithTheirCounts)
 {
     writer.mRootNode = Add(document, "KZemCache");
     Add(document, "KZemCluster");

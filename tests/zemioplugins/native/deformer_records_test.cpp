@@ -78,7 +78,7 @@ TEST_F(DeformerRecords, SkinsAndClustersKeepTheirContentAfterWriteAndRead)
 TEST_F(DeformerRecords, AllDeformersKeepMultiLayerFlagAfterWriteAndRead)
 {
     // Writes `deformer`, reads the record into `copy`, and compares the flags.
-    const auto travel = [&](auto write, auto read, auto* deformer, auto* copy) {
+    const auto writeAndRead = [&](auto write, auto read, auto* deformer, auto* copy) {
         for (const bool flag : {true, false}) {
             deformer->SetMultiLayer(flag);
             for (const bool binary : {false, true}) {
@@ -89,11 +89,12 @@ TEST_F(DeformerRecords, AllDeformersKeepMultiLayerFlagAfterWriteAndRead)
             }
         }
     };
-    travel(native::WriteSkin, native::ReadSkin, KZemSkin::Create(manager, ""), KZemSkin::Create(manager, ""));
-    travel(native::WriteCluster, native::ReadCluster, KZemCluster::Create(manager, ""),
-           KZemCluster::Create(manager, ""));
-    travel(native::WriteVertexCacheDeformer, native::ReadVertexCacheDeformer,
-           KZemVertexCacheDeformer::Create(manager, ""), KZemVertexCacheDeformer::Create(manager, ""));
+    writeAndRead(native::WriteSkin, native::ReadSkin, KZemSkin::Create(manager, ""),
+                 KZemSkin::Create(manager, ""));
+    writeAndRead(native::WriteCluster, native::ReadCluster, KZemCluster::Create(manager, ""),
+                 KZemCluster::Create(manager, ""));
+    writeAndRead(native::WriteVertexCacheDeformer, native::ReadVertexCacheDeformer,
+                 KZemVertexCacheDeformer::Create(manager, ""), KZemVertexCacheDeformer::Create(manager, ""));
 }
 
 TEST_F(DeformerRecords, WriteClusterStoresTransformRelativeToTheBone)
@@ -140,7 +141,7 @@ TEST_F(DeformerRecords, ReadClusterAdaptsWeightsToNumberOfIndices)
     }
 }
 
-TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkin)
+TEST_F(DeformerRecords, LinkRecordsBecomeClustersOfOneSkinUnlessOptionLinkIsOff)
 {
     // A "Link" record in a mesh contains the name of a bone, and the control points that this bone
     // influences.

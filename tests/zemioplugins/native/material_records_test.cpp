@@ -20,7 +20,7 @@ T ValueOf(const KZemObject& object, const char* name)
 
 class MaterialRecords : public RecordFixture {
 protected:
-    KZemSurfaceMaterial* Travel(KZemSurfaceMaterial& material, KZemSurfaceMaterial* reference = nullptr)
+    KZemSurfaceMaterial* WriteAndRead(KZemSurfaceMaterial& material, KZemSurfaceMaterial* reference = nullptr)
     {
         KZemSurfaceMaterial* read = nullptr;
         Load(Store(true, [&](KZem& file) { native::WriteMaterial(file, material, writer); }),
@@ -83,8 +83,7 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
     phong->GetReflectionFactor().Set(0.5);
     phong->GetShininess().Set(7);
 
-    // `Travel` writes the material and reads it back.
-    KZemSurfacePhong* read = KZemCheckedCast<KZemSurfacePhong>(Travel(*phong));
+    KZemSurfacePhong* read = KZemCheckedCast<KZemSurfacePhong>(WriteAndRead(*phong));
     // The written material itself doesn't keep the old properties.
     EXPECT_FALSE(phong->FindProperty("Diffuse").IsValid());
     ASSERT_TRUE(read);
@@ -98,13 +97,13 @@ TEST_F(MaterialRecords, WriteMaterialAddsColorsMultipliedByFactorsForOldReaders)
 
     // The material that was read keeps the old properties. The next save updates them.
     read->GetDiffuseFactor().Set(2);
-    EXPECT_TRUE(ValueOf<KTriple>(*Travel(*read), "Diffuse") == KTriple(2, 1, 0));
+    EXPECT_TRUE(ValueOf<KTriple>(*WriteAndRead(*read), "Diffuse") == KTriple(2, 1, 0));
 }
 
 TEST_F(MaterialRecords, SavedMaterialKeepsTransparencyIfColorOrFactorIsMissing)
 {
     // A missing color must count as white, and a missing factor as 1. With the default value 0, the material
-    // would be opaque after it is written and read (`Travel`).
+    // would be opaque after it is written and read.
     for (const char* model : {"blinn", "phong", "lambert", "constant"}) {
         // Only the transparency factor: the color is read as white, or is still missing.
         KZemSurfaceMaterial* glass = KZemSurfaceMaterial::Create(manager, "");
@@ -112,7 +111,7 @@ TEST_F(MaterialRecords, SavedMaterialKeepsTransparencyIfColorOrFactorIsMissing)
         const double factor = 0.6;
         KZemProperty::Create(glass, KZemSurfaceMaterial::sTransparencyFactor, DTDouble)
             .Set(&factor, eZemDouble);
-        const KZemSurfaceMaterial* read = Travel(*glass);
+        const KZemSurfaceMaterial* read = WriteAndRead(*glass);
         EXPECT_EQ(ValueOf<double>(*read, KZemSurfaceMaterial::sTransparencyFactor), 0.6) << model;
         const KZemProperty white = read->FindProperty(KZemSurfaceMaterial::sTransparentColor);
         EXPECT_TRUE(!white.IsValid() || KZemGet<KTriple>(white) == KTriple(1, 1, 1)) << model;
@@ -124,7 +123,7 @@ TEST_F(MaterialRecords, SavedMaterialKeepsTransparencyIfColorOrFactorIsMissing)
         veil->GetShadingModel().Set(KString(model));
         const KTriple grey(0.5, 0.5, 0.5);
         KZemProperty::Create(veil, KZemSurfaceMaterial::sTransparentColor, DTColor3).Set(&grey, eZemVector3);
-        read = Travel(*veil);
+        read = WriteAndRead(*veil);
         EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sTransparentColor) == grey) << model;
         const KZemProperty whole = read->FindProperty(KZemSurfaceMaterial::sTransparencyFactor);
         EXPECT_TRUE(!whole.IsValid() || KZemGet<double>(whole) == 1) << model;
@@ -139,8 +138,7 @@ TEST_F(MaterialRecords, ColorsThatMaterialLacksAreBlackAfterWriteAndRead)
         glow->GetShadingModel().Set(KString(model));
         const KTriple green(0, 1, 0);
         KZemProperty::Create(glow, KZemSurfaceMaterial::sEmissive, DTColor3).Set(&green, eZemVector3);
-        // `Travel` writes the material and reads it back.
-        const KZemSurfaceMaterial* read = Travel(*glow);
+        const KZemSurfaceMaterial* read = WriteAndRead(*glow);
         EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sEmissive) == green) << model;
         // Phong and Lambert materials have other default colors, which must not be used.
         for (const char* name : {KZemSurfaceMaterial::sAmbient, KZemSurfaceMaterial::sDiffuse})
@@ -159,8 +157,7 @@ TEST_F(MaterialRecords, UserPropertyCalledOpacityKeepsItsValueWhenSaved)
     property.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
     const double value = 42;
     property.Set(&value, eZemDouble);
-    // `Travel` writes the material and reads it back.
-    EXPECT_EQ(ValueOf<double>(*Travel(*lambert), "Opacity"), 42);
+    EXPECT_EQ(ValueOf<double>(*WriteAndRead(*lambert), "Opacity"), 42);
     EXPECT_EQ(ValueOf<double>(*lambert, "Opacity"), 42);
 }
 
@@ -191,9 +188,9 @@ TEST_F(MaterialRecords, SavedMaterialCloneRefersToOriginalAndKeepsItsOwnShinines
     for (int save = 0; save < 3; ++save) {
         // The file contains the original, so the clone's record needs only the clone's own values.
         writer.mReferences[original] = "original";
-        // `Travel` writes a material and reads it back. The second argument is the original of the clone.
-        original = Travel(*original);
-        clone = Travel(*clone, original);
+        // The second argument is the original of the clone.
+        original = WriteAndRead(*original);
+        clone = WriteAndRead(*clone, original);
         EXPECT_EQ(clone->GetReferenceTo(), original);
         EXPECT_STREQ(clone->GetName(), "read");
         EXPECT_STREQ(clone->GetShadingModel().Get(), "Blinn");

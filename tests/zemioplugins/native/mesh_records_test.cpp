@@ -24,7 +24,7 @@ protected:
         return Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); });
     }
 
-    KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
+    KZemMesh* WriteAndRead(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
     {
         if (!to) to = KZemMesh::Create(manager, "");
         EXPECT_EQ(Load(Save(from, binary), [&](KZem& file) { native::ReadMesh(file, *to, reader); }), -1);
@@ -90,10 +90,15 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
         const auto entries = native::ReadNumbers<int>(file);
         EXPECT_EQ(Ints(entries.begin(), entries.end()), (Ints{0, 1, 2, -4, 4, 5, -1}));
     });
-    // `Travel` writes the mesh and reads it back. The point at (2, 2, 4) has moved.
-    EXPECT_EQ(Travel(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
+    // The point at (2, 2, 4) has moved.
+    EXPECT_EQ(WriteAndRead(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
+}
 
-    // `WriteControlPoints` can also write weights. The pivot doesn't change them.
+TEST_F(MeshRecords, WriteControlPointsAppliesPivotButKeepsWeights)
+{
+    KZemXMatrix pivot;
+    pivot.SetT(KZemVector4(10, 0, 0));
+    // The last number is the weight of the point.
     const KZemVector4 point(1, 2, 3, 0.5);
     Load(Store(
              true,
@@ -104,8 +109,11 @@ TEST_F(MeshRecords, WriteMeshAppliesPivotToPointsAndMarksEndsOfPolygons)
              EXPECT_EQ(std::vector<double>(numbers.begin(), numbers.end()),
                        (std::vector<double>{11, 2, 3, 0.5}));
          });
+}
 
-    // Nothing is written for a mesh without control points, not even the version.
+TEST_F(MeshRecords, WriteMeshWritesNothingForMeshWithoutControlPoints)
+{
+    // Not even the version is written.
     mesh->InitControlPoints(0);
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
 }
@@ -129,8 +137,8 @@ TEST_F(MeshRecords, WriteMeshRotatesNormalsAndTangentsByPivot)
     // Rotates by 90 degrees around z: (1, 0, 0) becomes (0, 1, 0).
     mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
 
-    // `Travel` writes the mesh and reads it back, but without its shape.
-    KZemMesh* read = Travel(*mesh);
+    // `WriteAndRead` doesn't read the shape.
+    KZemMesh* read = WriteAndRead(*mesh);
     Load(Save(*mesh), [&](KZem& file) { native::ReadShapes(file, *read, reader); });
     ASSERT_EQ(read->GetShapeCount(), 1);
     EXPECT_EQ(read->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(2), KZemVector4(-1, 1, 0));
@@ -175,7 +183,7 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
     // Returns whether files contain the values of an element. For materials, textures and polygon groups,
     // they contain only indices. Smoothing is written only by polygon or by edge. The indices of visibility
     // aren't written.
-    const auto travels = [](int type, bool isUV, const Element& element) {
+    const auto isInFile = [](int type, bool isUV, const Element& element) {
         if (type == Element::eSmoothing) return element.GetMappingMode() >= Element::eByPolygon;
         if (type == Element::eVisibility) return element.GetReferenceMode() == Element::eDirect;
         return isUV || (type != Element::eMaterial && type != Element::ePolygonGroup &&
@@ -190,7 +198,7 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
     cube->SetMeshSmoothness(KZemMesh::MeshSmoothness(2));
     cube->SetMeshPreviewDivisionLevels(3);
     cube->GetLayer(2)->GetUVs()->SetName("maps::first");
-    Tags tags = ReadTags(*cube, travels);
+    Tags tags = ReadTags(*cube, isInFile);
     // Remove the values of the polygon without corners.
     for (auto tag = tags.begin(); tag != tags.end();) {
         const bool hasNoCorners = tag->first.substr(tag->first.rfind(' ')) == " polygon";
@@ -200,10 +208,10 @@ TEST_F(MeshRecords, LayerElementsKeepTheirValuesAfterWriteAndRead)
     // Read into a new mesh, and into a clone of the written mesh.
     for (KZemMesh* to :
          {KZemMesh::Create(manager, ""), cube->TypedClone(nullptr, KZemObject::eReferenceClone)}) {
-        KZemMesh* read = Travel(*cube, true, to);
+        KZemMesh* read = WriteAndRead(*cube, true, to);
         EXPECT_EQ(PolygonsOf(*read), kCube);
         EXPECT_EQ(read->GetLayerCount(), 8);
-        EXPECT_EQ(FirstDifference(ReadTags(*read, travels), tags), "");
+        EXPECT_EQ(FirstDifference(ReadTags(*read, isInFile), tags), "");
         // The mesh had the indices 6 to 0. The index 4 belonged to the polygon without corners.
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetMaterials()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
         EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetPolygonGroups()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
@@ -220,8 +228,7 @@ TEST_F(MeshRecords, ReorderedPolygonsAreWrittenWithTheirNormals)
     for (int i = 0; i < 7; ++i) normals->GetDirectArray().Add(KZemVector4(i, 0, 0, 0));
     // The corners keep their order in the mesh, but are written in the order of the polygons.
     std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
-    // `Travel` writes the mesh and reads it back.
-    const KZemMesh* read = Travel(*mesh);
+    const KZemMesh* read = WriteAndRead(*mesh);
     EXPECT_EQ(PolygonsOf(*read), (Polygons{{4, 5, 0}, {0, 1, 2, 3}}));
     Ints corners;
     for (int i = 0; i < 7; ++i)
@@ -263,8 +270,7 @@ TEST_F(MeshRecords, WriteMeshDoesNotChangeMeshWithReorderedPolygons)
     const std::string before = describe();
     // Pointers to the corners must stay valid too.
     const int* corners = cube->GetPolygonVertices();
-    // `Travel` writes the mesh and reads it back.
-    EXPECT_EQ(PolygonsOf(*Travel(*cube)), PolygonsOf(*cube));
+    EXPECT_EQ(PolygonsOf(*WriteAndRead(*cube)), PolygonsOf(*cube));
     EXPECT_TRUE(describe() == before);
     EXPECT_EQ(cube->GetPolygonVertices(), corners);
 }
@@ -295,7 +301,7 @@ TEST_F(MeshRecords, WriteMeshListsElementsOfEachLayerWithIndexOfTheirRecord)
                      "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
 
     // Readers create the listed material and texture elements that have no record.
-    KZemLayer& layer = *Travel(*mesh, false)->GetLayer(0);
+    KZemLayer& layer = *WriteAndRead(*mesh, false)->GetLayer(0);
     for (const Element* made : {layer.GetLayerElementOfType(Element::eMaterial),
                                 layer.GetLayerElementOfType(Element::eBumpTextures)}) {
         ASSERT_TRUE(made);
@@ -323,8 +329,7 @@ TEST_F(MeshRecords, TextureIndicesInFileReferToTexturesConnectedToNode)
     for (const int index : {4, 5}) materials->GetIndexArray().Add(index);
 
     for (const bool binary : {true, false}) {
-        // `Travel` writes the mesh and reads it back.
-        KZemLayer& layer = *Travel(*mesh, binary)->GetLayer(0);
+        KZemLayer& layer = *WriteAndRead(*mesh, binary)->GetLayer(0);
         // -1: the node doesn't have the texture, or the index is invalid.
         EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, -1, 0, -1, -1}));
         EXPECT_EQ(layer.GetEmissiveTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate2);
@@ -358,8 +363,7 @@ TEST_F(MeshRecords, MaterialOrTextureConnectedTwiceHasOnlyOneIndexInFile)
         materials->GetIndexArray().Add(index);
     }
 
-    // `Travel` writes the mesh and reads it back.
-    KZemLayer& layer = *Travel(*mesh)->GetLayer(0);
+    KZemLayer& layer = *WriteAndRead(*mesh)->GetLayer(0);
     EXPECT_EQ(ItemsOf(layer.GetTextures(Element::eBumpTextures)->GetIndexArray()), (Ints{1, -1}));
     EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, 0}));
     EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
@@ -402,7 +406,7 @@ TEST_F(MeshRecords, MeshKeepsMoreThan256LayersAfterWriteAndRead)
     // Readers ignore layer indices above 255, unless the file really contains that many layers.
     constexpr int kCount = 300;
     for (int i = 0; i < kCount; ++i) Add(i, Element::eDiffuseTextures, Element::eDirect, true);
-    const KZemMesh* read = Travel(*mesh);
+    const KZemMesh* read = WriteAndRead(*mesh);
     ASSERT_EQ(read->GetLayerCount(), kCount);
     EXPECT_TRUE(read->GetLayer(kCount - 1)->GetUVs());
 }
@@ -470,8 +474,7 @@ TEST_F(MeshRecords, ReadMeshSkipsUserDataWithStringsAndPadsShorterFields)
     for (const float value : {1.5f, 2.5f}) floatsOf(data)->Add(value);
 
     for (const bool binary : {true, false}) {
-        // `Travel` writes the mesh and reads it back.
-        KZemMesh* read = Travel(*mesh, binary);
+        KZemMesh* read = WriteAndRead(*mesh, binary);
         // Files can't store strings in user data, so readers skip the whole element.
         EXPECT_EQ(read->GetLayer(0)->GetUserData(), nullptr);
         ASSERT_TRUE(data = read->GetLayer(1)->GetUserData());

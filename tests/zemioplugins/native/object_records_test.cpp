@@ -170,9 +170,14 @@ TEST_F(ObjectRecords, ReadObjectsSkipsRecordsWithoutBlockOrDeclaredType)
     // Both objects have the id -2. It belongs to the first one, even if the second one is removed.
     reader.UnregisterObject(scene->FindSrcObject("second"));
     EXPECT_EQ(reader.GetObjectFromId(-2), scene->FindSrcObject("first"));
+}
 
-    // A file with a document count of 0 is corrupted. After this error, reading ends at the first record
-    // without a block.
+TEST_F(ObjectRecords, ReadObjectsStopsAtRecordWithoutBlockAfterEarlierError)
+{
+    const std::string text = "Definitions: {\nObjectType: \"Model\" {\n}\n}\n"
+                             "Objects: {\nModel: 1, \"Model::bare\", \"Null\"\n}";
+    EXPECT_TRUE(ReadText(text, *scene));
+    // A file with a document count of 0 is corrupted.
     EXPECT_FALSE(ReadText("Documents: {\nCount: 0\n}", *scene));
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileCorrupted);
     EXPECT_FALSE(ReadText(text, *scene));
@@ -359,18 +364,21 @@ TEST_F(ObjectRecords, GrayMarkerStaysGrayAlthoughFilesOmitDefaultColorOfClass)
     EXPECT_EQ(read->GetDefaultColor(color).green, 0.8);
 }
 
-struct Borrower : kzemevents::KZemListener {
-    explicit Borrower(KZemDocument& document) { BindHandler(document, &Borrower::OnDocument); }
+struct ReferenceListener : kzemevents::KZemListener {
+    explicit ReferenceListener(KZemDocument& document)
+    {
+        BindHandler(document, &ReferenceListener::OnDocument);
+    }
     void OnDocument(const KZemEventReferencedDocument& event)
     {
         for (const KString& text :
              {event.mNamePrefix, event.mObjectName, event.mObjectType, event.mFilePathUrl})
-            heard.emplace_back(text.Buffer());
+            reference.emplace_back(text.Buffer());
     }
-    Texts heard;
+    Texts reference;
 };
 
-TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
+TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocumentsOrReportsError)
 {
     // The original "chair" is in the document "shelf", which is in the document "store". Its clone is in the
     // scene.
@@ -385,13 +393,14 @@ TEST_F(ObjectRecords, ReaderFindsOriginalsInOtherOpenDocuments)
     const std::string bytes = Save(*scene);
 
     KZemScene* read = KZemScene::Create(manager, "");
-    // `Borrower` stores the event that the reader sends for a document with originals.
-    const Borrower borrower(*read);
+    // `ReferenceListener` stores the event that the reader sends for a document with originals.
+    const ReferenceListener listener(*read);
     Read(bytes, read);
     // The event contains the path, name, type and files of "shelf".
-    ASSERT_EQ(borrower.heard.size(), 4u);
-    EXPECT_EQ(Texts(borrower.heard.begin(), borrower.heard.end() - 1), Texts({"store", "shelf", "Document"}));
-    EXPECT_NE(borrower.heard[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
+    ASSERT_EQ(listener.reference.size(), 4u);
+    EXPECT_EQ(Texts(listener.reference.begin(), listener.reference.end() - 1),
+              Texts({"store", "shelf", "Document"}));
+    EXPECT_NE(listener.reference[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
     EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), original);
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
 

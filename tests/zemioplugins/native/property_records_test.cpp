@@ -39,7 +39,7 @@ protected:
         return KZemAnimLayer::CreateForClone(manager, "", KZemCheckedCast<KZemAnimLayer>(original));
     }
 
-    KZemObject* Travel(KZemObject* from, KZemObject* to, bool binary = true)
+    KZemObject* WriteAndRead(KZemObject* from, KZemObject* to, bool binary = true)
     {
         const std::string bytes = Store(binary, [&](KZem&) { writer.WriteProperties(*from); });
         EXPECT_EQ(Load(bytes, [&](KZem&) { reader.ReadProperties(*to); }), KZem::eNoError);
@@ -117,7 +117,7 @@ TEST_F(PropertyRecords, EnumValuesWithTildeAreKeptAfterWriteAndRead)
     // restore it.
     const char* const texts[] = {"0~10 cm", "~", "20~30 cm"};
     for (const char* text : texts) width.AddEnumValue(text);
-    const KZemProperty read = Travel(object, New())->FindProperty("width");
+    const KZemProperty read = WriteAndRead(object, New())->FindProperty("width");
     ASSERT_EQ(read.GetEnumCount(), 3);
     for (int i = 0; i < 3; ++i) EXPECT_STREQ(read.GetEnumValue(i), texts[i]);
 
@@ -182,7 +182,7 @@ TEST_F(PropertyRecords, CloneKeepsOwnPropertyIfOriginalGetsOneOfSameName)
     const std::vector<KZemObject*> from = makeChain(true);
     const std::vector<KZemObject*> to = makeChain(false);
     // Write the properties of each object in `from`, and read them into the object in `to`.
-    for (size_t i = 0; i < from.size(); ++i) Travel(from[i], to[i]);
+    for (size_t i = 0; i < from.size(); ++i) WriteAndRead(from[i], to[i]);
     for (const auto& chain : {from, to}) {
         EXPECT_EQ(Get<int>(chain[0]->FindProperty("note"), eZemInteger), 7);
         for (size_t i = 1; i < chain.size(); ++i) {
@@ -215,7 +215,8 @@ TEST_F(PropertyRecords, BothDataTypesCalledVisibilityAreKeptAfterWriteAndRead)
             // In ASCII files, an animatable bool looks like a number. So test animatable properties only in
             // binary files.
             for (const bool binary : {true, animatable})
-                EXPECT_EQ(Travel(object, New(), binary)->FindProperty("seen").GetPropertyDataType(), type);
+                EXPECT_EQ(WriteAndRead(object, New(), binary)->FindProperty("seen").GetPropertyDataType(),
+                          type);
         }
     }
 }
@@ -238,14 +239,14 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepTheirObjectFlagsAfterWriteAndRead)
     KZemObject* original = New();
     // Set two flags that files contain.
     original->SetObjectFlags(original->GetObjectFlags() | 0x30);
-    // `Travel` writes the first object, and reads the file into the second.
-    KZemObject* read = Travel(original, New());
+    // `WriteAndRead` writes the first object, and reads the file into the second.
+    KZemObject* read = WriteAndRead(original, New());
     EXPECT_EQ(read->GetObjectFlags(), original->GetObjectFlags());
 
     KZemObject* clone = CloneOf(original);
     clone->SetObjectFlags(KZemObject::eObjectContentLoaded);
     // `read` still has the flags of the original, as a clone would. The file must clear them.
-    EXPECT_EQ(Travel(clone, read)->GetObjectFlags(), KZemObject::eObjectContentLoaded);
+    EXPECT_EQ(WriteAndRead(clone, read)->GetObjectFlags(), KZemObject::eObjectContentLoaded);
 }
 
 TEST_F(PropertyRecords, ReadPropertiesSkipsRecordsWithUnknownTypeOrMissingParent)
@@ -477,13 +478,13 @@ TEST_F(PropertyRecords, OriginalsAndClonesKeepRandomPropertiesAfterWriteAndRead)
         dice.ChangeSome(clone);
         dice.AddProperties(clone, "q");
 
-        // `Travel` writes the first object, and reads the file into the second.
-        KZemObject* readOriginal = Travel(original, New(), binary);
+        // `WriteAndRead` writes the first object, and reads the file into the second.
+        KZemObject* readOriginal = WriteAndRead(original, New(), binary);
         ExpectSameProperties(original, readOriginal);
-        ExpectSameProperties(clone, Travel(clone, CloneOf(readOriginal, false), binary));
+        ExpectSameProperties(clone, WriteAndRead(clone, CloneOf(readOriginal, false), binary));
         // If the original isn't in the file, the properties that the clone inherits from it are written too.
         writer.mReferences.clear();
-        ExpectSameProperties(clone, Travel(clone, New(), binary));
+        ExpectSameProperties(clone, WriteAndRead(clone, New(), binary));
     }
 }
 

@@ -30,7 +30,7 @@ protected:
         return shape;
     }
 
-    KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
+    KZemMesh* WriteAndRead(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
     {
         if (!to) to = KZemMesh::Create(manager, "");
         Load(Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); }), [&](KZem& file) {
@@ -95,7 +95,7 @@ TEST_F(ShapeRecords, RandomShapesKeepPointsAndNormalsAfterThreeSaves)
         const KZemShape* first = nullptr;
         KZemMesh* read = mesh;
         for (const bool binary : {true, false, true}) {
-            read = Travel(*read, binary);
+            read = WriteAndRead(*read, binary);
             ASSERT_EQ(read->GetShapeCount(), 1);
             EXPECT_STREQ(read->GetShapeName(0), "face::smile");
             const KZemShape& found = *read->GetShape(0);
@@ -186,7 +186,7 @@ TEST_F(ShapeRecords, ShapeKeepsNormalsOnBothSidesOfHardEdgeAfterTwoSaves)
                 if (tilted & 2) shape->GetControlPoints()[3] = place(3, angle + 40);
                 ShadeFlat(*shape, *mesh, shape->GetControlPoints(), reference);
                 // Write and read the mesh twice.
-                const KZemMesh* read = Travel(*Travel(*mesh));
+                const KZemMesh* read = WriteAndRead(*WriteAndRead(*mesh));
                 for (int corner = 0; corner < 6; ++corner) {
                     EXPECT_LT(NormalAt(*read->GetShape(0), corner).Distance(NormalAt(*shape, corner)), 1e-9)
                         << "reference mode " << reference << ", angle " << angle << ", tilted faces "
@@ -213,8 +213,8 @@ TEST_F(ShapeRecords, EdgeWithSlightlyDifferentNormalsIsNotReadAsHardEdge)
     for (int i = 0; i < 6; ++i)
         shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
     // If the edge counted as hard, the second triangle would keep its normals at this edge, because its face
-    // doesn't move. `Travel` writes the mesh and reads it back.
-    const KZemMesh* read = Travel(*mesh);
+    // doesn't move.
+    const KZemMesh* read = WriteAndRead(*mesh);
     for (int i = 0; i < 6; ++i)
         EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;
 }
@@ -268,8 +268,7 @@ TEST_F(ShapeRecords, WriteMeshDuplicatesSharedNormalIfShapeHasDifferentNormals)
 
     KZemMesh* read = mesh;
     for (int save = 0; save < 2; ++save) {
-        // `Travel` writes the mesh and reads it back.
-        read = Travel(*read);
+        read = WriteAndRead(*read);
         for (int corner = 0; corner < 6; ++corner) {
             EXPECT_EQ(NormalAt(*read->GetShape(0), corner), ofPoints[read->GetPolygonVertices()[corner]]);
             EXPECT_EQ(NormalAt(*read, corner), up);
@@ -293,8 +292,7 @@ TEST_F(ShapeRecords, PivotIsAppliedToShapesWithMoreOrFewerPointsThanMesh)
     KZemShape* shorter = AddShape(*mesh, "shorter");
     shorter->SetControlPointCount(2);
     shorter->GetControlPoints()[1].x += 1;
-    // `Travel` writes the mesh and reads it back.
-    const KZemMesh* read = Travel(*mesh);
+    const KZemMesh* read = WriteAndRead(*mesh);
     // The shapes move point 1 to x = 2: 10 + 2 * 2 = 14.
     EXPECT_EQ(read->GetShape(0)->GetControlPoints()[1].x, 14);
     EXPECT_EQ(read->GetShape(2)->GetControlPoints()[1].x, 14);
@@ -338,22 +336,22 @@ Vertices: 1,1,1
 
 TEST_F(ShapeRecords, ReadShapesReplacesExistingShapesUnlessOptionShapeIsOff)
 {
-    // `Travel` writes the first mesh, and reads the file into a new mesh or into the last argument.
+    // `WriteAndRead` writes the first mesh, and reads the file into a new mesh or into the last argument.
     //
     // `bare` is a copy without shapes.
-    KZemMesh* bare = Travel(*mesh);
+    KZemMesh* bare = WriteAndRead(*mesh);
     AddShape(*mesh, "smile");
     KZemMesh* clone = mesh->TypedClone(nullptr, KZemObject::eReferenceClone);
     mesh->GetShape(0)->GetControlPoints()[0].x = 4;
     // Read the mesh into its own clone, which already has the shape.
-    ASSERT_EQ(Travel(*mesh, true, clone)->GetShapeCount(), 1);
+    ASSERT_EQ(WriteAndRead(*mesh, true, clone)->GetShapeCount(), 1);
     EXPECT_EQ(clone->GetShape(0)->GetControlPoints()[0].x, 4);
     // The file of `bare` contains no shapes, so the clone loses its shape.
-    EXPECT_EQ(Travel(*bare, true, clone)->GetShapeCount(), 0);
+    EXPECT_EQ(WriteAndRead(*bare, true, clone)->GetShapeCount(), 0);
 
     // Without this option, readers ignore all shapes.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", false);
-    EXPECT_EQ(Travel(*mesh)->GetShapeCount(), 0);
+    EXPECT_EQ(WriteAndRead(*mesh)->GetShapeCount(), 0);
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true);
 }
 

@@ -33,7 +33,7 @@ protected:
     }
 
     /// Writes the summary of `scene`, reads it into `options`, and returns the names of the listed takes.
-    KNames Travel()
+    KNames WriteAndRead()
     {
         const std::string bytes = Store(true, [&](KZem& file) {
             file.FieldWriteI("Main", 1);
@@ -66,8 +66,8 @@ TEST_F(SummaryRecords, SummaryListsSelectedTakesAndCurrentTake)
     AddTake("Run", false);
     AddTake("Jump", true);
     scene->SetCurrentTake("Jump");
-    // `Travel` writes the summary, reads it, and returns the names of the listed takes.
-    ASSERT_EQ(Travel(), (KNames{"Walk", "Jump"}));
+    // `WriteAndRead` returns the names of the listed takes.
+    ASSERT_EQ(WriteAndRead(), (KNames{"Walk", "Jump"}));
     EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "slow");
     EXPECT_EQ(options->mTakeInfo[0]->mLocalTimeSpan.GetStop().Get(), 2);
     EXPECT_EQ(options->mTakeInfo[0]->mReferenceTimeSpan.GetStart().Get(), 3);
@@ -75,7 +75,7 @@ TEST_F(SummaryRecords, SummaryListsSelectedTakesAndCurrentTake)
 
     // "Run" isn't selected, so the first listed take becomes the current one.
     scene->SetCurrentTake("Run");
-    Travel();
+    WriteAndRead();
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
 }
 
@@ -84,10 +84,10 @@ TEST_F(SummaryRecords, SummaryListsDefaultTakeLastIfItHasKeys)
     AddTake("Walk", true);
     // In the take "Default", the node has the same translation as in its properties, and no keys yet.
     node->mLclTranslation.GetKFCurveNode(true, "Default");
-    // `Travel` writes the summary, reads it, and returns the names of the listed takes.
-    EXPECT_EQ(Travel(), KNames{"Walk"});
+    // `WriteAndRead` returns the names of the listed takes.
+    EXPECT_EQ(WriteAndRead(), KNames{"Walk"});
     node->mLclTranslation.GetKFCurve("X", "Default")->KeyAdd(KTime(0));
-    EXPECT_EQ(Travel(), (KNames{"Walk", "Default"}));
+    EXPECT_EQ(WriteAndRead(), (KNames{"Walk", "Default"}));
 }
 
 TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
@@ -98,8 +98,8 @@ TEST_F(SummaryRecords, ReadSummarySetsOptionsForTemplatePasswordAndObjectCounts)
         // A node called "~zemexport~" marks its scene as a template. The part before the colon is a prefix.
         node->SetName(on ? "a:~zemexport~" : "a~zemexport~");
         settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", on);
-        // `Travel` writes the summary and reads it. `Import` returns the full name of an import option.
-        Travel();
+        // `Import` returns the full name of an import option.
+        WriteAndRead();
         EXPECT_EQ(settings.GetBoolProp(Import("Template"), !on), on);
         EXPECT_EQ(settings.GetBoolProp(Import("Password_Enable"), !on), on);
         // The scene contains the node and its child.

@@ -30,7 +30,7 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "");
 };
 
-TEST_F(UniqueNames, MembersHaveUniqueFullNamesWhileKUniqueNamesExists)
+TEST_F(UniqueNames, FullNamesAreUniqueUntilKUniqueNamesIsDestroyedOrMarkersAreRemoved)
 {
     // Some files refer to objects by their full names, which consist of a prefix and a name. While such a
     // file is written, a `KUniqueNames` adds markers to duplicate names.

@@ -23,7 +23,7 @@ void AddPolygon(KZemMesh& mesh, int size)
     for (int i = 0; i < size; ++i) mesh.AddPolygon(i);
 }
 
-class TravellingClones : public testing::Test {
+class SavedClones : public testing::Test {
 protected:
     template <class T>
     T* AddClone(const T& original)
@@ -50,7 +50,7 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravellingClones, SavingCloneTwiceAppliesPivotAndSkinOfOriginalOnce)
+TEST_F(SavedClones, SavingCloneTwiceAppliesPivotAndSkinOfOriginalOnce)
 {
     // The file contains the control points of the clone, already moved by the pivot of the original. When the
     // loaded clone is saved again, the pivot must not move them a second time.
@@ -77,7 +77,7 @@ TEST_F(TravellingClones, SavingCloneTwiceAppliesPivotAndSkinOfOriginalOnce)
     }
 }
 
-TEST_F(TravellingClones, SavedCloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
+TEST_F(SavedClones, SavedCloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOriginal)
 {
     KZemMesh* original = KZemMesh::Create(testScene.mScene, "original");
     AddPolygon(*original, 3);
@@ -96,7 +96,7 @@ TEST_F(TravellingClones, SavedCloneWithItsOwnPolygonsGetsNoEdgesOrNormalsFromOri
     EXPECT_EQ(Find<KZemMesh>("original").GetLayerCount(KZemLayerElement::eNormal), 1);
 }
 
-TEST_F(TravellingClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
+TEST_F(SavedClones, SavedCloneOfVideoHasRelativeFileNameOfItsOwnFile)
 {
     KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
     original->SetFileName((folder / "oak.png").c_str());

@@ -71,7 +71,7 @@ void AnimateInStack(const RandomScene& random)
     }
 }
 
-TEST(TravelConversion, ConvertingAxesAndUnitPreservesAnimationOfNodes)
+TEST(SceneConversion, ConvertingAxesAndUnitPreservesAnimationOfNodes)
 {
     // Converts an animated scene from Z up to Y up, and from inches to centimeters. `kChange` is the matrix
     // of this conversion. Afterwards, the global matrix of each node at each time must be the previous one,

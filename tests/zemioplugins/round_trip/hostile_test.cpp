@@ -30,7 +30,7 @@ protected:
     {
         TestScene testScene;
         testScene.AddTestContent();
-        testScene.AddBorrowedObjects();
+        testScene.AddCamerasAndClones();
         EXPECT_EQ(testScene.Save(folder / "whole.zem", form), "");
         const std::string file = AddUnwrittenRecords(folder.Read("whole.zem"), form);
         EXPECT_EQ(TestScene().Load(folder.Write("whole.zem", file)), form < eBinary ? kMissingOriginal : "");

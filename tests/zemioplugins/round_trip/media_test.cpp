@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <optional>
 #include <random>
 #include <regex>
 
@@ -157,34 +158,34 @@ TEST_F(Media, SceneKeepsEmbeddedImagesWhenItIsMovedAndSavedAgain)
 
         // Open the file in another folder and save it again, three times.
         for (int generation = 0; generation < 3; ++generation) {
-            const TemporaryFolder abroad, onward;
+            const TemporaryFolder otherFolder, newFolder;
             TestScene next;
-            ASSERT_EQ(next.Load(abroad.Write("{sent}.zem", file)), "");
+            ASSERT_EQ(next.Load(otherFolder.Write("{sent}.zem", file)), "");
             for (const auto& [path, bytes] : images) {
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(fs::is_regular_file(copy.Buffer()) && BytesOf(copy) == bytes) << copy.Buffer();
                 // The media folder has the name of the scene file, including the braces.
-                EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad / "{sent}.zmf/"));
+                EXPECT_THAT(copy.Buffer(), testing::StartsWith(otherFolder / "{sent}.zmf/"));
                 const KString relative = Find<KZemTexture>(next, path)->GetRelativeFileName();
-                EXPECT_TRUE(platform::IsSameFile(abroad / relative.Buffer(), copy.Buffer()))
+                EXPECT_TRUE(platform::IsSameFile(otherFolder / relative.Buffer(), copy.Buffer()))
                     << relative.Buffer();
             }
             // Images with the same name are extracted to numbered folders.
-            EXPECT_EQ(abroad.Has("{sent}.zmf/0001/wood.png"), isCaseSensitive);
+            EXPECT_EQ(otherFolder.Has("{sent}.zmf/0001/wood.png"), isCaseSensitive);
             for (const std::string copy : {"0000/wood.png", "maps/wood..png", "old.png"})
-                EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
+                EXPECT_TRUE(otherFolder.Has("{sent}.zmf/" + copy)) << copy;
             // "old.png" was in the media folder "scene.zmf", which isn't created again inside the new one.
-            EXPECT_FALSE(abroad.Has("{sent}.zmf/scene.zmf"));
-            ASSERT_EQ(next.Save(onward / "again.zem", form, true), "") << form;
-            file = onward.Read("again.zem");
+            EXPECT_FALSE(otherFolder.Has("{sent}.zmf/scene.zmf"));
+            ASSERT_EQ(next.Save(newFolder / "again.zem", form, true), "") << form;
+            file = newFolder.Read("again.zem");
 
             // A file without embedded images refers to the extracted ones.
-            ASSERT_EQ(next.Save(onward / "bare.zem", form), "");
-            EXPECT_THAT(onward.Read("bare.zem"), Not(HasSubstr("Embedding")));
+            ASSERT_EQ(next.Save(newFolder / "bare.zem", form), "");
+            EXPECT_THAT(newFolder.Read("bare.zem"), Not(HasSubstr("Embedding")));
             TestScene bare;
-            ASSERT_EQ(bare.Load(onward / "bare.zem"), "");
+            ASSERT_EQ(bare.Load(newFolder / "bare.zem"), "");
             EXPECT_EQ(BytesOf(Find<KZemTexture>(bare, "wood.png")->GetFileName()), "above");
-            EXPECT_FALSE(onward.Has("bare.zmf"));
+            EXPECT_FALSE(newFolder.Has("bare.zmf"));
         }
     }
 }
@@ -278,19 +279,19 @@ TEST_F(Media, LoadedLightsReferToExtractedImagesOrKeepNameOfMissingFile)
 
         // Open the file in another folder and save it again, two times.
         for (int generation = 0; generation < 2; ++generation) {
-            const TemporaryFolder abroad, onward;
+            const TemporaryFolder otherFolder, newFolder;
             TestScene next;
-            ASSERT_EQ(next.Load(abroad.Write("sent.zem", file)), "");
+            ASSERT_EQ(next.Load(otherFolder.Write("sent.zem", file)), "");
             const auto getPicture = [&next](const char* node) {
                 return KString(next.mScene->FindNodeByName(node)->GetLight()->GetFileName());
             };
-            EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
+            EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(otherFolder.Path()));
             EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
             EXPECT_EQ(BytesOf(getPicture("changed")), "bars");
             // The image of this light doesn't exist, so the light keeps the file name.
             EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
-            ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
-            file = onward.Read("again.zem");
+            ASSERT_EQ(next.Save(newFolder / "again.zem", form, true), "");
+            file = newFolder.Read("again.zem");
         }
     }
 }
@@ -316,9 +317,9 @@ TEST_F(Media, BackgroundImagesOfCamerasAreEmbeddedAndLoadedAsTextures)
             ASSERT_EQ(testScene.Save(name, form, true), "");
             // Saving adds no textures to the scene itself.
             EXPECT_EQ(testScene.mScene->GetSrcObjectCount(), count);
-            const TemporaryFolder abroad;
+            const TemporaryFolder otherFolder;
             TestScene next;
-            ASSERT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+            ASSERT_EQ(next.Load(otherFolder.Write("sent.zem", folder.Read("home/scene.zem"))), "");
             for (const bool isClone : {false, true}) {
                 const KZemCamera* sent = next.mScene->FindNodeByName(isClone ? "clone" : "eye")->GetCamera();
                 const auto* texture = KZemCheckedCast<KZemTexture>(sent->BackgroundTexture.GetSrcObject());
@@ -363,14 +364,14 @@ TEST_F(Media, EmbeddedFilesWithSimilarOrUnusualNamesKeepTheirContent)
     }
     for (const EForm form : {eText, eBinary}) {
         ASSERT_EQ(testScene.Save(name, form, true), "");
-        const TemporaryFolder abroad;
+        const TemporaryFolder otherFolder;
         TestScene next;
-        EXPECT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+        EXPECT_EQ(next.Load(otherFolder.Write("sent.zem", folder.Read("home/scene.zem"))), "");
         count = 0;
         for (const auto& [path, url] : urls) {
             const KString copy = Find<KZemTexture>(next, std::to_string(count++))->GetFileName();
             EXPECT_EQ(BytesOf(copy), path) << copy.Buffer();
-            EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad.Path()));
+            EXPECT_THAT(copy.Buffer(), testing::StartsWith(otherFolder.Path()));
         }
     }
 }
@@ -423,15 +424,15 @@ TEST_F(Media, GetExportOptionsDoesNotOverrideEmbeddingOptionOfHost)
     // In version 7, `GetExportOptions` turns on embedding, but only if the host hasn't set this option.
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     for (const int format : {eBinary6, eBinary}) {
-        for (const bool isPacked : {false, true}) {
-            KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isPacked);
+        for (const bool isEmbedded : {false, true}) {
+            KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isEmbedded);
             KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
             exporter->SetFileFormat(format);
             ASSERT_TRUE(exporter->Initialize(name.c_str()));
             KZemStreamOptions* options = exporter->GetExportOptions();
             ASSERT_TRUE(exporter->Export(testScene.mScene, options));
             exporter->ReleaseExportOptions(options);
-            EXPECT_EQ(folder.Read("home/scene.zem").find("the picture") != std::string::npos, isPacked);
+            EXPECT_EQ(folder.Read("home/scene.zem").find("the picture") != std::string::npos, isEmbedded);
         }
     }
 }
@@ -442,36 +443,36 @@ TEST_F(Media, EmbeddingIsOnByDefaultWhileOptionsObjectOfVersion7Exists)
     // But if the host turns embedding on or off itself, the host's value applies.
     AddTexture("wood", folder.Write("wood.png", "the picture"));
     // Exports the scene, and returns whether the file contains the image.
-    const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
+    const auto embedsImage = [this](KZemExporter& exporter, KZemStreamOptions* options) {
         EXPECT_TRUE(exporter.Initialize(name.c_str()) && exporter.Export(testScene.mScene, options));
         return folder.Read("home/scene.zem").find("the picture") != std::string::npos;
     };
     KZemExporter& first = *KZemExporter::Create(testScene.mManager.get(), "");
     KZemExporter& second = *KZemExporter::Create(testScene.mManager.get(), "");
     for (KZemExporter* exporter : {&first, &second}) exporter->SetFileFormat(eBinary);
-    EXPECT_FALSE(packs(first, nullptr));
+    EXPECT_FALSE(embedsImage(first, nullptr));
 
     KZemStreamOptions* options = first.GetExportOptions();
     KZemStreamOptions* others = second.GetExportOptions();
-    EXPECT_TRUE(packs(first, options));
+    EXPECT_TRUE(embedsImage(first, options));
     first.ReleaseExportOptions(options);
     // The options of the second exporter still exist.
-    EXPECT_TRUE(packs(second, others));
+    EXPECT_TRUE(embedsImage(second, others));
     // Writing an asset library meanwhile doesn't turn off embedding.
     KZemLibrary* library = KZemLibrary::Create(testScene.mManager->GetUserLibraries(), "woods");
     KZemAssetWriter(*testScene.mManager).WriteReferenceLibrary(library, (folder / "woods.zem").c_str());
-    EXPECT_TRUE(packs(second, others));
+    EXPECT_TRUE(embedsImage(second, others));
     second.ReleaseExportOptions(others);
-    EXPECT_FALSE(packs(second, nullptr));
+    EXPECT_FALSE(embedsImage(second, nullptr));
 
     // The host sets the option while the object exists. Its value still applies after the object is released.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    for (const bool isPacked : {false, true}) {
+    for (const bool isEmbedded : {false, true}) {
         options = first.GetExportOptions();
-        settings.SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isPacked);
-        EXPECT_EQ(packs(first, options), isPacked);
+        settings.SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isEmbedded);
+        EXPECT_EQ(embedsImage(first, options), isEmbedded);
         first.ReleaseExportOptions(options);
-        EXPECT_EQ(packs(first, nullptr), isPacked);
+        EXPECT_EQ(embedsImage(first, nullptr), isEmbedded);
     }
 }
 
@@ -917,13 +918,15 @@ TEST_F(Media, LoadAndSaveReportFullDiskAndKeepExistingImages)
     }
 }
 
-/// Returns the size and the bytes of the image, or "none" if there is no thumbnail.
-std::string PictureOf(const KZemThumbnail* thumbnail)
+/// The size and the bytes of a thumbnail.
+using ThumbnailImage = std::pair<int, std::string>;
+
+/// Returns nothing if `thumbnail` is null.
+std::optional<ThumbnailImage> GetImage(const KZemThumbnail* thumbnail)
 {
-    if (!thumbnail) return "none";
+    if (!thumbnail) return {};
     const unsigned char* bytes = thumbnail->GetThumbnailImage();
-    return std::to_string(thumbnail->GetSize()) + ":" +
-           std::string(bytes, bytes + thumbnail->GetSizeInBytes());
+    return ThumbnailImage(thumbnail->GetSize(), std::string(bytes, bytes + thumbnail->GetSizeInBytes()));
 }
 
 TEST_F(Media, SavingKeepsThumbnailsOfScenesTakesAndAnimationStacks)
@@ -956,36 +959,36 @@ TEST_F(Media, SavingKeepsThumbnailsOfScenesTakesAndAnimationStacks)
         KZemImporter* importer = KZemImporter::Create(next.mManager.get(), "");
         ASSERT_TRUE(importer->Initialize(name.c_str()) && importer->Import(next.mScene));
         for (const KZemThumbnail* picture : pictures)
-            EXPECT_TRUE(PictureOf(Find<KZemThumbnail>(next, picture->GetName())) == PictureOf(picture));
+            EXPECT_TRUE(GetImage(Find<KZemThumbnail>(next, picture->GetName())) == GetImage(picture));
         EXPECT_FALSE(Find<KZemThumbnail>(next, "blank"));
-        EXPECT_TRUE(PictureOf(Find<KZemThumbnail>(next, "clone")) == PictureOf(pictures[0]));
-        EXPECT_TRUE(PictureOf(next.mScene->GetSceneInfo()->GetSceneThumbnail()) == PictureOf(pictures[0]));
-        EXPECT_TRUE(PictureOf(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()) ==
-                    PictureOf(pictures[1]));
+        EXPECT_TRUE(GetImage(Find<KZemThumbnail>(next, "clone")) == GetImage(pictures[0]));
+        EXPECT_TRUE(GetImage(next.mScene->GetSceneInfo()->GetSceneThumbnail()) == GetImage(pictures[0]));
+        EXPECT_TRUE(GetImage(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()) == GetImage(pictures[1]));
         // Only binary files have a summary, from which the importer reads the thumbnails of takes.
         if (form == eText) continue;
         importer->ReleaseImportOptions(importer->GetImportOptions());
-        EXPECT_TRUE(PictureOf(importer->GetTakeInfo(0)->GetTakeThumbnail()) == PictureOf(pictures[2]));
+        EXPECT_TRUE(GetImage(importer->GetTakeInfo(0)->GetTakeThumbnail()) == GetImage(pictures[2]));
     }
 }
 
 TEST_F(Media, ThumbnailIsLoadedUnlessItsSizeOrEncodingIsInvalid)
 {
     const struct {
-        std::string width, records, picture;
+        std::string width, records;
+        std::optional<ThumbnailImage> image;
     } cases[] = {
-        // `picture` consists of the size and the bytes of the thumbnail. The size -1 means a custom width and
-        // height, here one pixel. A pixel has 3 bytes, so the fourth byte is ignored.
-        {"1", "Size: -1\nImageData: 97,98,99,100", "-1:abc"},
+        // The size -1 means a custom width and height, here one pixel. A pixel has 3 bytes, so the fourth
+        // byte is ignored.
+        {"1", "Size: -1\nImageData: 97,98,99,100", ThumbnailImage(-1, "abc")},
         // In format 1, a pixel has 4 bytes. Missing bytes are 0.
-        {"1", "Size: -1\nFormat: 1\nImageData: 97", std::string("-1:a\0\0\0", 7)},
+        {"1", "Size: -1\nFormat: 1\nImageData: 97", ThumbnailImage(-1, {'a', 0, 0, 0})},
         // Unknown encoding.
-        {"1", "Size: -1\nImageEncoding: 1\nImageData: 97", "none"},
+        {"1", "Size: -1\nImageEncoding: 1\nImageData: 97", {}},
         // No size.
-        {"1", "ImageData: 97", "none"},
+        {"1", "ImageData: 97", {}},
         // Invalid width.
-        {"0", "Size: -1", "none"},
-        {"4097", "Size: -1", "none"},
+        {"0", "Size: -1", {}},
+        {"4097", "Size: -1", {}},
     };
     for (const auto& c : cases) {
         TestScene next;
@@ -1002,7 +1005,7 @@ Properties70: {
 P: "CustomHeight", "int", "Integer", "", 1
 P: "CustomWidth", "int", "Integer", "", )" + c.width + "\n}\n}\n}\n}\n")),
                   "");
-        EXPECT_EQ(PictureOf(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()), c.picture) << c.records;
+        EXPECT_EQ(GetImage(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()), c.image) << c.records;
     }
 }
 

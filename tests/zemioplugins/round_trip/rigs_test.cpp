@@ -49,7 +49,7 @@ protected:
     KZemVector4 AnyVector() { return {AnyNumber(), AnyNumber(), AnyNumber()}; }
     KZemNode* AnyNode() { return nodes[size_t(Any(int(nodes.size())))]; }
 
-    void ShakeProperties(KZemObject& object)
+    void RandomizeProperties(KZemObject& object)
     {
         for (KZemProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
             const EZemType type = p.GetPropertyDataType().GetType();
@@ -88,7 +88,7 @@ protected:
         KZemControlSetPlug* plug = Any(2) ? KZemControlSetPlug::Create(scene, characterName) : nullptr;
         KZemCharacter* character = KZemCharacter::Create(scene, characterName);
         if (!plug) plug = KZemControlSetPlug::Create(scene, characterName);
-        ShakeProperties(*character);
+        RandomizeProperties(*character);
         KZemControlSet& set = character->GetControlSet();
         for (int i = 0; i < eCharacterNodeIdCount; ++i) {
             const auto id = ECharacterNodeId(i);
@@ -121,11 +121,11 @@ protected:
         constraint->SetConstrainedObject(AnyNode());
         for (int i = Any(4); i < 12; i += 1 + Any(6))
             constraint->AddConstraintSource(nodes[size_t(i)], AnyNumber());
-        ShakeProperties(*constraint);
+        RandomizeProperties(*constraint);
     }
 
     /// Saves and loads the scene twice, and expects that nothing changes.
-    void ExpectToTravel(EForm form)
+    void ExpectSameAfterTwoSaves(EForm form)
     {
         const Facts built = GatherFacts(*scene);
         ASSERT_EQ(testScene.Save(name, form), "");
@@ -151,7 +151,7 @@ class RandomRigs : public Rigs, public testing::WithParamInterface<int> {};
 TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
 {
     random.seed(random() + unsigned(GetParam()));
-    // `AddCharacter`, `AddWeightedConstraint` and `ShakeProperties` set random values.
+    // `AddCharacter`, `AddWeightedConstraint` and `RandomizeProperties` set random values.
     AddCharacter("first");
     AddCharacter("second");
     AddWeightedConstraint<KZemConstraintPosition>();
@@ -166,14 +166,13 @@ TEST_P(RandomRigs, SaveAndLoadKeepCharactersAndConstraints)
     chain->SetEndJointObject(AnyNode());
     chain->SetEffectorObject(AnyNode());
     chain->AddPoleVectorObject(AnyNode(), AnyNumber());
-    ShakeProperties(*chain);
+    RandomizeProperties(*chain);
     KZemConstraint::Create(scene, "plain");
     KZemConstraintCustom* custom = KZemConstraintCustom::Create(scene, "own");
     KZemProperty::Create(custom, "Slack", DTDouble).ConnectSrcObject(AnyNode());
-    ShakeProperties(*custom);
-    // Saves and loads the scene twice, and expects that nothing changes. The test parameter selects one of
-    // the six formats.
-    ExpectToTravel(EForm(GetParam() % 6));
+    RandomizeProperties(*custom);
+    // The test parameter selects one of the six formats.
+    ExpectSameAfterTwoSaves(EForm(GetParam() % 6));
 }
 
 INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 12));
@@ -188,8 +187,7 @@ TEST_F(Rigs, SaveAndLoadKeepControlSetAndInputOfCharacter)
     follower->GetControlSet().ToPlug(plug);
     follower->ConnectSrcObject(plug);
     follower->SetInput(eCharacterInputCharacter, KZemCharacter::Create(scene, "leader"));
-    // Saves and loads the scene twice, and expects that nothing changes.
-    ExpectToTravel(eBinary);
+    ExpectSameAfterTwoSaves(eBinary);
 }
 
 TEST_F(Rigs, SaveAndLoadKeepConstraintValuesOfRenamedSource)
@@ -299,8 +297,8 @@ TEST_F(Rigs, SaveAndLoadKeepConstraintCharacterAndCacheInNestedDocument)
     KZemCharacter::Create(inner, "extra")->SetCharacterLink(eCharacterHips, link);
     KZemControlSetPlug::Create(inner, "plug");
     KZemCache::Create(inner, "cloth");
-    // Saves and loads the scene twice, and expects that nothing changes, also in the nested document.
-    ExpectToTravel(eBinary);
+    // This also compares the objects in the nested document.
+    ExpectSameAfterTwoSaves(eBinary);
 }
 
 TEST_F(Rigs, SaveAndLoadKeepObjectsOfRarelyUsedClassesAndTheirProperties)
@@ -320,12 +318,10 @@ TEST_F(Rigs, SaveAndLoadKeepObjectsOfRarelyUsedClassesAndTheirProperties)
             group->AddDisplayLevel(KZemLodGroup::eByDistance);
             group->AddDisplayLevel(KZemLodGroup::eNeverShown);
         }
-        // Sets random values for the properties.
-        ShakeProperties(*object);
+        RandomizeProperties(*object);
     }
-    // Saves and loads the scene twice, and expects that nothing changes.
-    ExpectToTravel(eBinary);
-    ExpectToTravel(eText);
+    ExpectSameAfterTwoSaves(eBinary);
+    ExpectSameAfterTwoSaves(eText);
 }
 
 TEST_F(Rigs, CharactersAndConstraintsAreExcludedByDifferentOptions)
@@ -362,9 +358,8 @@ TEST_F(Rigs, SaveAndLoadKeepValuesOfReferenceClones)
     KZemBindingTable* longer = table->TypedClone(scene, KZemObject::eReferenceClone);
     longer->SetName("longer");
     longer->AddNewEntry().SetSource("own");
-    // Saves and loads the scene twice, and expects that nothing changes. The copied entry must not be
-    // duplicated.
-    ExpectToTravel(eText);
+    // The copied entry must not be duplicated.
+    ExpectSameAfterTwoSaves(eText);
 
     // The reference clone "copy" inherits the value of the property "Mass".
     KZemGenericNode* original = KZemGenericNode::Create(scene, "original");
@@ -424,7 +419,7 @@ TEST_F(Rigs, LoadFindsCacheFileByAbsolutePathOrElseByRelativePath)
 }
 
 /// Loads text files with a single object, as other programs can write them.
-class WrittenRigs : public Rigs {
+class RigRecords : public Rigs {
 protected:
     /// Loads a file with an object "x" whose record contains `body`, and returns the facts of the scene.
     Facts Read(const std::string& type, const std::string& subType, const std::string& body)
@@ -439,7 +434,7 @@ protected:
     }
 };
 
-TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
+TEST_F(RigRecords, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
 {
     // A character has a slot for each part of the body, such as "Hips". The slots belong to groups, such as
     // "SPINE". In a file, a group consists of LINK records.
@@ -486,7 +481,7 @@ TEST_F(WrittenRigs, LinkRecordsFillCharacterSlotsByNameUnlessFirstNameIsEmpty)
     }
 }
 
-TEST_F(WrittenRigs, ParentConstraintReadsOffsetRecordOnlyInVersion101)
+TEST_F(RigRecords, ParentConstraintReadsOffsetRecordOnlyInVersion101)
 {
     // The file contains the offsets of the sources "a" and "b" in properties, and those of "a" also in the
     // record "Offset". "Version" is the version of the constraint, not of the file.
@@ -501,13 +496,16 @@ TEST_F(WrittenRigs, ParentConstraintReadsOffsetRecordOnlyInVersion101)
         };
         // In version 101, "a" has the rotation offset (1, 2, 3) and the translation offset (4, 5, 6) from the
         // record "Offset". All other properties keep the value (9, 9, 9), also "a.Offset Rx", which isn't an
-        // offset in spite of its name. The string consists of the four X values.
-        EXPECT_EQ(x("a.Offset R") + x("a.Offset T") + x("b.Offset R") + x("a.Offset Rx"),
-                  version == "Version: 101\n" ? "1499" : "9999");
+        // offset in spite of its name.
+        const bool isVersion101 = version == "Version: 101\n";
+        EXPECT_EQ(x("a.Offset R"), isVersion101 ? "1" : "9") << version;
+        EXPECT_EQ(x("a.Offset T"), isVersion101 ? "4" : "9") << version;
+        EXPECT_EQ(x("b.Offset R"), "9") << version;
+        EXPECT_EQ(x("a.Offset Rx"), "9") << version;
     }
 }
 
-TEST_F(WrittenRigs, LoadAcceptsRecordsWithUnknownOrMissingValues)
+TEST_F(RigRecords, LoadAcceptsRecordsWithUnknownOrMissingValues)
 {
     // `Read` loads a file with a single object "x". The arguments are its type, its subtype and its records.
     // Unknown blend modes become 0.

@@ -243,16 +243,17 @@ private:
 
     void AddNode(const std::string& name, KZemNode& node)
     {
-        Fact(name + " look") << node.GetShadingMode() << node.GetVisibility() << node.mCullingType;
-        Fact(name + " family") << Name(node.GetParent()) << node.GetChildCount(true)
-                               << Name(node.GetNodeAttribute());
-        Fact(name + " place") << node.GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
-        Fact(name + " place") << node.GetGlobalFromCurrentTake(KTime(kSecond), KZemNode::eSourceSet, true);
+        Fact(name + " display") << node.GetShadingMode() << node.GetVisibility() << node.mCullingType;
+        Fact(name + " hierarchy") << Name(node.GetParent()) << node.GetChildCount(true)
+                                  << Name(node.GetNodeAttribute());
+        Fact(name + " transform") << node.GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+        Fact(name + " transform") << node.GetGlobalFromCurrentTake(KTime(kSecond), KZemNode::eSourceSet,
+                                                                   true);
         const KZemLayer* layer = node.GetMesh() ? node.GetMesh()->GetLayer(0) : nullptr;
         if (!layer || !layer->GetMaterials()) return;
         const auto& indices = layer->GetMaterials()->GetIndexArray();
         for (int i = 0; i < indices.GetCount(); ++i)
-            Fact(name + " wears") << Name(node.GetMaterial(indices.GetAt(i)));
+            Fact(name + " materials") << Name(node.GetMaterial(indices.GetAt(i)));
     }
 
     template <class Element>

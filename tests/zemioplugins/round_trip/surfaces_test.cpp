@@ -18,19 +18,19 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-class TravellingSurfaces : public testing::Test {
+class SavedSurfaces : public testing::Test {
 protected:
-    /// Saves the scene of `home`, and loads the file into the scene of `away`.
-    void Send()
+    /// Saves the scene of `saved`, and loads the file into the scene of `loaded`.
+    void SaveAndLoad()
     {
-        EXPECT_EQ(home.Save(folder / "sent.zem", eBinary), "");
-        EXPECT_EQ(away.Load(folder / "sent.zem"), "");
+        EXPECT_EQ(saved.Save(folder / "scene.zem", eBinary), "");
+        EXPECT_EQ(loaded.Load(folder / "scene.zem"), "");
     }
 
     template <class T>
-    T* FindArrived(const char* name)
+    T* FindLoaded(const char* name)
     {
-        return KZemCheckedCast<T>(away.mScene->FindSrcObject(T::ClassId, name));
+        return KZemCheckedCast<T>(loaded.mScene->FindSrcObject(T::ClassId, name));
     }
 
     /// Saves and loads a surface with 3 x 2 control points, and a cluster that contains the point with the
@@ -38,36 +38,36 @@ protected:
     template <class Surface>
     void ExpectSkinnedPoint(bool flipUV, bool flipLinks, int expected)
     {
-        home.mScene->Clear();
-        Surface* surface = Surface::Create(home.mScene, "sheet");
+        saved.mScene->Clear();
+        Surface* surface = Surface::Create(saved.mScene, "sheet");
         surface->SetOrder(2, 2);
         surface->InitControlPoints(3, Surface::eOpen, 2, Surface::eOpen);
         for (int i = 0; i < 6; ++i) surface->GetControlPoints()[i] = KZemVector4(i, 0, 0, 1);
         surface->SetApplyFlipUV(flipUV);
         surface->SetApplyFlipLinks(flipLinks);
-        KZemNode::Create(home.mScene->GetRootNode(), "sheet")->SetNodeAttribute(surface);
-        KZemCluster* cluster = KZemCluster::Create(home.mScene, "pull");
-        cluster->SetLink(KZemNode::Create(home.mScene->GetRootNode(), "bone"));
+        KZemNode::Create(saved.mScene->GetRootNode(), "sheet")->SetNodeAttribute(surface);
+        KZemCluster* cluster = KZemCluster::Create(saved.mScene, "pull");
+        cluster->SetLink(KZemNode::Create(saved.mScene->GetRootNode(), "bone"));
         cluster->AddControlPointIndex(1, 0.5);
-        KZemSkin* skin = KZemSkin::Create(home.mScene, "");
+        KZemSkin* skin = KZemSkin::Create(saved.mScene, "");
         skin->AddCluster(cluster);
         surface->AddDeformer(skin);
 
-        Send();
+        SaveAndLoad();
         EXPECT_EQ(cluster->GetControlPointIndices()[0], 1);
-        KZemCluster* arrived = FindArrived<KZemCluster>("pull");
-        ASSERT_TRUE(arrived && arrived->GetControlPointIndicesCount() == 1);
-        EXPECT_EQ(arrived->GetControlPointIndices()[0], expected)
+        KZemCluster* read = FindLoaded<KZemCluster>("pull");
+        ASSERT_TRUE(read && read->GetControlPointIndicesCount() == 1);
+        EXPECT_EQ(read->GetControlPointIndices()[0], expected)
             << "SetApplyFlipUV(" << flipUV << "), SetApplyFlipLinks(" << flipLinks << ")";
         // If U and V are exchanged, the control point with the index 1 gets the index 2.
-        EXPECT_EQ(FindArrived<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
+        EXPECT_EQ(FindLoaded<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
     }
 
     TemporaryFolder folder;
-    TestScene home, away;
+    TestScene saved, loaded;
 };
 
-TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
+TEST_F(SavedSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClusters)
 {
     // `ExpectSkinnedPoint` saves and loads a surface with 3 x 2 control points, and a cluster that contains
     // the point with the index 1. If U and V are exchanged, this point has the index 2.
@@ -82,18 +82,18 @@ TEST_F(TravellingSurfaces, SetApplyFlipLinksChangesControlPointIndicesInSavedClu
     }
 }
 
-TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
+TEST_F(SavedSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurface)
 {
     // `SetApplyFlipUV` exchanges U and V of a surface in saved files. The coordinates of a 2D curve on the
     // surface are U and V, so they are exchanged too. A 3D curve doesn't change.
-    home.AddSurfaces();
+    saved.AddSurfaces();
     auto* sail =
-        KZemCheckedCast<KZemNurbsSurface>(home.mScene->FindSrcObject(KZemNurbsSurface::ClassId, "sail"));
-    KZemNurbsCurve* curve = KZemNurbsCurve::Create(home.mScene, "seam");
+        KZemCheckedCast<KZemNurbsSurface>(saved.mScene->FindSrcObject(KZemNurbsSurface::ClassId, "sail"));
+    KZemNurbsCurve* curve = KZemNurbsCurve::Create(saved.mScene, "seam");
     curve->SetOrder(2);
     curve->InitControlPoints(2, KZemNurbsCurve::eOpen);
     for (int i = 0; i < 2; ++i) curve->GetControlPoints()[i] = KZemVector4(1, 2, 0, 3);
-    KZemNode* node = KZemNode::Create(home.mScene, "seam");
+    KZemNode* node = KZemNode::Create(saved.mScene, "seam");
     node->SetNodeAttribute(curve);
     sail->AddCurveOnSurface(node);
 
@@ -101,57 +101,55 @@ TEST_F(TravellingSurfaces, SetApplyFlipUVSwapsCoordinatesOfSaved2DCurvesOnSurfac
         for (const bool flipUV : {false, true}) {
             curve->SetDimension(dimension);
             sail->SetApplyFlipUV(flipUV);
-            // Saves the scene, and loads the file into another one.
-            Send();
-            ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
+            SaveAndLoad();
+            ASSERT_EQ(FindLoaded<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
             const bool isSwapped = flipUV && dimension == KZemNurbsCurve::e2D;
-            EXPECT_EQ(FindArrived<KZemNurbsCurve>("seam")->GetControlPoints()[1],
+            EXPECT_EQ(FindLoaded<KZemNurbsCurve>("seam")->GetControlPoints()[1],
                       isSwapped ? KZemVector4(2, 1, 0, 3) : KZemVector4(1, 2, 0, 3));
         }
     }
 }
 
-TEST_F(TravellingSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
+TEST_F(SavedSurfaces, SaveAndLoadKeepShapeWeightsOfFlippedSurfaceAndItsClones)
 {
-    home.AddSurfaces();
-    auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    saved.AddSurfaces();
+    auto* urn = KZemCheckedCast<KZemNurb>(saved.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
     // The surface "urn" has the shape "dent" with the weight 30. Its clone "twin" gets the weight 70, and its
     // clone "same" inherits the weight 30.
     for (const char* name : {"twin", "same"}) {
-        auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
+        auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(saved.mScene, KZemObject::eReferenceClone));
         clone->SetName(name);
-        KZemNode::Create(home.mScene->GetRootNode(), name)->SetNodeAttribute(clone);
+        KZemNode::Create(saved.mScene->GetRootNode(), name)->SetNodeAttribute(clone);
         if (*name == 't') clone->SetDefaultShape("dent", 70);
     }
     // Exchange U and V of the surface in the file.
     urn->SetApplyFlipUV(true);
-    // Saves the scene, and loads the file into another one.
-    Send();
+    SaveAndLoad();
     for (const auto& [name, weight] : {std::pair("urn", 30), {"twin", 70}, {"same", 30}}) {
-        KZemNurb* arrived = FindArrived<KZemNurb>(name);
-        ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1) << name;
-        EXPECT_EQ(arrived->GetDefaultShape("dent"), weight) << name;
+        KZemNurb* read = FindLoaded<KZemNurb>(name);
+        ASSERT_TRUE(read && read->GetShapeCount() == 1) << name;
+        EXPECT_EQ(read->GetDefaultShape("dent"), weight) << name;
     }
 }
 
-TEST_F(TravellingSurfaces, SaveWritesUnloadedShapeOfSurfaceWithFlippedUV)
+TEST_F(SavedSurfaces, SaveWritesUnloadedShapeOfSurfaceWithFlippedUV)
 {
-    home.AddSurfaces();
-    auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    saved.AddSurfaces();
+    auto* urn = KZemCheckedCast<KZemNurb>(saved.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
     // Exchange U and V of the surface in the file.
     urn->SetApplyFlipUV(true);
     // Unload the shape. This moves its content from memory to a temporary file.
-    home.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
+    saved.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
     urn->GetShape(0)->ContentUnload();
     ASSERT_FALSE(urn->GetShape(0)->ContentIsLoaded());
-    // Saves the scene, and loads the file into another one. Afterwards, the original shape is still unloaded.
-    Send();
+    SaveAndLoad();
+    // The original shape is still unloaded.
     EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
-    const KZemNurb* arrived = FindArrived<KZemNurb>("urn");
-    ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1);
+    const KZemNurb* read = FindLoaded<KZemNurb>("urn");
+    ASSERT_TRUE(read && read->GetShapeCount() == 1);
     // The shape moves a single control point by 2. The exchange of U and V changes the index of this point
     // from 4 to 3.
-    EXPECT_EQ(arrived->GetShape(0)->GetControlPoints()[3].z, arrived->GetControlPoints()[3].z + 2);
+    EXPECT_EQ(read->GetShape(0)->GetControlPoints()[3].z, read->GetControlPoints()[3].z + 2);
 }
 
 }  // namespace

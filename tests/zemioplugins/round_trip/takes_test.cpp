@@ -20,7 +20,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-class TravellingTakes : public testing::TestWithParam<EForm> {
+class SavedTakes : public testing::TestWithParam<EForm> {
 protected:
     const TemporaryFolder folder;
     const std::string name = folder / "scene.zem";
@@ -39,7 +39,7 @@ std::vector<KZemXMatrix> Play(KZemScene& scene, const std::vector<KZemNode*>& no
     return matrices;
 }
 
-TEST_P(TravellingTakes, SaveAndLoadKeepCurrentTakeAndAnimationOfRandomNodes)
+TEST_P(SavedTakes, SaveAndLoadKeepCurrentTakeAndAnimationOfRandomNodes)
 {
     // `RandomScene` has nodes with random transforms, and random animation in the takes "walk" and "run".
     for (unsigned seed = 0; seed < 6; ++seed) {
@@ -92,7 +92,7 @@ void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
         curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
 }
 
-TEST_P(TravellingTakes, CurrentTakeOfNodeReplacesMissingCurrentTakeOfScene)
+TEST_P(SavedTakes, CurrentTakeOfNodeReplacesMissingCurrentTakeOfScene)
 {
     // A scene has a current take, and so has each of its nodes. If the current take of the scene doesn't
     // exist, the file contains the one of the node instead.
@@ -120,7 +120,7 @@ TEST_P(TravellingTakes, CurrentTakeOfNodeReplacesMissingCurrentTakeOfScene)
     }
 }
 
-TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSpan)
+TEST_P(SavedTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSpan)
 {
     // `add` adds keys at the given seconds. `set` sets the time span of the take, as hosts do. `getSaved`
     // saves the scene, and returns the start and the end of the time span in the file.
@@ -171,7 +171,7 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesNewKeysUnlessHostHasSetTimeSp
     EXPECT_EQ(getSaved(), Span(20, 24));
 }
 
-TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
+TEST_P(SavedTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
 {
     // `getSaved` saves and loads the scene, and returns the end of the time span in seconds. `key` adds keys
     // to a property at the given seconds. `setSpan` sets the end of the time span.
@@ -213,7 +213,7 @@ TEST_P(TravellingTakes, TimeSpanOfSavedTakeIncludesKeysOfMaterialsOnNodes)
     EXPECT_EQ(getSaved(), 12);
 }
 
-TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesInNestedDocument)
+TEST_P(SavedTakes, SaveAndLoadKeepAnimationOfNodesInNestedDocument)
 {
     KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
     KZemNode* node = KZemNode::Create(shelf, "vase");
@@ -236,7 +236,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepAnimationOfNodesInNestedDocument)
     }
 }
 
-TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatExistsOnlyInNestedDocument)
+TEST_P(SavedTakes, SaveAndLoadKeepTakeThatExistsOnlyInNestedDocument)
 {
     KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
     KZemNode* node = KZemNode::Create(shelf, "vase");
@@ -260,7 +260,7 @@ TEST_P(TravellingTakes, SaveAndLoadKeepTakeThatExistsOnlyInNestedDocument)
     }
 }
 
-TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
+TEST_P(SavedTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
 {
     KZemScene& scene = *maker.mScene;
     for (const char* camera : {"B", "C", "A"}) {
@@ -296,7 +296,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasAfterSaveAndLoad)
     }
 }
 
-TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfNamesAreEqualOrSwapped)
+TEST_P(SavedTakes, CameraSwitcherShowsSameCamerasIfNamesAreEqualOrSwapped)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -347,7 +347,7 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfNamesAreEqualOrSwapped)
     }
 }
 
-TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
+TEST_P(SavedTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
 {
     KZemScene& scene = *maker.mScene;
     scene.GetGlobalCameraSettings().CreateProducerCameras();
@@ -384,16 +384,15 @@ TEST_P(TravellingTakes, CameraSwitcherShowsSameCamerasIfExportRenamesThem)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
-                         testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
+INSTANTIATE_TEST_SUITE_P(Forms, SavedTakes, testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
 
 /// Tests of camera switchers and animated nodes, also in files of version 5.
-class TravellingFilms : public TravellingTakes {
+class SavedTakesOfVersions5To7 : public SavedTakes {
 protected:
     /// Adds a node at the X coordinate `place`, with a camera switcher and two cameras as children. The
     /// cameras are at X = 1 and X = 2, relative to the node. In the take "cut", the switcher shows the second
     /// camera and then the first.
-    static void AddFilm(KZemScene& scene, const char* switcherName, double place)
+    static void AddCameraSwitcher(KZemScene& scene, const char* switcherName, double place)
     {
         KZemNode* set = KZemNode::Create(scene.GetRootNode(), "set");
         set->SetDefaultT(KZemVector4(place, 0, 0));
@@ -437,11 +436,11 @@ protected:
     }
 };
 
-TEST_P(TravellingFilms, SaveAndLoadKeepCameraSwitcherWithItsNodeAndShownCameras)
+TEST_P(SavedTakesOfVersions5To7, SaveAndLoadKeepCameraSwitcherWithItsNodeAndShownCameras)
 {
     // Adds the node "Cuts" with a camera switcher. The switcher shows a camera at X = 12, and then another
     // one at X = 11.
-    AddFilm(*maker.mScene, "Cuts", 10);
+    AddCameraSwitcher(*maker.mScene, "Cuts", 10);
     ASSERT_EQ(maker.Save(name, GetParam()), "");
     for (int generation = 1; generation <= 2; ++generation) {
         TestScene next;
@@ -453,10 +452,10 @@ TEST_P(TravellingFilms, SaveAndLoadKeepCameraSwitcherWithItsNodeAndShownCameras)
     }
 }
 
-TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
+TEST_P(SavedTakesOfVersions5To7, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
 {
     // Adds three switchers with the same name, each with two cameras of its own.
-    for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
+    for (const double place : {10, 20, 30}) AddCameraSwitcher(*maker.mScene, "Camera Switcher", place);
     // The camera settings refer to the second switcher.
     maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
         KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
@@ -476,16 +475,17 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfEachCameraSwitcher)
     }
 }
 
-TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode)
+TEST_P(SavedTakesOfVersions5To7, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode)
 {
     // `own` is the name of the switcher to which the camera settings refer. Files can refer to this switcher
     // as "Camera Switcher", even if it has another name. Here, another switcher always has the name "Camera
     // Switcher".
     for (const char* own : {"A film", "Camera Switcher", "The film"}) {
-        TestScene film;
-        KZemNode* root = film.mScene->GetRootNode();
+        TestScene testScene;
+        KZemNode* root = testScene.mScene->GetRootNode();
         // Adds three switchers, each with two cameras. The cameras of all switchers have the same two names.
-        for (const char* cuts : {"Camera Switcher", own, "Cuts"}) AddFilm(*film.mScene, cuts, 10);
+        for (const char* cuts : {"Camera Switcher", own, "Cuts"})
+            AddCameraSwitcher(*testScene.mScene, cuts, 10);
         // Make all cameras and switchers children of the root node. The second camera of each switcher then
         // comes before the first.
         for (int set = 0; set < 3; ++set) {
@@ -497,14 +497,14 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
             }
             former->Destroy();
         }
-        KZemGlobalCameraSettings& settings = film.mScene->GetGlobalCameraSettings();
-        settings.SetCameraSwitcher(KZemListSources<KZemCameraSwitcher>(*film.mScene)[1]);
+        KZemGlobalCameraSettings& settings = testScene.mScene->GetGlobalCameraSettings();
+        settings.SetCameraSwitcher(KZemListSources<KZemCameraSwitcher>(*testScene.mScene)[1]);
         // The X coordinates of the cameras that each switcher shows.
-        const auto cuts = GetCuts(*film.mScene);
-        const std::vector<double> ownCuts = GetCuts(*film.mScene, settings.GetCameraSwitcher());
+        const auto cuts = GetCuts(*testScene.mScene);
+        const std::vector<double> ownCuts = GetCuts(*testScene.mScene, settings.GetCameraSwitcher());
         ASSERT_EQ(cuts.size(), 3u);
-        ASSERT_EQ(film.Save(name, GetParam()), "");
-        EXPECT_EQ(GetCuts(*film.mScene), cuts) << own;
+        ASSERT_EQ(testScene.Save(name, GetParam()), "");
+        EXPECT_EQ(GetCuts(*testScene.mScene), cuts) << own;
         for (int generation = 1; generation <= 2; ++generation) {
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
@@ -517,7 +517,7 @@ TEST_P(TravellingFilms, SaveAndLoadKeepShownCamerasOfSwitchersWithSameParentNode
     }
 }
 
-TEST_P(TravellingFilms, SetDefaultRRotatesLoadedNodeWithoutRotationKeys)
+TEST_P(SavedTakesOfVersions5To7, SetDefaultRRotatesLoadedNodeWithoutRotationKeys)
 {
     // `SetDefaultR` also rotates a node in the current take if its rotation has no keys there. This must also
     // be true for loaded nodes.
@@ -546,6 +546,6 @@ TEST_P(TravellingFilms, SetDefaultRRotatesLoadedNodeWithoutRotationKeys)
     EXPECT_NEAR(next.mScene->FindNodeByName("walker")->GetLocalTFromCurrentTake(KTime(1000))[0], 1, 1e-5);
 }
 
-INSTANTIATE_TEST_SUITE_P(Forms, TravellingFilms, testing::Values(eText6, eBinary, eText5, eBinary5));
+INSTANTIATE_TEST_SUITE_P(Forms, SavedTakesOfVersions5To7, testing::Values(eText6, eBinary, eText5, eBinary5));
 
 }  // namespace

@@ -367,7 +367,7 @@ void TestScene::MoveTexturesToMaterials()
     }
 }
 
-void TestScene::AddBorrowedObjects()
+void TestScene::AddCamerasAndClones()
 {
     mScene->GetGlobalCameraSettings().RestoreDefaultSettings();
     mScene->GetGlobalCameraSettings().CreateProducerCameras();

@@ -24,7 +24,7 @@ public:
     void MoveTexturesToMaterials();
     /// Adds the producer cameras, and reference clones of objects in this scene, a nested document and
     /// another root document. Call `AddTestContent` first.
-    void AddBorrowedObjects();
+    void AddCamerasAndClones();
 
     /// `Save` and `Load` return the error message. It is empty if there was neither an error nor a warning.
     std::string Save(const std::string& fileName, EForm form, bool withMedia = false) const;

@@ -45,7 +45,7 @@ void AddRug(KZemScene& scene)
     scene.GetRootNode()->AddChild(node);
 }
 
-class TravelThroughVersions : public testing::Test {
+class FileVersions : public testing::Test {
 protected:
     std::string Dump() const
     {
@@ -69,7 +69,7 @@ protected:
     }
 
     /// Saves and loads the scene in one format after the other. Returns the facts after each load.
-    std::vector<Facts> SaveThroughVersions()
+    std::vector<Facts> SaveAndLoadInAllFormats()
     {
         std::vector<Facts> files;
         for (const EForm form : {eBinary6, eBinary, eText6, eText, eEncrypted6, eEncrypted, eBinary6}) {
@@ -89,7 +89,7 @@ protected:
     TestScene testScene;
 };
 
-TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
+TEST_F(FileVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
 {
     testScene.AddTestContent();
     // Loading a file of version 6 moves the textures of meshes to the materials. Do this now, so that
@@ -99,14 +99,14 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsWholeScene)
     // Saving creates videos for the textures, so the list of objects changes.
     built.erase("objects");
     // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
-    const std::vector<Facts> files = SaveThroughVersions();
+    const std::vector<Facts> files = SaveAndLoadInAllFormats();
     // Nothing is missing after the first load, and nothing changes afterwards.
     EXPECT_EQ(FindMissing(built, files[0]), "");
     for (size_t i = 1; i < files.size(); ++i)
         EXPECT_EQ(FindMissing(files[0], files[i]) + FindMissing(files[i], files[0]), "") << i;
 }
 
-TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
+TEST_F(FileVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
 {
     testScene.AddTestContent();
     AddRug(*testScene.mScene);
@@ -134,7 +134,7 @@ TEST_F(TravelThroughVersions, ExportForEachFileVersionDoesNotChangeOpenScene)
     }
 }
 
-TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImportedFile)
+TEST_F(FileVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImportedFile)
 {
     // The value for version 5.8 is 5800.
     const struct {
@@ -166,7 +166,7 @@ TEST_F(TravelThroughVersions, GetFileHeaderInfoReturnsVersionOfExportedAndImport
     }
 }
 
-TEST_F(TravelThroughVersions, ShaderLoadedFromVersion6IsConnectedOnlyToMaterialsInScene)
+TEST_F(FileVersions, ShaderLoadedFromVersion6IsConnectedOnlyToMaterialsInScene)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
@@ -180,12 +180,12 @@ TEST_F(TravelThroughVersions, ShaderLoadedFromVersion6IsConnectedOnlyToMaterials
         EXPECT_EQ(material->GetDocument(), testScene.mScene);
 }
 
-TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferenceClones)
+TEST_F(FileVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferenceClones)
 {
     testScene.AddTestContent();
     testScene.MoveTexturesToMaterials();
     // Adds reference clones of objects in this scene, in a nested document and in another root document.
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     // In files of version 6, an unnamed camera switcher gets the name of its node. Set this name now, so that
     // loading doesn't change the facts. Name the producer cameras in the same way.
     for (KZemNode* camera : GetViewerCameras(*testScene.mScene))
@@ -197,7 +197,7 @@ TEST_F(TravelThroughVersions, ConvertingBetweenVersions6And7KeepsValuesOfReferen
     built.erase("KZemMesh bent tile original");
     built.erase("KZemLight stub original");
     // Saves and loads the scene in several formats of versions 6 and 7, one after the other.
-    const std::vector<Facts> files = SaveThroughVersions();
+    const std::vector<Facts> files = SaveAndLoadInAllFormats();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(FindMissing(built, files[i]), "") << i;
 
     // If the document "library" isn't open, the clone of its material becomes independent too, but keeps its

@@ -9,7 +9,7 @@ namespace {
 
 using WxsChunk = ChunkFixture;
 
-constexpr ulongwxs kStranger = 0x7777;
+constexpr ulongwxs kUnknownTag = 0x7777;
 
 std::string Scene()
 {
@@ -20,7 +20,7 @@ std::string Scene()
                              Chunk(FACE_ARRAY, faces) + Chunk(XDATA_SECTION, entry);
     const std::string node = Chunk(NODE_HDR, "box\0"s + Bytes(1, shortwxs{-1})) +
                              Chunk(ROLL_TRACK_TAG, Bytes(ushortwxs{0}, 0, 0, 1, 5, ushortwxs{1}, 0.5f, 9.f));
-    return Chunk(M3DMAGIC, Chunk(M3D_VERSION, Bytes(3)) + Chunk(kStranger, "hello") +
+    return Chunk(M3DMAGIC, Chunk(M3D_VERSION, Bytes(3)) + Chunk(kUnknownTag, "hello") +
                                Chunk(MDATA, Chunk(NAMED_OBJECT, "box\0"s + Chunk(N_TRI_OBJECT, mesh))) +
                                Chunk(SMAGIC, Chunk(POLY_2D, "xy")) +
                                Chunk(VPDATA, Bytes(1) + Chunk(P_RANGES, "z")) +
@@ -74,8 +74,8 @@ TEST_F(WxsChunk, SaveUpdatesLengthsOfParentsIfChildrenAreAddedOrDeleted)
         return Chunk(MDATA, Chunk(NAMED_OBJECT, "a\0"s + children));
     };
     const Tree tree =
-        Load(object(Chunk(kStranger, "gone") + Chunk(SMAGIC) + Chunk(MESH_COLOR, "c and more")));
-    DeleteChunkwxs(Find(tree, kStranger));
+        Load(object(Chunk(kUnknownTag, "gone") + Chunk(SMAGIC) + Chunk(MESH_COLOR, "c and more")));
+    DeleteChunkwxs(Find(tree, kUnknownTag));
     AddChildwxs(Find(tree, SMAGIC), Make(SHAPE_OK));
     AddChildwxs(Find(tree, NAMED_OBJECT), Make(PARENT_NAME));
     AddChildwxs(Find(tree, NAMED_OBJECT), Make(OBJ_HIDDEN));
@@ -106,7 +106,7 @@ TEST_F(WxsChunk, LoadOfDamagedFileReturnsReadableChunks)
         // PARENT_NAME chunks are skipped, also in intact files.
         {Chunk(PARENT_NAME, "x\0"s) + Chunk(USE_FOG), "USE_FOG", {}},
         // A child that ends after its parent. The next chunk is still found.
-        {Header(MDATA, 12) + Chunk(kStranger, "ab") + Chunk(USE_FOG), "MDATA(UNKNOWN_CHUNK) USE_FOG", {}},
+        {Header(MDATA, 12) + Chunk(kUnknownTag, "ab") + Chunk(USE_FOG), "MDATA(UNKNOWN_CHUNK) USE_FOG", {}},
         // An XDATA_ENTRY can also contain data that doesn't consist of chunks, so the following cases aren't
         // errors. If the length in a header is too large, only the header is skipped.
         {Chunk(XDATA_ENTRY, Header(XDATA_VOID, 99) + app), "XDATA_ENTRY(XDATA_APPNAME)", {}},
@@ -208,12 +208,12 @@ TEST_F(WxsChunk, ReadChunkDataFailsIfNewFileHasIndexOfClosedFile)
 TEST_F(WxsChunk, ChunkChecksumAdds16BitWordsAndRemainingByte)
 {
     // The sum consists of the tag 0x7777, the length 9, the word 0xFF01 and the last byte 2.
-    EXPECT_EQ(ChunkChecksumwxs(Load(Chunk(kStranger, "\x01\xFF\x02")).get()), 0x7777 + 9 + 0xFF01 + 2);
+    EXPECT_EQ(ChunkChecksumwxs(Load(Chunk(kUnknownTag, "\x01\xFF\x02")).get()), 0x7777 + 9 + 0xFF01 + 2);
 }
 
 TEST_F(WxsChunk, WritingChunkPastFourGibibytesFails)
 {
-    const Tree fromFile = Load(Chunk(kStranger, "hello"));
+    const Tree fromFile = Load(Chunk(kUnknownTag, "hello"));
     const Tree fromMemory(Make(USE_FOG));
     for (chunkwxs* chunk : {fromFile.get(), fromMemory.get()}) {
         const auto write = [&] {

@@ -35,7 +35,7 @@ protected:
     }
 
     /// Exports the scene, and imports the file into a new scene.
-    KZemScene* Travel()
+    KZemScene* ExportAndImport()
     {
         Write();
         KZemScene* copy = KZemScene::Create(manager, "");
@@ -60,29 +60,29 @@ protected:
         return wxs::KMaterialRecord(material);
     }
 
-    /// Describes the material and the textures of each face, such as "3 wood.png dirt.png". The number is the
-    /// red component of the diffuse color in tenths.
-    std::vector<std::string> Looks(const char* mesh) const
+    /// Describes the material and the textures of each face, such as "red 0.3, wood.png, dirt.png". The
+    /// number is the red component of the diffuse color.
+    std::vector<std::string> DescribeFaces(const char* mesh) const
     {
         const wxs::KMeshRecord record = Mesh(mesh);
-        std::vector<std::string> looks(record->nfaces);
+        std::vector<std::string> faces(record->nfaces);
         for (const objmatwxs* group = record->matarray; group != record->matarray + record->nmats; ++group) {
             const wxs::KMaterialRecord material = Material(group->name);
-            std::string look = std::to_string(int(material->diffuse.r * 10 + 0.5));
+            std::string text = "red 0." + std::to_string(int(material->diffuse.r * 10 + 0.5));
             for (const texmapwxs* map : {&material->texture, &material->tex2}) {
-                if (*map->name) look += std::string(" ") + map->name;
+                if (*map->name) text += std::string(", ") + map->name;
             }
-            for (int i = 0; i < group->nfaces; ++i) looks.at(group->faceindex[i]) += look;
+            for (int i = 0; i < group->nfaces; ++i) faces.at(group->faceindex[i]) += text;
         }
-        return looks;
+        return faces;
     }
 
-    /// Creates a material whose diffuse color has the red component `red` / 10. `Looks` identifies the
-    /// material by this number.
-    KZemSurfacePhong* MakeMaterial(const std::string& name, int red, KZemObject* texture = nullptr)
+    /// Creates a material whose diffuse color has the red component `red`, from 0 to 0.9 in steps of 0.1.
+    /// `DescribeFaces` identifies the material by this number.
+    KZemSurfacePhong* MakeMaterial(const std::string& name, double red, KZemObject* texture = nullptr)
     {
         KZemSurfacePhong* material = builder.Material(name);
-        material->GetDiffuseColor().Set(zemVectorTemplate3<double>(red / 10.0, 0, 0));
+        material->GetDiffuseColor().Set(zemVectorTemplate3<double>(red, 0, 0));
         material->GetDiffuseFactor().Set(1.0);
         if (texture) material->GetDiffuseColor().ConnectSrcObject(texture);
         return material;

@@ -9,13 +9,13 @@ namespace {
 using WxsMotion = DatabaseTest;
 
 /// A track with one key at frame 0.
-Bytes Still(ulongwxs tag, const Bytes& value)
+Bytes OneKeyTrack(ulongwxs tag, const Bytes& value)
 {
     return Chunk(tag, Word(0) + Dword(0) + Dword(0) + Dword(1) + Dword(0) + Word(0) + value);
 }
 
 /// A track with keys at frames 0 and 10. The second key has a bias.
-Bytes Moving(ulongwxs tag, int flags, const Bytes& first, const Bytes& second)
+Bytes TwoKeyTrack(ulongwxs tag, int flags, const Bytes& first, const Bytes& second)
 {
     return Chunk(tag, Word(flags) + Dword(0) + Dword(0) + Dword(2) + Dword(0) + Word(0) + first + Dword(10) +
                           Word(WXS_KEY_BIAS) + Floats({0.5f}) + second);
@@ -29,7 +29,7 @@ Bytes ExtendedData(const std::string& application)
 const Bytes kZeros = Floats({0, 0, 0});
 const Bytes kOnes = Floats({1, 1, 1});
 const Bytes kPivot = Chunk(PIVOT, kZeros);
-const Bytes kAtRest = Still(POS_TRACK_TAG, kZeros);
+const Bytes kZeroPosition = OneKeyTrack(POS_TRACK_TAG, kZeros);
 
 /// Owns a record, and releases it at the end of the scope.
 template <class M, void (*Release)(M**)>
@@ -66,23 +66,25 @@ TEST_F(WxsMotion, InitMotionFunctionsFillNewKeysWithDefaultValues)
     PutCameraMotionwxs(database, camera.record);
     PutSpotlightMotionwxs(database, spot.record);
 
-    // `Still` and `kAtRest` are tracks with one key. Their values are the expected defaults.
-    const Bytes roll = Still(ROLL_TRACK_TAG, Floats({0}));
+    // `OneKeyTrack` and `kZeroPosition` are tracks with one key. Their values are the expected defaults.
+    const Bytes roll = OneKeyTrack(ROLL_TRACK_TAG, Floats({0}));
     EXPECT_EQ(
         Save(database),
-        Scene("", Chunk(OBJECT_NODE_TAG, Chunk(NODE_ID, Word(0)) + Header("", -1, 0, 1) +
-                                             Chunk(MORPH_SMOOTH, Floats({24})) + kPivot + kAtRest +
-                                             Still(ROT_TRACK_TAG, Floats({0, 0, 0, 1})) +
-                                             Still(SCL_TRACK_TAG, kOnes) + Still(MORPH_TRACK_TAG, Text(" ")) +
-                                             Still(HIDE_TRACK_TAG, "")) +
-                      Node(TARGET_NODE_TAG, 1, "", -1, kAtRest) +
-                      Node(CAMERA_NODE_TAG, 2, "", -1, kAtRest + Still(FOV_TRACK_TAG, Floats({60})) + roll) +
-                      Node(L_TARGET_NODE_TAG, 3, "", -1, kAtRest) +
+        Scene("", Chunk(OBJECT_NODE_TAG,
+                        Chunk(NODE_ID, Word(0)) + Header("", -1, 0, 1) + Chunk(MORPH_SMOOTH, Floats({24})) +
+                            kPivot + kZeroPosition + OneKeyTrack(ROT_TRACK_TAG, Floats({0, 0, 0, 1})) +
+                            OneKeyTrack(SCL_TRACK_TAG, kOnes) + OneKeyTrack(MORPH_TRACK_TAG, Text(" ")) +
+                            OneKeyTrack(HIDE_TRACK_TAG, "")) +
+                      Node(TARGET_NODE_TAG, 1, "", -1, kZeroPosition) +
+                      Node(CAMERA_NODE_TAG, 2, "", -1,
+                           kZeroPosition + OneKeyTrack(FOV_TRACK_TAG, Floats({60})) + roll) +
+                      Node(L_TARGET_NODE_TAG, 3, "", -1, kZeroPosition) +
                       Node(SPOTLIGHT_NODE_TAG, 4, "", -1,
-                           kAtRest + Still(COL_TRACK_TAG, kZeros) + Still(HOT_TRACK_TAG, Floats({90})) +
-                               Still(FALL_TRACK_TAG, Floats({90})) + roll) +
-                      Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$", -1, Still(COL_TRACK_TAG, kOnes)) +
-                      Node(LIGHT_NODE_TAG, 5, "", -1, kAtRest + Still(COL_TRACK_TAG, kOnes))));
+                           kZeroPosition + OneKeyTrack(COL_TRACK_TAG, kZeros) +
+                               OneKeyTrack(HOT_TRACK_TAG, Floats({90})) +
+                               OneKeyTrack(FALL_TRACK_TAG, Floats({90})) + roll) +
+                      Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$", -1, OneKeyTrack(COL_TRACK_TAG, kOnes)) +
+                      Node(LIGHT_NODE_TAG, 5, "", -1, kZeroPosition + OneKeyTrack(COL_TRACK_TAG, kOnes))));
 }
 
 TEST_F(WxsMotion, InitObjectMotionKeepsTracksWhoseNewKeyCountIsZero)
@@ -103,23 +105,25 @@ TEST_F(WxsMotion, InitObjectMotionKeepsTracksWhoseNewKeyCountIsZero)
 TEST_F(WxsMotion, GetAndPutMotionKeepTracksParentsAndFlagsOfNodes)
 {
     // Each node has different flags. Each track has a different number, which is the second argument of
-    // `points`, `angles` and `Moving`. So the test detects if nodes or tracks are mixed up.
+    // `points`, `angles` and `TwoKeyTrack`. So the test detects if nodes or tracks are mixed up.
     const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
         return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent, 0x4000 + tag % 16, 0x11 + id * 2) +
                               rest);
     };
     const auto points = [](ulongwxs tag, int n) {
-        return Moving(tag, n, Floats({1, 2, 3}), Floats({4, 5, 1.f * n}));
+        return TwoKeyTrack(tag, n, Floats({1, 2, 3}), Floats({4, 5, 1.f * n}));
     };
-    const auto angles = [](ulongwxs tag, int n) { return Moving(tag, n, Floats({7}), Floats({1.f * n})); };
+    const auto angles = [](ulongwxs tag, int n) {
+        return TwoKeyTrack(tag, n, Floats({7}), Floats({1.f * n}));
+    };
     const Bytes bytes = Scene(
         "",
         node(OBJECT_NODE_TAG, 0, "$$$DUMMY", 2,
              Instance("d") + Chunk(BOUNDBOX, Floats({1, 2, 3, 4, 5, 6})) + Chunk(MORPH_SMOOTH, Floats({12})) +
                  Chunk(PIVOT, Floats({7, 8, 9})) + points(POS_TRACK_TAG, 1) +
-                 Moving(ROT_TRACK_TAG, 2, Floats({1, 0, 1, 0}), Floats({2, 1, 0, 0})) +
-                 points(SCL_TRACK_TAG, 3) + Moving(MORPH_TRACK_TAG, 4, Text("a"), Text("tenletters")) +
-                 Moving(HIDE_TRACK_TAG, 5, "", "")) +
+                 TwoKeyTrack(ROT_TRACK_TAG, 2, Floats({1, 0, 1, 0}), Floats({2, 1, 0, 0})) +
+                 points(SCL_TRACK_TAG, 3) + TwoKeyTrack(MORPH_TRACK_TAG, 4, Text("a"), Text("tenletters")) +
+                 TwoKeyTrack(HIDE_TRACK_TAG, 5, "", "")) +
             node(TARGET_NODE_TAG, 1, "cam", 0, points(POS_TRACK_TAG, 6)) +
             node(CAMERA_NODE_TAG, 2, "cam", 5,
                  points(POS_TRACK_TAG, 7) + angles(FOV_TRACK_TAG, 8) + angles(ROLL_TRACK_TAG, 9)) +
@@ -194,7 +198,7 @@ TEST_F(WxsMotion, PutObjectMotionReplacesOnlyNodeOfTheSameInstance)
 TEST_F(WxsMotion, PutCameraMotionDeletesTargetWithoutKeys)
 {
     // The camera "cam" and its target are separate nodes with the same name.
-    const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kAtRest + ExtendedData("one")) +
+    const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kZeroPosition + ExtendedData("one")) +
                                       Node(CAMERA_NODE_TAG, 1, "cam", -1, ExtendedData("two")));
     databasewxs* database = Load(bytes);
     CameraMotion motion;

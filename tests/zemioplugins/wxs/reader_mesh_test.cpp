@@ -37,18 +37,19 @@ protected:
         return texture ? texture->GetFileName().Buffer() : "";
     }
 
-    /// Returns the name of the material and the texture file of each triangle, such as "wood wood.tif".
-    std::vector<std::string> Looks(const char* node)
+    /// Returns the name of the material and the texture file of each triangle, such as "wood, wood.tif".
+    std::vector<std::string> DescribeFaces(const char* node)
     {
-        std::vector<std::string> looks;
+        std::vector<std::string> faces;
         KZemMesh& mesh = *Node(node).GetMesh();
         KZemLayerElementArrayTemplate<int>* materials = nullptr;
         mesh.GetMaterialIndices(&materials);
         for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
             KZemSurfaceMaterial* material = Node(node).GetMaterial(materials->GetAt(i));
-            looks.push_back(material ? material->GetName() + (" " + DiffuseFile(material)) : "none");
+            const std::string file = material ? DiffuseFile(material) : "";
+            faces.push_back((material ? material->GetName() : "none") + (file.empty() ? "" : ", " + file));
         }
-        return looks;
+        return faces;
     }
 
     /// Returns the texture file of each triangle in a layer, or an empty string if the triangle has none.
@@ -199,9 +200,9 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
 )";
     // The material and texture of each face. The material "plain" has no texture. The material "missing"
     // doesn't exist, so the last face uses the first material of the mesh, "wood", but no texture.
-    const std::vector<std::string> looks = {"plain ", "wood wood.tif", "plain ", "wood "};
+    const std::vector<std::string> faces = {"plain", "wood, wood.tif", "plain", "wood"};
     ASSERT_TRUE(Read(objects));
-    EXPECT_EQ(Looks("Box"), looks);
+    EXPECT_EQ(DescribeFaces("Box"), faces);
     const KZemLayerElementUV& uvs = *Node("Box").GetMesh()->GetLayer(0)->GetUVs();
     // The file has UVs for only two of the four vertices. The others get (0, 0).
     EXPECT_EQ(uvs.GetDirectArray().GetAt(1), KZemVector2(0.75, 1));
@@ -212,16 +213,16 @@ TEST_F(WxsMeshes, ImportAssignsMaterialsAndTexturesToFaces)
     const KZemSurfaceMaterial* wood = Node("Box").GetMaterial(0);
     scene = KZemScene::Create(manager, "");
     ASSERT_TRUE(Read(objects));
-    EXPECT_EQ(Looks("Box"), looks);
+    EXPECT_EQ(DescribeFaces("Box"), faces);
     EXPECT_NE(Node("Box").GetMaterial(0), wood);
     scene = first;
-    EXPECT_EQ(Looks("Box"), looks);
+    EXPECT_EQ(DescribeFaces("Box"), faces);
 
     // Without the option "Texture", the faces have only materials.
     SetOption("Texture", false);
     scene = KZemScene::Create(manager, "");
     ASSERT_TRUE(Read(objects));
-    EXPECT_THAT(Looks("Box"), ElementsAre("plain ", "wood ", "plain ", "wood "));
+    EXPECT_THAT(DescribeFaces("Box"), ElementsAre("plain", "wood", "plain", "wood"));
     EXPECT_EQ(Node("Box").GetMesh()->GetLayer(0)->GetDiffuseTextures(), nullptr);
 }
 

@@ -20,9 +20,9 @@ protected:
         return path.substr(path.find_last_of('/') + 1);
     }
 
-    /// Describes the material and the textures of a polygon, such as "3 dirt.png wood.png". The number is the
-    /// red component of the diffuse color in tenths.
-    static std::string LookOf(const KZemNode& node, int polygon)
+    /// Describes the material and the textures of a polygon, such as "red 0.3, dirt.png, wood.png". The
+    /// number is the red component of the diffuse color.
+    static std::string DescribeMaterial(const KZemNode& node, int polygon)
     {
         KZemMesh& mesh = *node.GetMesh();
         const int index = mesh.GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(polygon);
@@ -41,9 +41,9 @@ protected:
             if (entry >= 0 && textures->GetDirectArray().GetAt(entry))
                 files.insert(FileOf(textures->GetDirectArray().GetAt(entry)));
         }
-        std::string look = std::to_string(std::lround(color.Get()[0] * 10));
-        for (const std::string& file : files) look += " " + file;
-        return look;
+        std::string text = "red 0." + std::to_string(std::lround(color.Get()[0] * 10));
+        for (const std::string& file : files) text += ", " + file;
+        return text;
     }
 };
 
@@ -60,7 +60,7 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
         KZemObject* texture = i % 3 == 0   ? nullptr
                               : i % 3 == 1 ? static_cast<KZemObject*>(textures[below(6)])
                                            : builder.Stack({{textures[i % 2], 0}, {textures[2 + i % 4], 1}});
-        materials.push_back(MakeMaterial("aMaterialOfAVeryLongName", i, texture));
+        materials.push_back(MakeMaterial("aMaterialOfAVeryLongName", i / 10.0, texture));
     }
     std::vector<KZemMesh*> meshes;
     for (int i = 0; i < 8; ++i) {
@@ -79,14 +79,14 @@ TEST_F(WxsRoundTrip, EachFaceKeepsItsMaterialAndTextures)
     for (int trip = 0; trip < 2; ++trip) {
         // Exports the scene and imports the file. The second time, the objects of the first import still
         // exist and have the same names.
-        KZemScene* copy = Travel();
+        KZemScene* copy = ExportAndImport();
         size_t found = 0;
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
             if (!node->GetMesh()) continue;
             ++found;
-            // `LookOf` describes the material and textures of a polygon. Each quad becomes two triangles.
+            // Each quad becomes two triangles.
             for (int i = 0; i < 12; ++i)
-                EXPECT_EQ(LookOf(*node, i), LookOf(*nodes.at(node->GetName()), i / 2))
+                EXPECT_EQ(DescribeMaterial(*node, i), DescribeMaterial(*nodes.at(node->GetName()), i / 2))
                     << node->GetName() << ", triangle " << i;
         }
         EXPECT_EQ(found, nodes.size());
@@ -97,8 +97,7 @@ TEST_F(WxsRoundTrip, HiddenMeshesStayHidden)
 {
     AddNode("hidden", MakeQuads(1))->SetVisibility(false);
     AddNode("shown", MakeQuads(1));
-    // Exports the scene and imports the file.
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     EXPECT_EQ(message, "");
     EXPECT_FALSE(copy->GetRootNode()->FindChild("hidden", true)->GetVisibility());
     EXPECT_TRUE(copy->GetRootNode()->FindChild("shown", true)->GetVisibility());
@@ -106,7 +105,7 @@ TEST_F(WxsRoundTrip, HiddenMeshesStayHidden)
 
 TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
 {
-    KZemSurfacePhong* lamp = MakeMaterial("lamp", 6);
+    KZemSurfacePhong* lamp = MakeMaterial("lamp", 0.6);
     lamp->GetEmissiveColor().Set(zemVectorTemplate3<double>(0.6, 0, 0));
     lamp->GetEmissiveFactor().Set(0.5);
     AddNode("group")->AddChild(AddNode("quads", MakeQuads(1, {0}), {lamp}));

@@ -95,8 +95,10 @@ TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
     }
     ReadBackground(Load(Save(copied)));
     EXPECT_STREQ(mBackground->bitmap, "SKY.TIF");
+}
 
-    // If a file has no settings, the functions return the defaults.
+TEST_F(WxsSceneSettings, AtmosphereAndBackgroundHaveDefaultValuesIfFileHasNone)
+{
     databasewxs* bare = Load(Chunk(M3DMAGIC));
     GetAtmospherewxs(bare, &mAtmosphere);
     ReadBackground(bare);

@@ -30,14 +30,14 @@ namespace {
 
 /// The lines of whole_scene.txt to use: only the chunks that the put functions write for this scene, or
 /// all.
-enum class Lines { kOfPuts, kAll };
+enum class Lines { kWrittenByPutFunctions, kAll };
 
 std::string Listing(Lines lines)
 {
     std::ifstream file(WXS_TESTS "whole_scene.txt");
     std::string listing;
     for (std::string line; std::getline(file, line);) {
-        if (line[0] == '#' || (line[0] == '+' && lines == Lines::kOfPuts)) continue;
+        if (line[0] == '#' || (line[0] == '+' && lines == Lines::kWrittenByPutFunctions)) continue;
         listing += line.substr(line[0] == '+') + '\n';
     }
     return listing;
@@ -45,7 +45,7 @@ std::string Listing(Lines lines)
 
 /// Runs walk_chunks.py. The task "list" converts a file to a listing, and "write" converts a listing to a
 /// file.
-std::string Walker(const std::string& task, const std::string& input)
+std::string RunWalkChunks(const std::string& task, const std::string& input)
 {
     const TemporaryFolder folder;
     const ProgramResult result = RunPython(WXS_TESTS "walk_chunks.py", {task, folder.Write("in", input)});
@@ -417,7 +417,7 @@ protected:
     /// Returns a file with all chunks of whole_scene.txt, as another program would write it.
     static const std::string& ForeignFile()
     {
-        static const std::string bytes = Walker("write", Listing(Lines::kAll));
+        static const std::string bytes = RunWalkChunks("write", Listing(Lines::kAll));
         return bytes;
     }
 
@@ -433,12 +433,12 @@ protected:
 
     /// Loads a file that can be damaged, reads the database with `Transfer`, and saves it. Returns whether
     /// loading and saving succeeded.
-    bool Endure(const std::string& bytes)
+    bool LoadAndSave(const std::string& bytes)
     {
         const ShortHeap heap(SIZE_MAX);
         Database database, fresh;
-        Remove("stranger");
-        Connect(database, mFolder.Write("stranger", bytes));
+        Remove("damaged");
+        Connect(database, mFolder.Write("damaged", bytes));
         Codes errors = TakeErrors();
         if (!errors.empty()) {
             // ERR_CREATING_DATABASE is the last error, unless 19 earlier errors have filled the list.
@@ -453,7 +453,7 @@ protected:
             EXPECT_TRUE(errors.empty() || errors[0] == ERR_READING_FILE) << errors[0];
         }
         ReleaseAllFileswxs();
-        EXPECT_TRUE(mFolder.Read("stranger") == bytes);
+        EXPECT_TRUE(mFolder.Read("damaged") == bytes);
         EXPECT_LT(ShortHeap::sLargest, 8 * ForeignFile().size());
         return errors.empty();
     }
@@ -464,9 +464,9 @@ TEST_F(WxsWholeFile, SavedFileContainsAllValuesSetWithPutFunctions)
     Database database;
     // Adds a mesh, lights, settings and more with functions such as `PutMeshwxs`.
     PutWholeScene(database);
-    // `Walker` lists the chunks of the saved file without using the library. `Listing` returns the expected
-    // list, which was written by hand. `kOfPuts` selects the chunks that put functions write.
-    EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
+    // `RunWalkChunks` lists the chunks of the saved file without using the library. `Listing` returns the
+    // expected list, which was written by hand.
+    EXPECT_EQ(RunWalkChunks("list", Saved(database)), Listing(Lines::kWrittenByPutFunctions));
 }
 
 TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
@@ -480,7 +480,7 @@ TEST_F(WxsWholeFile, GetAndPutFunctionsCopySceneToAnotherDatabase)
     // function.
     EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
     // The new database contains only those chunks of the file that the put functions write.
-    EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
+    EXPECT_EQ(RunWalkChunks("list", Saved(fresh)), Listing(Lines::kWrittenByPutFunctions));
     // Reading hasn't changed the original database.
     EXPECT_TRUE(Saved(database) == ForeignFile());
 }
@@ -534,20 +534,20 @@ TEST_F(WxsWholeFile, PutMaterialReplacesMaterialAndKeepsOtherChunks)
     // `PutMaterialwxs` replaces the chunks of the material. It keeps the extended data of the material (the
     // chunk XDATA_SECTION) and the rest of the file.
     const std::string all = Listing(Lines::kAll);
-    const std::string anew =
-        replaced(ofMaterial(Listing(Lines::kOfPuts), "    MASTER_SCALE"), "WIRESIZE 1.5", "WIRESIZE 9");
-    EXPECT_EQ(Walker("list", mFolder.Read("foreign")),
+    const std::string anew = replaced(ofMaterial(Listing(Lines::kWrittenByPutFunctions), "    MASTER_SCALE"),
+                                      "WIRESIZE 1.5", "WIRESIZE 9");
+    EXPECT_EQ(RunWalkChunks("list", mFolder.Read("foreign")),
               replaced(all, ofMaterial(all, "      XDATA_SECTION"), anew));
 }
 
 TEST_F(WxsWholeFile, LoadingOrSavingTruncatedFileFails)
 {
     const std::string& whole = ForeignFile();
-    // Try each possible length. `Endure` returns whether a file could be loaded and saved.
+    // Try each possible length. `LoadAndSave` returns whether a file could be loaded and saved.
     for (size_t length = 0; length < whole.size(); ++length)
-        ASSERT_FALSE(Endure(whole.substr(0, length))) << "truncated to " << length << " bytes";
+        ASSERT_FALSE(LoadAndSave(whole.substr(0, length))) << "truncated to " << length << " bytes";
     // The complete file can be loaded and saved.
-    EXPECT_TRUE(Endure(whole));
+    EXPECT_TRUE(LoadAndSave(whole));
 }
 
 void Gather(const chunkwxs& chunk, std::vector<chunkwxs>& chunks)
@@ -592,11 +592,11 @@ TEST_F(WxsWholeFile, DamagedFilesCauseNoCrashOrHugeAllocation)
                     bytes[place] = static_cast<char>(random());
             }
         }
-        // `Endure` loads and saves the file, and checks the size of the largest allocation.
-        saved += Endure(bytes);
+        // `LoadAndSave` loads and saves the file, and checks the size of the largest allocation.
+        saved += LoadAndSave(bytes);
     }
-    // `Endure` calls the get functions only for files that can be loaded. So make sure that there were enough
-    // of these.
+    // `LoadAndSave` calls the get functions only for files that can be loaded. So make sure that there were
+    // enough of these.
     EXPECT_GT(saved, kFiles / 4);
 }
 

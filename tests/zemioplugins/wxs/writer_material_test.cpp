@@ -107,7 +107,8 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
     Write();
     for (size_t i = 0; i < textures.size(); ++i) {
         // `Looks` returns the red of each triangle's material, which is 0 here, and its texture.
-        EXPECT_EQ(Looks(("node" + std::to_string(i)).c_str())[0], std::string("0 ") + cases[i].copy);
+        EXPECT_EQ(DescribeFaces(("node" + std::to_string(i)).c_str())[0],
+                  std::string("red 0.0, ") + cases[i].copy);
         // `MakeTexture` has written the original path into each file.
         EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
     }
@@ -125,9 +126,9 @@ TEST_F(WxsMaterialWriter, ExportingAgainKeepsNamesOfCopiedImages)
     AddTextured({MakeTexture("maps/wood.png")});
     // Exports and imports the scene. The imported scene stays open and uses the copied image "wood.png". The
     // second export must still choose this name for its own copy.
-    Travel();
+    ExportAndImport();
     Write();
-    EXPECT_EQ(Looks("node0")[0], "0 wood.png");
+    EXPECT_EQ(DescribeFaces("node0")[0], "red 0.0, wood.png");
     EXPECT_FALSE(std::filesystem::exists(folder / "wood1.png"));
 }
 
@@ -151,7 +152,7 @@ TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedAndExistingFilesAreKept)
         EXPECT_EQ(message.find(line), message.rfind(line)) << line;
     }
     // The material still refers to the missing file.
-    EXPECT_EQ(Looks("node0")[0], "0 lost.png");
+    EXPECT_EQ(DescribeFaces("node0")[0], "red 0.0, lost.png");
     EXPECT_EQ(folder.Read("kept.png"), "old");
 }
 
@@ -169,7 +170,7 @@ TEST_F(WxsMaterialWriter, TextureTransformSurvivesExportAndImport)
         textures.back()->SetScale(c.su, c.sv);
     }
     AddTextured(textures);
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     // Files scale an image about its center instead of its corner. So the first texture has an offset in the
     // file, although it has none in the scene. "1.Mat0Tex0" is the name of its material.
     EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);
@@ -199,7 +200,7 @@ TEST_F(WxsMaterialWriter, SphericalMappingIsReportedAndZeroScalingIsExported)
     Write();
     // The texture with spherical mapping isn't exported. `Looks` returns only the red of the material,
     // which is 0, and no texture.
-    EXPECT_EQ(Looks("node0")[0], "0");
+    EXPECT_EQ(DescribeFaces("node0")[0], "red 0.0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
     // The texture with a scaling of 0 is exported. Its offset must not become infinite.
     EXPECT_TRUE(std::isfinite(Material("2.Mat0Tex0")->texture.uoffset));

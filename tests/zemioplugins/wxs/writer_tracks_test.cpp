@@ -123,7 +123,7 @@ protected:
     }
 
     /// Returns the view direction and the up direction of a camera, converted to a scene with Y up.
-    static std::array<KZemVector4, 2> GetPicture(KZemNode& eye, int frame = 0, bool isZUp = false)
+    static std::array<KZemVector4, 2> GetViewAndUpDirection(KZemNode& eye, int frame = 0, bool isZUp = false)
     {
         const KTime time = FrameToTime(frame);
         const KZemXMatrix& view = eye.GetGlobalFromCurrentTake(time, KZemNode::eSourceSet, true);
@@ -226,7 +226,7 @@ TEST_F(WxsWriterTracks, ConstantInterpolationSurvivesExportAndImport)
         curve->KeySetConstantMode(i, KFCURVE_CONST_HOLD);
     }
     // The import adds the prefix "$$$DUMMY." to the names of empty nodes.
-    KZemNode* again = Travel()->GetRootNode()->FindChild("$$$DUMMY.node");
+    KZemNode* again = ExportAndImport()->GetRootNode()->FindChild("$$$DUMMY.node");
     ASSERT_TRUE(again);
     for (int frame = 0; frame <= 90; ++frame) {
         EXPECT_NEAR(again->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT().x,
@@ -403,7 +403,7 @@ TEST_F(WxsWriterTracks, AnimationWithNegativeOrVeryLateStartIsMovedToFrameZero)
             }
         }
         message.clear();
-        KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
+        KZemNode& copy = *ExportAndImport()->GetRootNode()->FindChild("$$$DUMMY.node", true);
         // There is a message only if the animation was moved.
         EXPECT_EQ(message.empty(), shift == 0) << message;
         // A key for each frame before the start would make the file much larger.
@@ -425,8 +425,8 @@ TEST_F(WxsWriterTracks, ChildOfRotatedCameraKeepsItsGlobalPosition)
     camera->AddChild(below);
     camera->SetDefaultR({0, 90, 0});
     below->SetDefaultT({3, 1, 0});
-    // `Travel` exports the scene, and imports the file.
-    const KZemXMatrix& place = Travel()->GetRootNode()->FindChild("below", true)->GetGlobalFromDefaultTake();
+    const KZemXMatrix& place =
+        ExportAndImport()->GetRootNode()->FindChild("below", true)->GetGlobalFromDefaultTake();
     EXPECT_LT((place.GetT() - below->GetGlobalFromDefaultTake().GetT()).Length(), 1e-5);
 }
 
@@ -453,7 +453,7 @@ TEST_F(WxsWriterTracks, ChildOfOmittedParentKeepsItsGlobalAnimation)
         carrier->SetNodeAttribute(c.carrier);
         if (c.option) SetOption(c.option, false);
         // The import adds the prefix "$$$DUMMY." to the names of empty nodes.
-        KZemNode* copy = Travel()->GetRootNode()->FindChild("$$$DUMMY.dummy", true);
+        KZemNode* copy = ExportAndImport()->GetRootNode()->FindChild("$$$DUMMY.dummy", true);
         if (c.option) SetOption(c.option, true);
         ASSERT_TRUE(copy);
         for (const int frame : {0, 30}) {
@@ -485,7 +485,7 @@ TEST_F(WxsWriterTracks, NodesWithoutAnimationDoNotCountTowardFrameLimit)
 TEST_F(WxsWriterTracks, DiffuseColorWithSingleKeyIsExported)
 {
     // Files can't contain animated colors of materials. But a color with a single key is constant.
-    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    KZemSurfacePhong* material = MakeMaterial("red", 0.9);
     AddNode("quads", MakeQuads(1, {0}), {material});
     KZemProperty color = material->GetDiffuseColor();
     color.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
@@ -527,9 +527,8 @@ TEST_F(WxsWriterTracks, CameraViewAndUpDirectionsSurviveExportAndImport)
         eye->SetDefaultS(c.ownScaling);
         target->SetDefaultT({10, 20, 0});
         if (c.hasTarget) eye->SetTarget(target);
-        // `GetPicture` returns the view direction and the up direction.
-        const auto original = GetPicture(*eye, 0, c.isZUp);
-        const auto copy = GetPicture(*Travel()->GetRootNode()->FindChild("eye", true));
+        const auto original = GetViewAndUpDirection(*eye, 0, c.isZUp);
+        const auto copy = GetViewAndUpDirection(*ExportAndImport()->GetRootNode()->FindChild("eye", true));
         for (int i = 0; i < 2; ++i) EXPECT_LT(copy[i].Distance(original[i]), 1e-4) << i;
         for (KZemNode* node : {eye, parent, target}) node->Destroy();
     }
@@ -565,10 +564,12 @@ TEST_F(WxsWriterTracks, UpDirectionOfCameraIsExportedIfParentOrUpTargetIsAnimate
         // defines the up direction of the camera.
         wheel->AddChild(hasTarget ? up : eye);
         if (hasTarget) eye->SetTarget(target), eye->SetTargetUp(up);
-        KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+        KZemNode& copy = *ExportAndImport()->GetRootNode()->FindChild("eye", true);
         // Compare the up directions of the imported and the original camera.
         for (const int frame : {0, 5, 10})
-            EXPECT_LT(GetPicture(copy, frame)[1].Distance(GetPicture(*eye, frame)[1]), 1e-4) << frame;
+            EXPECT_LT(GetViewAndUpDirection(copy, frame)[1].Distance(GetViewAndUpDirection(*eye, frame)[1]),
+                      1e-4)
+                << frame;
         for (KZemNode* node : {eye, up, target, wheel}) node->Destroy();
     }
 }
@@ -585,9 +586,9 @@ TEST_F(WxsWriterTracks, NearlyVerticalCameraKeepsItsUpDirection)
     target->SetDefaultT({5000, 0, 0});
     eye->SetTarget(target);
     for (KZemNode* node : {eye, target}) group->AddChild(node);
-    KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+    KZemNode& copy = *ExportAndImport()->GetRootNode()->FindChild("eye", true);
     // Compare the up directions of the imported and the original camera.
-    EXPECT_LT(GetPicture(copy)[1].Distance(GetPicture(*eye)[1]), 1e-3);
+    EXPECT_LT(GetViewAndUpDirection(copy)[1].Distance(GetViewAndUpDirection(*eye)[1]), 1e-3);
 }
 
 TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
@@ -619,7 +620,7 @@ TEST_F(WxsWriterTracks, ExportConvertsAxesAndUnitOfTheScene)
             }
             below->SetDefaultT({3, 0, 1});
             below->SetDefaultR({0, 50, 0});
-            KZemNode& copy = *Travel()->GetRootNode()->FindChild("below", true);
+            KZemNode& copy = *ExportAndImport()->GetRootNode()->FindChild("below", true);
             // Convert the scene to the axes and the unit of the imported one.
             Axes::Rovanthel.ConvertScene(scene);
             KZemSystemUnit::cm.ConvertScene(scene);
@@ -667,7 +668,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
         warp->FCurveGet()->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
     }
     warped->mLclTranslation.GetKFCurveNode()->Get(0)->TimeWarpSet(warp);
-    const KZemScene* copy = Travel();
+    const KZemScene* copy = ExportAndImport();
     for (const int frame : {0, 5, 10, 15, 33, 58}) {
         const KTime time = FrameToTime(frame);
         for (KZemNode* node : {repeated, warped}) {
@@ -685,7 +686,7 @@ TEST_F(WxsWriterTracks, ExtrapolationAndTimeWarpsAreExported)
 TEST_F(WxsWriterTracks, MessageListsAnimationThatIsNotExported)
 {
     // The scene has an animation stack, an animated color and animated visibility.
-    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    KZemSurfacePhong* material = MakeMaterial("red", 0.9);
     KZemNode* node = AddNode("quads", MakeQuads(1, {0}), {material});
     KZemAnimStack::Create(scene, "Walk");
     KZemProperty color = material->GetDiffuseColor();
@@ -707,7 +708,7 @@ TEST_F(WxsWriterTracks, NodeWithAnimatedVisibilityIsExportedAsVisible)
     // The node is hidden at frame 0, and visible at frame 5.
     for (const int frame : {0, 5})
         visibility->KeySetValue(visibility->KeyAdd(FrameToTime(frame)), float(frame));
-    EXPECT_TRUE(Travel()->GetRootNode()->FindChild("late", true)->GetVisibility());
+    EXPECT_TRUE(ExportAndImport()->GetRootNode()->FindChild("late", true)->GetVisibility());
 }
 
 TEST_F(WxsWriterTracks, LightIntensityWithSingleKeyIsExported)
@@ -715,12 +716,13 @@ TEST_F(WxsWriterTracks, LightIntensityWithSingleKeyIsExported)
     KZemNode* node = AddNode("lamp");
     node->SetNodeAttribute(KZemLight::Create(scene, ""));
     Animate(node->GetLight()->Intensity, {{30, 0, 0}});
-    EXPECT_NEAR(Travel()->GetRootNode()->FindChild("lamp", true)->GetLight()->Intensity.Get(), 30, 1e-4);
+    EXPECT_NEAR(ExportAndImport()->GetRootNode()->FindChild("lamp", true)->GetLight()->Intensity.Get(), 30,
+                1e-4);
 }
 
 /// Exports and imports random scenes. Their nodes have random transforms, pivots, offsets and rotation
 /// orders.
-class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
+class WxsRandomScenes : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
     void MoveAnywhere(KZemNode& node)
     {
@@ -815,7 +817,7 @@ protected:
     Random random{unsigned(GetParam())};
 };
 
-TEST_P(WxsTravel, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
+TEST_P(WxsRandomScenes, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
 {
     // The parameter of the test is the seed for the random numbers. It also decides whether the scene has a
     // reference node.
@@ -870,7 +872,7 @@ TEST_P(WxsTravel, GlobalPositionsOfNodesAndControlPointsSurviveExportAndImport)
     // Compares the positions of all nodes, control points, cameras and camera targets at several frames.
     for (KZemScene* copy : imports) ExpectSamePositions(copy, cameras);
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, WxsTravel, testing::Range(0, 10));
+INSTANTIATE_TEST_SUITE_P(Seeds, WxsRandomScenes, testing::Range(0, 10));
 
 }  // namespace
 

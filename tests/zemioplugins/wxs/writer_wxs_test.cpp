@@ -105,8 +105,7 @@ TEST_F(WxsWriter, MeshesInsideAndOutsideReferenceNodeKeepTheirSize)
     reference->SetDefaultS({2.54, 2.54, 2.54});
     KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
     reference->AddChild(below);
-    // Export the scene, and import the file.
-    KZemScene* copy = Travel();
+    KZemScene* copy = ExportAndImport();
     for (KZemNode* node : {below, beside}) {
         KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
         ASSERT_TRUE(its && its->GetMesh());
@@ -136,7 +135,7 @@ TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
     for (const auto& [centimetres, farPlane] :
          {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
-        const KZemCamera* eye = Travel()->GetRootNode()->FindChild("eye", true)->GetCamera();
+        const KZemCamera* eye = ExportAndImport()->GetRootNode()->FindChild("eye", true)->GetCamera();
         EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << "unit of " << centimetres << " cm";
         EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << "unit of " << centimetres << " cm";
     }

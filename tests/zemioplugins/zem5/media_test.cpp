@@ -26,7 +26,7 @@ using KTriple = zemVectorTemplate3<double>;
 class Zem5Media : public Zem5RecordFixture {
 protected:
     /// Saves a material and loads it again.
-    KZemSurfacePhong* Travel(KZemSurfaceMaterial& material)
+    KZemSurfacePhong* WriteAndRead(KZemSurfaceMaterial& material)
     {
         KZemSurfacePhong* read = KZemSurfacePhong::Create(manager, "");
         Load(Store(false, [&](KZem&) { writer.WriteMaterial(material); }), [&](KZem& file) {
@@ -103,8 +103,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     phong->GetShininess().Set(12.5);
     phong->GetReflectionColor().Set({1, 0.5, 0});
     phong->GetReflectionFactor().Set(0.125);
-    // `Travel` saves a material and loads it again.
-    const KZemSurfacePhong* read = Travel(*phong);
+    const KZemSurfacePhong* read = WriteAndRead(*phong);
     EXPECT_STREQ(read->GetName(), "shiny");
     EXPECT_STREQ(read->GetShadingModel().Get(), "phong");
     EXPECT_TRUE(read->GetDiffuseColor().Get() == KTriple(0.5, 0.25, 0));
@@ -119,10 +118,10 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     // The mean of the reflection color is 0.5, and 0.5 * 0.125 = 0.0625.
     EXPECT_EQ(read->GetReflectionFactor().Get(), 0.0625);
     // By default, the reflection color is black.
-    EXPECT_EQ(Travel(*KZemSurfacePhong::Create(manager, ""))->GetReflectionFactor().Get(), 0);
+    EXPECT_EQ(WriteAndRead(*KZemSurfacePhong::Create(manager, ""))->GetReflectionFactor().Get(), 0);
 
     // Lambert materials have no highlights.
-    read = Travel(*KZemSurfaceLambert::Create(manager, ""));
+    read = WriteAndRead(*KZemSurfaceLambert::Create(manager, ""));
     EXPECT_STREQ(read->GetShadingModel().Get(), "lambert");
     EXPECT_TRUE(read->GetSpecularColor().Get() == KTriple(0, 0, 0));
     EXPECT_EQ(read->GetShininess().Get(), 0);
@@ -132,7 +131,7 @@ TEST_F(Zem5Media, SavedMaterialsHaveColorsMultipliedByFactors)
     KZemSurfaceMaterial* other = KZemSurfaceMaterial::Create(manager, "");
     const double transparency = 0.5;
     KZemProperty::Create(other, "TransparencyFactor", DTDouble).Set(&transparency, eZemDouble);
-    EXPECT_EQ(Travel(*other)->GetTransparencyFactor().Get(), 0.5);
+    EXPECT_EQ(WriteAndRead(*other)->GetTransparencyFactor().Get(), 0.5);
 }
 
 TEST_F(Zem5Media, ImagesOfLightsAreReportedAsNotEmbeddedIfEmbeddingIsOn)
@@ -332,8 +331,10 @@ TEST_F(Zem5Media, EmbeddedImagesAreExtractedToMediaFolder)
         ASSERT_EQ(name.rfind(home, 0), 0u) << name;
         EXPECT_EQ(folder.Read(name.substr(folder.Path().size() + 1)), content);
     }
+}
 
-    // An image that doesn't exist can't be embedded. This is reported as an error.
+TEST_F(Zem5Media, MissingImageIsReportedIfItShouldBeEmbedded)
+{
     AddTexture("/missing/wood.png");
     Save(true, true);
     EXPECT_EQ(writerError.GetLastErrorID(), KZemWriter::eEmbeddedOutOfSpace);

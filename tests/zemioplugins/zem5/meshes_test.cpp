@@ -37,7 +37,7 @@ protected:
     }
 
     /// Saves a mesh and loads it again.
-    KZemMesh* Travel(KZemMesh& from, bool binary = true)
+    KZemMesh* WriteAndRead(KZemMesh& from, bool binary = true)
     {
         KZemMesh* read = nullptr;
         EXPECT_EQ(Load(Save(from, binary), [&](KZem& file) { read = Read(file); }), -1);
@@ -102,14 +102,14 @@ protected:
         return textures;
     }
 
-    /// Returns the name of each polygon's texture, or "-" for polygons without one.
+    /// Returns the name of each polygon's texture, or "none" for polygons without one.
     static Texts ListTextures(KZemMesh& mesh, int layer)
     {
         Texts names;
         const KZemCornerValues<KZemTexture*> textures(mesh.GetLayer(layer)->GetDiffuseTextures());
         for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
             const KZemTexture* texture = textures.Get({i, -1, -1});
-            names.emplace_back(texture ? texture->GetName() : "-");
+            names.emplace_back(texture ? texture->GetName() : "none");
         }
         return names;
     }
@@ -142,7 +142,8 @@ TEST_F(Zem5Meshes, SavedMeshKeepsNormalsUVsAndColorsOfEachCorner)
                      [](int i) { return KZemColor(i / 64.0, 0.5, 0, 1); });
 
                 // Saves the mesh and loads it again. The second argument selects a binary or a text file.
-                const KZemLayer& read = *Travel(*mesh, mapping != Element::eByControlPoint)->GetLayer(0);
+                const KZemLayer& read =
+                    *WriteAndRead(*mesh, mapping != Element::eByControlPoint)->GetLayer(0);
                 // Polygons without corners aren't saved.
                 KZemMesh* same = MakeMesh(manager, 8, polygons.size() > 2 ? kCube : crossed);
                 EXPECT_EQ(ListCornerValues(*same, read.GetNormals()),
@@ -166,7 +167,7 @@ TEST_F(Zem5Meshes, PivotRotatesSavedNormalsWithoutScalingThem)
     mesh->InitNormals();
     for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {2, 0, 0, 0});
     mesh->SetPivot(KZemXMatrix(KZemVector4(5, 0, 0), KZemVector4(0, 0, 90), KZemVector4(3, 3, 3)));
-    const KZemVector4 normal = Travel(*mesh)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1);
+    const KZemVector4 normal = WriteAndRead(*mesh)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1);
     EXPECT_LT((normal - KZemVector4(0, 2, 0, 0)).Length(), 1e-12);
 }
 
@@ -189,13 +190,13 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
     AddTextures(*mesh, 3, Element::eAllSame, {"f"}, {});
 
     for (const bool binary : {true, false}) {
-        KZemMesh* read = Travel(*mesh, binary);
+        KZemMesh* read = WriteAndRead(*mesh, binary);
         ASSERT_EQ(read->GetLayerCount(), 4);
         // The texture of each polygon. The polygon without corners isn't saved.
-        EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "-", "b"}));
-        EXPECT_EQ(ListTextures(*read, 1), (Texts{"d", "c", "d", "-"}));
+        EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "none", "b"}));
+        EXPECT_EQ(ListTextures(*read, 1), (Texts{"d", "c", "d", "none"}));
         EXPECT_EQ(ListTextures(*read, 2), Texts(4, "e"));
-        EXPECT_EQ(ListTextures(*read, 3), Texts(4, "-"));
+        EXPECT_EQ(ListTextures(*read, 3), Texts(4, "none"));
         EXPECT_EQ(read->GetLayer(2)->GetDiffuseTextures()->GetBlendMode(), KZemLayerElementTexture::eAdd);
         EXPECT_EQ(read->GetLayer(2)->GetUVs(), nullptr);
     }
@@ -205,7 +206,7 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
     // The whole mesh has the second of three textures.
     KZemMesh* plain = MakeMesh(manager, 3, {{0, 1, 2}});
     AddTextures(*plain, 0, Element::eAllSame, {"a", "b", "c"}, {1});
-    EXPECT_EQ(ListTextures(*Travel(*plain), 0), Texts{"b"});
+    EXPECT_EQ(ListTextures(*WriteAndRead(*plain), 0), Texts{"b"});
 
     // After loading, the first layer has the UVs of the first textured layer. If these have no mapping, it
     // has the UVs of the next layer instead.
@@ -216,7 +217,7 @@ TEST_F(Zem5Meshes, SavedMeshKeepsTexturesOfEachLayerAndUVsOfFirstTexturedLayer)
         Fill(*static_cast<KZemLayerElementUV*>(
                  late->GetOrCreateLayer(1)->CreateLayerElementOfType(Type(13), true)),
              Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, i); });
-        const KZemLayer& read = *Travel(*late)->GetLayer(0);
+        const KZemLayer& read = *WriteAndRead(*late)->GetLayer(0);
         ASSERT_TRUE(read.GetUVs());
         EXPECT_EQ(read.GetUVs()->GetDirectArray().GetAt(2), KZemVector2(3, 3));
     }
@@ -236,7 +237,7 @@ TEST_F(Zem5Meshes, NodeMaterialsAndTheirIndicesSurviveSaveAndLoad)
     // Polygon 2 keeps the first material. Polygon 1 has no corners, so it isn't saved.
     for (const int polygon : {0, 1, 3}) mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(polygon, 1);
 
-    KZemMesh* read = Travel(*mesh);
+    KZemMesh* read = WriteAndRead(*mesh);
     ASSERT_EQ(read->GetNode()->GetMaterialCount(), 2);
     EXPECT_STREQ(read->GetNode()->GetMaterial(1)->GetName(), "blue");
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetMaterials()->GetIndexArray()), (Ints{1, 0, 1}));
@@ -273,7 +274,7 @@ TEST_F(Zem5Meshes, PolygonGroupsAreSavedOnlyIfPolygonsHaveDifferentGroups)
     // The groups of the polygons themselves take precedence.
     mesh->SetPolygonGroup(0, 0);
     mesh->SetPolygonGroup(2, 4);
-    const KZemMesh* read = Travel(*mesh);
+    const KZemMesh* read = WriteAndRead(*mesh);
     EXPECT_EQ((Ints{read->GetPolygonGroup(0), read->GetPolygonGroup(1)}), (Ints{0, 4}));
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetPolygonGroups()->GetIndexArray()), (Ints{0, 4}));
 }
@@ -332,19 +333,19 @@ TEST_F(Zem5Meshes, SecondUVSetDoesNotDisableTexturesOfMesh)
     // textures of the mesh. So the second layer gets another mode.
     AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
-    EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
+    EXPECT_FALSE(WriteAndRead(*mesh)->GetLayer(1)->GetDiffuseTextures());
 }
 
 TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
 {
     // Reads a mesh with three polygons and the textures "a", "b" and "c". Then reads a layer from the records
-    // `info`, and returns it. `isSound` is the expected result of `ReadLayerTextureInfo`: whether all modes
+    // `info`, and returns it. `isValid` is the expected result of `ReadLayerTextureInfo`: whether all modes
     // and UVs are valid.
-    const auto parse = [&](const std::string& info, bool isSound) {
+    const auto parse = [&](const std::string& info, bool isValid) {
         KZemMesh* read = nullptr;
         LoadText(std::string(kTriangles) + kTextureRecords, [&](KZem& file) { read = Read(file); });
         LoadText(info, [&](KZem&) {
-            EXPECT_EQ(reader.ReadLayerTextureInfo(*read, read->CreateLayer()), isSound) << info;
+            EXPECT_EQ(reader.ReadLayerTextureInfo(*read, read->CreateLayer()), isValid) << info;
         });
         return read->GetLayer(1);
     };
@@ -374,7 +375,7 @@ TEST_F(Zem5Meshes, LayersAreReadDespiteInvalidCountsIndicesAndModes)
     KZemMesh* read = Parse(std::string(kTriangles) + kTextureRecords +
                            "TextureMode: \"ByPolygon\"\nTextureId: 1,2000000000,-1\n"
                            "GeometryLayer: {\nLayerTextureInfo: {\nTextureMode: 2\nTextureId: 2\n}\n}");
-    EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "-"}));
+    EXPECT_EQ(ListTextures(*read, 0), (Texts{"b", "a", "none"}));
     EXPECT_EQ(read->GetLayer(0)->GetDiffuseTextures()->GetDirectArray().GetCount(), 2);
     EXPECT_EQ(ListTextures(*read, 1), Texts(3, "c"));
 }

@@ -23,8 +23,8 @@ protected:
 
     /// Writes the surface to a file, and reads it into a new surface on a new node. Returns the new surface.
     template <class Surface>
-    Surface* Travel(Surface& surface, void (KZemWriterZemImpl::*write)(Surface&),
-                    bool (KZemReaderZemImpl::*read)(Surface&))
+    Surface* WriteAndRead(Surface& surface, void (KZemWriterZemImpl::*write)(Surface&),
+                          bool (KZemReaderZemImpl::*read)(Surface&))
     {
         Surface* copy = Surface::Create(manager, "");
         AddNode("copy", copy);
@@ -49,8 +49,8 @@ TEST_F(Zem5Surfaces, OpenClosedAndPeriodicNurbsAreReadBack)
         nurb->InitControlPoints(5, Type(u), 4, Type(v));
         for (int i = 0; i < 20; ++i) nurb->GetControlPoints()[i] = KZemVector4(i, i * i, 1, 2);
         for (int i = 0; i < nurb->GetUKnotCount(); ++i) nurb->GetUKnotVector()[i] = std::sqrt(i);
-        // `Travel` writes the surface to a file, and reads it into a new surface.
-        const KZemNurb* read = Travel(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
+        const KZemNurb* read =
+            WriteAndRead(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
         EXPECT_EQ(std::pair(read->GetNurbUType(), read->GetNurbVType()), std::pair(u, v));
         ASSERT_EQ(read->GetUKnotCount(), nurb->GetUKnotCount());
         for (int i = 0; i < nurb->GetUKnotCount(); ++i)
@@ -78,8 +78,7 @@ TEST_F(Zem5Surfaces, ClustersKeepTheirControlPointsIfUAndVAreExchanged)
     nurb->SetApplyFlipUV(true);
     nurb->SetApplyFlipLinks(true);
 
-    // `Travel` writes the surface to a file, and reads it into a new surface.
-    const KZemNurb* read = Travel(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
+    const KZemNurb* read = WriteAndRead(*nurb, &KZemWriterZemImpl::WriteNurb, &KZemReaderZemImpl::ReadNurb);
     native::FinishClusters(reader.mClusters);
     // U and V are still exchanged after reading.
     ASSERT_EQ(read->GetUCount(), 3);
@@ -98,13 +97,15 @@ TEST_F(Zem5Surfaces, PatchesAreReadBack)
     patch->InitControlPoints(4, KZemPatch::eBSpline, 5, KZemPatch::eCardinal);
     patch->SetClosed(true, false);
     patch->GetControlPoints()[19] = KZemVector4(1, 2, 3, 1);
-    // `Travel` writes the surface to a file, and reads it into a new surface.
-    const KZemPatch* read = Travel(*patch, &KZemWriterZemImpl::WritePatch, &KZemReaderZemImpl::ReadPatch);
+    const KZemPatch* read =
+        WriteAndRead(*patch, &KZemWriterZemImpl::WritePatch, &KZemReaderZemImpl::ReadPatch);
     EXPECT_EQ(read->GetPatchUType(), KZemPatch::eBSpline);
     EXPECT_TRUE(read->GetUClosed());
     EXPECT_TRUE(read->GetControlPoints()[19] == patch->GetControlPoints()[19]);
+}
 
-    // A patch without control points isn't written.
+TEST_F(Zem5Surfaces, PatchWithoutControlPointsIsNotWritten)
+{
     const std::string empty =
         Store(false, [&](KZem&) { writer.WritePatch(*KZemPatch::Create(manager, "")); });
     EXPECT_EQ(empty.find("Type:"), empty.npos);

@@ -168,21 +168,23 @@ TEST_F(Zem6File, ImportSetsNameOfSceneButDoesNotChangeTheFile)
     EXPECT_STREQ(copy->GetName(), "");
 }
 
-struct Neighbours : kzemevents::KZemListener {
-    explicit Neighbours(KZemDocument& document) { BindHandler(document, &Neighbours::OnDocument); }
+/// Stores the name prefix, the object name, the object type and the path in each event.
+struct ReferenceListener : kzemevents::KZemListener {
+    explicit ReferenceListener(KZemDocument& document)
+    {
+        BindHandler(document, &ReferenceListener::OnDocument);
+    }
     void OnDocument(const KZemEventReferencedDocument& event)
     {
-        for (const KString& part :
-             {event.mNamePrefix, event.mObjectName, event.mObjectType, event.mFilePathUrl})
-            heard += std::string(part.Buffer()) + " ";
+        references.push_back({event.mNamePrefix.Buffer(), event.mObjectName.Buffer(),
+                              event.mObjectType.Buffer(), event.mFilePathUrl.Buffer()});
     }
-    std::string heard;
+    std::vector<std::vector<std::string>> references;
 };
 
 TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
 {
-    // Stores the content of each event in `heard`.
-    const Neighbours neighbours(*copy);
+    const ReferenceListener listener(*copy);
     ASSERT_TRUE(LoadText(R"(References: {
         FilePathUrl: "town.zem" {
             ObjectType: "Library"
@@ -192,7 +194,9 @@ TEST_F(Zem6File, ReadSendsEventsForExternallyReferencedFiles)
         Reference: "Reference_1", "Internal" { Object: "Model::a" { } Document: "own" { } } })"));
     // Each event contains a name prefix, an object name, a type and a path. Only the path of "bare.zem" is
     // known. "scene.zem" has no event, because an internal reference refers to its document "own".
-    EXPECT_EQ(neighbours.heard, "town::street house Library town.zem    bare.zem ");
+    EXPECT_THAT(listener.references,
+                testing::ElementsAre(testing::ElementsAre("town::street", "house", "Library", "town.zem"),
+                                     testing::ElementsAre("", "", "", "bare.zem")));
 }
 
 TEST_F(Zem6File, ReadFailsIfPropertiesOfNodeAreDamagedButReadsOtherNodes)

@@ -82,8 +82,8 @@ protected:
         std::vector<std::string> names;
         for (int i = 0; i < node->GetNodeAttributeCount(); ++i) {
             const KZemNodeAttribute* attribute = node->GetNodeAttributeByIndex(i);
-            names.emplace_back(attribute == node->GetNodeAttribute() ? "*" : "");
-            names.back() += (attribute->GetTypeName() + " " + attribute->GetName()).Buffer();
+            names.emplace_back((attribute->GetTypeName() + " " + attribute->GetName()).Buffer());
+            if (attribute == node->GetNodeAttribute()) names.back() += " (default)";
         }
         return names;
     }
@@ -118,14 +118,14 @@ TEST_F(Zem6Models, NodesKeepAllAttributesAndTheirDefaultAttribute)
         Save(eText, version);
         KZemScene* loaded = Load();
         const KZemNode* read = Find(loaded, "many");
-        // "*" marks the default attribute. After reading, it comes first.
-        EXPECT_THAT(Attributes(read), ElementsAre("*Light lamp", "Null first", "NurbsCurve curve"));
+        // After reading, the default attribute comes first.
+        EXPECT_THAT(Attributes(read), ElementsAre("Light lamp (default)", "Null first", "NurbsCurve curve"));
         EXPECT_EQ(read->GetLight()->Intensity.Get(), 7);
-        EXPECT_THAT(Attributes(Find(loaded, "other")), ElementsAre("*Null first", "Light lamp"));
+        EXPECT_THAT(Attributes(Find(loaded, "other")), ElementsAre("Null first (default)", "Light lamp"));
         EXPECT_EQ(Find(loaded, "other")->GetNodeAttributeByIndex(1), read->GetLight());
         EXPECT_THAT(Attributes(Find(loaded, "bare")), ElementsAre());
         EXPECT_THAT(Attributes(Find(loaded, "hiding")), ElementsAre("Light lamp"));
-        EXPECT_THAT(Attributes(loaded->GetRootNode()), ElementsAre("*Light lamp"));
+        EXPECT_THAT(Attributes(loaded->GetRootNode()), ElementsAre("Light lamp (default)"));
         EXPECT_EQ(loaded->GetSrcObjectCount(KZemNodeAttribute::ClassId), 3) << version;
     }
 }
@@ -286,10 +286,6 @@ TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
         Model: "Model::d", "Light" { NodeAttributeName: "NodeAttribute::lamp"
             Properties60: { Property: "Intensity", "Intensity", "A+N", 9 } }
         Model: "Model::e", "NurbsCurve" { NodeAttributeName: "Model::d" }
-        Model: "Model::Producer Top", "Camera" {
-            Position: 1,2,3
-            LookAt: 4,5,6
-            Properties60: { Property: "Position", "Vector", "N", 7,8,9 } }
         Deformer: "Deformer::skin", "Skin" { }
         Texture: "Texture::gobo", "TextureVideoClip" { })",
                                  R"(
@@ -340,8 +336,15 @@ TEST_F(Zem6Models, FilesWithUnknownValuesAndInvalidConnectionsAreRead)
     // The connection of "b" has the invalid type "OO ".
     EXPECT_EQ(a->GetParent(), loaded->GetRootNode());
     EXPECT_NE(b->GetParent(), loaded->GetRootNode());
+}
 
-    // For producer cameras, the records "Position" and "LookAt" replace the properties.
+TEST_F(Zem6Models, PositionAndLookAtRecordsReplacePropertiesOfProducerCamera)
+{
+    KZemScene* loaded = LoadText("Model", R"(
+        Model: "Model::Producer Top", "Camera" {
+            Position: 1,2,3
+            LookAt: 4,5,6
+            Properties60: { Property: "Position", "Vector", "N", 7,8,9 } })");
     const KZemCamera* top = Find(loaded, "Producer Top")->GetCamera();
     ASSERT_TRUE(top);
     EXPECT_EQ(top->Position.Get()[0], 1);

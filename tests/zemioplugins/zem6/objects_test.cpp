@@ -183,10 +183,14 @@ TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
     EXPECT_EQ(reader.FindObject("Video::v"), first);
     // Objects whose type isn't in "Definitions" are skipped.
     EXPECT_FALSE(read->FindSrcObject("undeclared"));
+}
 
-    // `UnregisterObject` removes all names of an object.
-    reader.RegisterObject("Video::other", first);
-    reader.UnregisterObject(first);
+TEST_F(Zem6Objects, UnregisterObjectRemovesAllNamesOfObject)
+{
+    KZemObject* video = KZemVideo::Create(manager, "");
+    for (const char* name : {"Video::v", "Video::other"}) reader.RegisterObject(name, video);
+    EXPECT_TRUE(reader.FindObject("Video::v") && reader.FindObject("Video::other"));
+    reader.UnregisterObject(video);
     EXPECT_FALSE(reader.FindObject("Video::v") || reader.FindObject("Video::other"));
 }
 

@@ -505,8 +505,8 @@ def facts(file):
         elif record.name == 'GeometryWeightedMap':
             say_weighted_map(name, record)
         if kind == 'KZemNode':
-            say(name, 'look', values=[' WFYTU'.index(*record.get('Shading', ' ')), int(not record.get('Hidden')),
-                                      ['CullingOff', 'CullingOnCCW', 'CullingOnCW'].index(*record.get('Culling', 'CullingOff'))])
+            say(name, 'display', values=[' WFYTU'.index(*record.get('Shading', ' ')), int(not record.get('Hidden')),
+                                         ['CullingOff', 'CullingOnCCW', 'CullingOnCW'].index(*record.get('Culling', 'CullingOff'))])
         elif kind == 'KZemMesh':
             say_mesh(name, record)
         elif kind == 'KZemCluster':

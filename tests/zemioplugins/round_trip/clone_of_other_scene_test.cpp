@@ -20,35 +20,35 @@ std::vector<KZemObject*> GetMembers(const KZemScene& scene)
     return members;
 }
 
-TEST(Lending, SavingCloneOfObjectFromOtherSceneChangesNeitherScene)
+TEST(CloneOfOtherScene, SavingCloneOfObjectFromOtherSceneChangesNeitherScene)
 {
     // The saved file also contains the original of the clone. So saving temporarily moves the original out of
     // its own scene. Afterwards, the original must be back.
     const TemporaryFolder folder;
-    // Each round clones the next object of the scene `lender` into the scene `borrower`.
+    // Each round clones the next object of the scene `other` into the scene `scene`.
     for (int member = 0;; ++member) {
         TestScene testScene;
         testScene.AddTestContent();
-        KZemScene& lender = *testScene.mScene;
-        const KZemObject* original = lender.GetSrcObject(member);
+        KZemScene& other = *testScene.mScene;
+        const KZemObject* original = other.GetSrcObject(member);
         if (!original) break;
         SCOPED_TRACE(std::string(original->GetClassId().GetName()) + " " + original->GetName());
-        KZemScene& borrower = *(testScene.mScene = KZemScene::Create(testScene.mManager.get(), "borrower"));
-        borrower.ConnectSrcObject(original->Clone(nullptr, KZemObject::eReferenceClone));
+        KZemScene& scene = *(testScene.mScene = KZemScene::Create(testScene.mManager.get(), "scene"));
+        scene.ConnectSrcObject(original->Clone(nullptr, KZemObject::eReferenceClone));
         // Saving creates videos for textures. Create them now, so that they don't count as a change.
-        borrower.ConnectVideos();
-        const Facts before = GatherFacts(lender);
-        const auto lenders = GetMembers(lender), borrowers = GetMembers(borrower);
+        scene.ConnectVideos();
+        const Facts before = GatherFacts(other);
+        const auto otherMembers = GetMembers(other), members = GetMembers(scene);
 
-        ASSERT_EQ(testScene.Save(folder / "borrower.zem", eBinary), "");
-        EXPECT_EQ(FindMissing(before, GatherFacts(lender)), "");
-        EXPECT_EQ(GetMembers(lender), lenders);
-        EXPECT_EQ(GetMembers(borrower), borrowers);
+        ASSERT_EQ(testScene.Save(folder / "scene.zem", eBinary), "");
+        EXPECT_EQ(FindMissing(before, GatherFacts(other)), "");
+        EXPECT_EQ(GetMembers(other), otherMembers);
+        EXPECT_EQ(GetMembers(scene), members);
 
-        // The file also contains objects of `lender`, but the loaded scene gets no additional textures.
+        // The file also contains objects of `other`, but the loaded scene gets no additional textures.
         TestScene elsewhere;
-        EXPECT_EQ(elsewhere.Load(folder / "borrower.zem"), "");
-        EXPECT_EQ(elsewhere.mScene->GetTextureCount(), borrower.GetTextureCount());
+        EXPECT_EQ(elsewhere.Load(folder / "scene.zem"), "");
+        EXPECT_EQ(elsewhere.mScene->GetTextureCount(), scene.GetTextureCount());
     }
 }
 

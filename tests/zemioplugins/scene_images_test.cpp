@@ -7,9 +7,9 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <numeric>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/system/environment.h"
@@ -36,19 +36,22 @@ namespace {
 /// The binary formats of versions 6 and 7.
 constexpr int kFormats[] = {0, 3};
 
-class Pictures : public ManagerFixture {
+/// The names of textures, with the content of their images.
+using Images = std::set<std::pair<std::string, std::string>>;
+
+class SceneImages : public ManagerFixture {
 protected:
-    ~Pictures() override { SetEmbedded(false); }
+    ~SceneImages() override { SetEmbedded(false); }
 
     static void SetEmbedded(bool isOn)
     {
         KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isOn);
     }
 
-    void Save(KZemDocument* document, const std::string& file, int format, bool isPacked = true)
+    void Save(KZemDocument* document, const std::string& file, int format, bool isEmbedded = true)
     {
         std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
-        SetEmbedded(isPacked);
+        SetEmbedded(isEmbedded);
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(format);
         EXPECT_TRUE(exporter->Initialize((folder / file).c_str()) && exporter->Export(document)) << file;
@@ -74,7 +77,7 @@ protected:
     }
 
     /// Saves a scene with one material and its embedded image, and deletes the original image file.
-    void Pack(const std::string& file, const std::string& picture, int format)
+    void SaveWithEmbeddedImage(const std::string& file, const std::string& picture, int format)
     {
         KZemScene* scene = KZemScene::Create(manager, "");
         KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, "paint");
@@ -84,19 +87,18 @@ protected:
         std::filesystem::remove_all(folder / "pictures");
     }
 
-    /// Lists the textures in alphabetical order, each as its name, "=", the content of its image, and a
-    /// space.
-    std::string Show(const KZemDocument* document)
+    /// Returns the name of each texture with the content of its image.
+    Images ReadImages(const KZemDocument* document)
     {
-        std::set<std::string> all;
+        Images images;
         for (int i = 0; i < document->GetSrcObjectCount(KZemTexture::ClassId); ++i) {
             auto* texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId, i));
             const std::string path = texture->GetFileName().Buffer();
             const std::string home = folder / "";
-            all.insert(std::string(texture->GetName()) + "=" +
-                       (path.rfind(home, 0) == 0 ? folder.Read(path.substr(home.size())) : path) + " ");
+            images.emplace(texture->GetName(),
+                           path.rfind(home, 0) == 0 ? folder.Read(path.substr(home.size())) : path);
         }
-        return std::accumulate(all.begin(), all.end(), std::string());
+        return images;
     }
 
     TemporaryFolder folder;
@@ -104,7 +106,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
+TEST_F(SceneImages, ImagesAreKeptWhenMaterialIsMovedOrClonedToOtherScene)
 {
     // Move or clone a material to another scene, and destroy its original scene. The embedded image of the
     // material must be kept.
@@ -115,8 +117,8 @@ TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
         for (const EWay way : {eMoved, eClonedDeep, eClonedByReference, eLetGoFirst}) {
             SCOPED_TRACE(std::to_string(format) + ", EWay " + std::to_string(way));
             // Write two scene files, each with a texture and an embedded image.
-            Pack("a/scene.zem", "a", format);
-            Pack("b/scene.zem", "b", format);
+            SaveWithEmbeddedImage("a/scene.zem", "a", format);
+            SaveWithEmbeddedImage("b/scene.zem", "b", format);
             KZemScene* target = Load("a/scene.zem");
             KZemScene* source = Load("b/scene.zem");
             KZemObject* paint = source->FindSrcObject(KZemSurfacePhong::ClassId, "paint");
@@ -130,27 +132,27 @@ TEST_F(Pictures, AreKeptWhenMaterialIsMovedOrClonedToOtherScene)
             }
             source->Destroy();
             // The name of each texture, with the content of its image.
-            EXPECT_EQ(Show(target), "a=a b=b ");
+            EXPECT_EQ(ReadImages(target), (Images{{"a", "a"}, {"b", "b"}}));
             Save(target, "c/scene.zem", format);
             target->Destroy();
             for (const char* old : {"a", "b"}) std::filesystem::remove_all(folder / old);
-            EXPECT_EQ(Show(Load("c/scene.zem")), "a=a b=b ");
+            EXPECT_EQ(ReadImages(Load("c/scene.zem")), (Images{{"a", "a"}, {"b", "b"}}));
         }
     }
 }
 
-TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
+TEST_F(SceneImages, ImagesAreStillFoundAfterSetSceneInfo)
 {
     // A scene must still find its extracted images if a host removes or replaces its scene info.
     //
     // `info` is the new scene info: "none" only removes it, "new" sets an empty one, and "that of another
-    // scene" sets a copy of the one from `other`. `isPacked` is true if the images are embedded again.
+    // scene" sets a copy of the one from `other`. `isEmbedded` is true if the images are embedded again.
     for (const int format : kFormats) {
-        for (const bool isPacked : {false, true}) {
+        for (const bool isEmbedded : {false, true}) {
             for (const char* info : {"none", "new", "that of another scene"}) {
                 SCOPED_TRACE(std::to_string(format) + ", scene info: " + info);
-                Pack("a/scene.zem", "a", format);
-                Pack("b/scene.zem", "b", format);
+                SaveWithEmbeddedImage("a/scene.zem", "a", format);
+                SaveWithEmbeddedImage("b/scene.zem", "b", format);
                 KZemScene* scene = Load("a/scene.zem");
                 KZemScene* other = Load("b/scene.zem");
                 scene->SetSceneInfo(nullptr);
@@ -158,52 +160,52 @@ TEST_F(Pictures, AreStillFoundAfterSetSceneInfo)
                     scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
                 if (*info == 't')
                     scene->SetSceneInfo(other->GetSceneInfo()->TypedClone(nullptr, KZemObject::eDeepClone));
-                Save(scene, "c/scene.zem", format, isPacked);
+                Save(scene, "c/scene.zem", format, isEmbedded);
                 // The name of the texture, with the content of its image.
-                EXPECT_EQ(Show(scene), "a=a ");
-                EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ");
+                EXPECT_EQ(ReadImages(scene), (Images{{"a", "a"}}));
+                EXPECT_EQ(ReadImages(Load("c/scene.zem")), (Images{{"a", "a"}}));
             }
         }
     }
 }
 
-TEST_F(Pictures, OfOpenSceneAreNotOverwrittenByImportOfNewerFile)
+TEST_F(SceneImages, ImagesOfOpenSceneAreNotOverwrittenByImportOfNewerFile)
 {
     for (const int format : kFormats) {
-        Pack("a/scene.zem", "old", format);
+        SaveWithEmbeddedImage("a/scene.zem", "old", format);
         KZemScene* open = Load("a/scene.zem");
         // Replace the file. The new scene has a different image with the same file name.
-        Pack("a/scene.zem", "new", format);
+        SaveWithEmbeddedImage("a/scene.zem", "new", format);
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ");
-        EXPECT_EQ(Show(open), "old=old ");
+        EXPECT_EQ(ReadImages(Load("a/scene.zem")), (Images{{"new", "new"}}));
+        EXPECT_EQ(ReadImages(open), (Images{{"old", "old"}}));
     }
 }
 
-TEST_F(Pictures, UsedByOtherFileAreNotOverwrittenByImportOfNewerFile)
+TEST_F(SceneImages, ImagesUsedByOtherFileAreNotOverwrittenByImportOfNewerFile)
 {
     for (const int format : kFormats) {
-        Pack("a/scene.zem", "old", format);
+        SaveWithEmbeddedImage("a/scene.zem", "old", format);
         KZemScene* scene = Load("a/scene.zem");
         // This file refers to the image that was extracted from "scene.zem".
         Save(scene, "a/other.zem", format, false);
         scene->Destroy();
         // Replace "scene.zem". The new scene has a different image with the same file name.
-        Pack("a/scene.zem", "new", format);
+        SaveWithEmbeddedImage("a/scene.zem", "new", format);
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ") << format;
-        EXPECT_EQ(Show(Load("a/other.zem")), "old=old ") << format;
+        EXPECT_EQ(ReadImages(Load("a/scene.zem")), (Images{{"new", "new"}})) << format;
+        EXPECT_EQ(ReadImages(Load("a/other.zem")), (Images{{"old", "old"}})) << format;
     }
 }
 
-TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
+TEST_F(SceneImages, ImagesInTemporaryFolderAreCopiedWhenSceneIsSaved)
 {
     const std::string temporary = folder / "temporary";
     const TemporaryFilesIn temporaryFiles(temporary);
     const int collada = manager->GetIOPluginRegistry()->FindWriterIDByDescription("Collada DAE (*.dae)");
     for (const int format : kFormats) {
         std::filesystem::create_directory(temporary);
-        Pack("a/scene.zem", "a", format);
+        SaveWithEmbeddedImage("a/scene.zem", "a", format);
         // Write a file with the name of the media folder. The importer then can't create this folder, and
         // extracts the image to the temporary folder.
         std::filesystem::remove_all(folder / "a/scene.zmf");
@@ -219,16 +221,16 @@ TEST_F(Pictures, InTemporaryFolderAreCopiedWhenSceneIsSaved)
         EXPECT_EQ(folder.Read("b/scene.dae").find("/temporary/"), std::string::npos);
         std::filesystem::remove_all(temporary);
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+        EXPECT_EQ(ReadImages(Load("b/scene.zem")), (Images{{"a", "a"}})) << format;
         // Save the scene once more, although the temporary folder doesn't exist any more. Skip this for
         // version 7, because its reader gives extracted images names that are relative to the media folder.
         if (format != kFormats[0]) continue;
         Save(scene, "b/scene.zem", format, false);
-        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << "saved once more";
+        EXPECT_EQ(ReadImages(Load("b/scene.zem")), (Images{{"a", "a"}})) << "saved once more";
     }
 }
 
-TEST_F(Pictures, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)
+TEST_F(SceneImages, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -246,7 +248,7 @@ TEST_F(Pictures, SaveKeepsFileNamesOfOtherImagesIfOneIsTooLargeToEmbed)
     }
 }
 
-TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
+TEST_F(SceneImages, ImagesOfNestedDocumentsAndClonesAreEmbedded)
 {
     // The scene contains a texture, two clones of it, and a document with another texture. The clone
     // "changed" has an image of its own.
@@ -266,14 +268,14 @@ TEST_F(Pictures, OfNestedDocumentsAndClonesAreEmbedded)
 
         KZemScene* read = Load("a/scene.zem");
         // The name of each texture, with the content of its image.
-        EXPECT_EQ(Show(read), "a=a changed=b same=a ") << format;
+        EXPECT_EQ(ReadImages(read), (Images{{"a", "a"}, {"changed", "b"}, {"same", "a"}})) << format;
         const auto* inner = KZemCheckedCast<KZemDocument>(read->FindSrcObject("inner"));
         ASSERT_NE(inner, nullptr) << format;
-        EXPECT_EQ(Show(inner), "c=c ") << format;
+        EXPECT_EQ(ReadImages(inner), (Images{{"c", "c"}})) << format;
     }
 }
 
-TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
+TEST_F(SceneImages, ImagesOfLightsAndTheirClonesAreEmbedded)
 {
     // The saved document is a library with a light, a scene with a clone of this light, or a scene with both
     // the light and its clone.
@@ -317,7 +319,7 @@ TEST_F(Pictures, OfLightsAndTheirClonesAreEmbedded)
     }
 }
 
-TEST_F(Pictures, ImportCreatesNoFilesIfNoImageIsEmbedded)
+TEST_F(SceneImages, ImportCreatesNoFilesIfNoImageIsEmbedded)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -330,7 +332,7 @@ TEST_F(Pictures, ImportCreatesNoFilesIfNoImageIsEmbedded)
     }
 }
 
-TEST_F(Pictures, WithRelativeNamesAreFoundAfterSaveInOtherFolder)
+TEST_F(SceneImages, ImagesWithRelativeNamesAreFoundAfterSaveInOtherFolder)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -345,13 +347,13 @@ TEST_F(Pictures, WithRelativeNamesAreFoundAfterSaveInOtherFolder)
         // Save the scene in the folder "b", without embedding the image.
         Save(scene, "b/scene.zem", format, false);
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+        EXPECT_EQ(ReadImages(Load("b/scene.zem")), (Images{{"a", "a"}})) << format;
         // The save has made the file name of the light absolute.
         EXPECT_EQ(light->FileName.Get().Buffer(), folder / "a/maps/skin.png") << format;
     }
 }
 
-TEST_F(Pictures, ImportFromOtherFolderKeepsImagesWithRelativeNames)
+TEST_F(SceneImages, ImportFromOtherFolderKeepsImagesWithRelativeNames)
 {
     // The image name "skin.png" is relative to the folder of the scene, "a". After a model is imported into
     // the scene from "b", the name must not lead to the image there.
@@ -368,11 +370,11 @@ TEST_F(Pictures, ImportFromOtherFolderKeepsImagesWithRelativeNames)
         EXPECT_TRUE(ImportFile(scene, folder / "b/model.obj", manager));
         Save(scene, "c/scene.zem", format);
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ") << format;
+        EXPECT_EQ(ReadImages(Load("c/scene.zem")), (Images{{"a", "a"}})) << format;
     }
 }
 
-TEST_F(Pictures, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
+TEST_F(SceneImages, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemVideo* early = KZemVideo::Create(manager, "early");
@@ -396,7 +398,7 @@ TEST_F(Pictures, RelativeNamesAddedAfterImportAreRelativeToImportedFile)
         EXPECT_EQ(std::string(video->GetFileName()), folder / "b/skin.png") << video->GetName();
 }
 
-TEST_F(Pictures, OfTextureMovedWithoutItsVideoAreEmbedded)
+TEST_F(SceneImages, ImagesOfTextureMovedWithoutItsVideoAreEmbedded)
 {
     for (const int format : kFormats) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -413,11 +415,11 @@ TEST_F(Pictures, OfTextureMovedWithoutItsVideoAreEmbedded)
         EXPECT_EQ(moving->GetSrcObjectCount(KZemVideo::ClassId), 1);
         std::filesystem::remove_all(folder / "pictures");
         // The name of the texture, with the content of its image.
-        EXPECT_EQ(Show(Load("a/scene.zem")), "a=a ") << format;
+        EXPECT_EQ(ReadImages(Load("a/scene.zem")), (Images{{"a", "a"}})) << format;
     }
 }
 
-TEST_F(Pictures, OfNestedDocumentsKeepRelativeNamesAfterSave)
+TEST_F(SceneImages, ImagesOfNestedDocumentsKeepRelativeNamesAfterSave)
 {
     // The image is next to the scene file. Its video is in a document within the scene.
     for (const int format : kFormats) {

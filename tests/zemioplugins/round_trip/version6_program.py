@@ -11,7 +11,7 @@ import sys
 
 sys.dont_write_bytecode = True
 
-from other_program import SECOND, Letter, Long, P, R, as_binary, as_text, facts, moved, read_file, shuffled
+from version7_program import SECOND, Letter, Long, P, R, as_binary, as_text, facts, moved, read_file, shuffled
 
 # Writing a scene
 

@@ -35,10 +35,10 @@ std::vector<std::string> Split(const std::string& text, char end)
     return parts;
 }
 
-class Travel : public testing::Test {
+class SavedScenes : public testing::Test {
 protected:
     /// Runs the Python program `program` for the file `name`, and returns the lines that the program prints.
-    std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
+    std::vector<std::string> RunPythonProgram(const std::string& verb, const std::string& rest = "")
     {
         std::vector<std::string> arguments = {verb, name};
         for (const std::string& argument : Split(rest, ' ')) arguments.push_back(argument);
@@ -48,10 +48,10 @@ protected:
     }
 
     /// Returns the facts that the Python program finds in the file.
-    Facts AskOtherProgram()
+    Facts ReadFactsWithPython()
     {
         Facts facts;
-        for (const std::string& line : RunOtherProgram("facts")) {
+        for (const std::string& line : RunPythonProgram("facts")) {
             const std::vector<std::string> parts = Split(line + '\t', '\t');
             // Several objects without a name can have the same key.
             std::vector<std::string>& values = facts[parts[0]];
@@ -63,18 +63,19 @@ protected:
 
     TemporaryFolder folder;
     const std::string name = folder / "scene.zem";
-    std::string program = "other_program.py";
+    std::string program = "version7_program.py";
     TestScene testScene;
 };
 
-TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
+TEST_F(SavedScenes, RepeatedSaveAndLoadKeepWholeScene)
 {
     // `GatherFacts` describes the content of a scene as strings. `FindMissing` lists what is missing or
     // different in the second of two descriptions.
     testScene.AddTestContent();
     Facts built = GatherFacts(*testScene.mScene);
     // Make sure that the facts to compare include materials, trim regions and animation.
-    EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
+    EXPECT_THAT(built["KZemNode twin materials"],
+                ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
     EXPECT_THAT(built["KZemTrimNurbsSurface rag regions"],
                 ElementsAre("KZemBoundary hem", "2", "KZemBoundary scrap", "1"));
     EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());
@@ -111,7 +112,7 @@ TEST_F(Travel, RepeatedSaveAndLoadKeepWholeScene)
     }
 }
 
-TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
+TEST_F(SavedScenes, ImporterStillListsTakesOfFileAfterImport)
 {
     // An importer lists the takes of its file. This list must remain after an import, even if the host then
     // releases the import options and imports the file again.
@@ -132,11 +133,11 @@ TEST_F(Travel, ImporterStillListsTakesOfFileAfterImport)
     }
 }
 
-TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
+TEST_F(SavedScenes, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
 {
     testScene.AddTestContent();
     // Adds reference clones of objects in this scene, in a nested document and in another root document.
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     Facts built = GatherFacts(*testScene.mScene);
     built.erase("objects");
@@ -156,10 +157,10 @@ TEST_F(Travel, SaveAndLoadKeepReferenceClonesOfObjectsInOtherDocuments)
     }
 }
 
-TEST_F(Travel, LoadReplacesContentOfSceneWithoutChangingOtherOpenScene)
+TEST_F(SavedScenes, LoadReplacesContentOfSceneWithoutChangingOtherOpenScene)
 {
     testScene.AddTestContent();
-    testScene.AddBorrowedObjects();
+    testScene.AddCamerasAndClones();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
     const Facts saved = GatherFacts(*testScene.mScene);
     // The expected content of the loaded scene: what the file contains if no other scene is open.
@@ -179,7 +180,7 @@ TEST_F(Travel, LoadReplacesContentOfSceneWithoutChangingOtherOpenScene)
     EXPECT_EQ(FindMissing(expected, GatherFacts(*testScene.mScene)), "");
 }
 
-TEST_F(Travel, LoadIgnoresConnectionsThatWouldPutSceneIntoNestedDocument)
+TEST_F(SavedScenes, LoadIgnoresConnectionsThatWouldPutSceneIntoNestedDocument)
 {
     // The scene has the id 1, its nested document "shelf" the id 2, and the node "vase" in this document the
     // id 3. Each record connects the scene as a source of the document, of the node, or of a property of the
@@ -210,17 +211,17 @@ C: "OO",2,1
     }
 }
 
-TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
+TEST_F(SavedScenes, SavingLoadedSceneWritesSameRecordsAgain)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         // The sorted records of the file, without ids and times.
-        const std::vector<std::string> first = RunOtherProgram("records");
+        const std::vector<std::string> first = RunPythonProgram("records");
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
         ASSERT_EQ(next.Save(name, form), "");
-        const std::vector<std::string> second = RunOtherProgram("records");
+        const std::vector<std::string> second = RunPythonProgram("records");
 
         // List the records that are only in the first file (-) or only in the second file (+).
         std::string lines;
@@ -233,14 +234,14 @@ TEST_F(Travel, SavingLoadedSceneWritesSameRecordsAgain)
     }
 }
 
-TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion7File)
+TEST_F(SavedScenes, PythonProgramFindsContentOfSceneInSavedVersion7File)
 {
     testScene.AddTestContent();
     for (const EForm form : {eBinary, eText}) {
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
         // A Python program that doesn't use the library reads the file.
-        const Facts theirs = AskOtherProgram();
+        const Facts theirs = ReadFactsWithPython();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
         // Make sure that the program has found these parts.
         for (const char* key : {"KZemMesh cape layer 1 UV", "KZemNurb urn shape dent", "shadow planes",
@@ -251,15 +252,15 @@ TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion7File)
     }
 }
 
-TEST_F(Travel, LoadAndSaveKeepContentOfVersion7FileWrittenByPythonProgram)
+TEST_F(SavedScenes, LoadAndSaveKeepContentOfVersion7FileWrittenByPythonProgram)
 {
     // The Python program writes a binary file with little or big endian numbers, or a text file. The number
     // is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
-        RunOtherProgram("write", how);
+        RunPythonProgram("write", how);
         // The content that the program finds in its own file.
-        const Facts theirs = AskOtherProgram();
+        const Facts theirs = ReadFactsWithPython();
         for (int generation = 1; generation <= 2; ++generation) {
             TestScene next;
             ASSERT_EQ(next.Load(name), "");
@@ -269,9 +270,9 @@ TEST_F(Travel, LoadAndSaveKeepContentOfVersion7FileWrittenByPythonProgram)
     }
 }
 
-TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion6File)
+TEST_F(SavedScenes, PythonProgramFindsContentOfSceneInSavedVersion6File)
 {
-    program = "earlier_program.py";
+    program = "version6_program.py";
     testScene.AddTestContent();
     // Files of version 6 contain additional videos and changed names. Change the scene in the same way, so
     // that it can be compared with the file.
@@ -283,21 +284,21 @@ TEST_F(Travel, PythonProgramFindsContentOfSceneInSavedVersion6File)
         ASSERT_EQ(testScene.Save(name, form), "");
         const Facts ours = GatherFacts(*testScene.mScene);
         // A Python program that doesn't use the library reads the file.
-        const Facts theirs = AskOtherProgram();
+        const Facts theirs = ReadFactsWithPython();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
     }
 }
 
-TEST_F(Travel, LoadAndSaveKeepContentOfVersion6FileWrittenByPythonProgram)
+TEST_F(SavedScenes, LoadAndSaveKeepContentOfVersion6FileWrittenByPythonProgram)
 {
-    program = "earlier_program.py";
+    program = "version6_program.py";
     // The Python program writes a binary file with little or big endian numbers, or a text file. The number
     // is a random seed.
     for (const char* how : {"little 1", "big 2", "text 3"}) {
         SCOPED_TRACE(how);
-        RunOtherProgram("write", how);
+        RunPythonProgram("write", how);
         // The content that the program finds in its own file.
-        const Facts theirs = AskOtherProgram();
+        const Facts theirs = ReadFactsWithPython();
         TestScene next;
         ASSERT_EQ(next.Load(name), "");
         EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "");
@@ -351,7 +352,7 @@ Eigen::MatrixX4d SkinPoints(KZemScene& scene)
     return points;
 }
 
-TEST_F(Travel, SaveAndLoadKeepDeformationOfSkinnedMesh)
+TEST_F(SavedScenes, SaveAndLoadKeepDeformationOfSkinnedMesh)
 {
     // Saves and loads random meshes with bones. The bones must move the control points to the same positions
     // as before.

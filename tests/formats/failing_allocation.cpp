@@ -1,18 +1,18 @@
-#include "tests/formats/refused_block.h"
+#include "tests/formats/failing_allocation.h"
 
 #include <cstdlib>
 #include <new>
 
 void* operator new(size_t size)
 {
-    void* block = RefusedBlock::IsNext() ? nullptr : std::malloc(size ? size : 1);
+    void* block = FailingAllocation::IsNext() ? nullptr : std::malloc(size ? size : 1);
     if (!block) throw std::bad_alloc();
     return block;
 }
 
 void* operator new(size_t size, const std::nothrow_t&) noexcept
 {
-    return RefusedBlock::IsNext() ? nullptr : std::malloc(size ? size : 1);
+    return FailingAllocation::IsNext() ? nullptr : std::malloc(size ? size : 1);
 }
 
 void operator delete(void* block) noexcept

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes binary files of version 5 without the library.
 
-    write FILE little|big SEED   writes the scene of oldest_scene.txt. SEED determines the order of the records
+    write FILE little|big SEED   writes the scene of version5_scene.txt. SEED determines the order of the records
 """
 import os
 import random
@@ -9,7 +9,7 @@ import sys
 
 sys.dont_write_bytecode = True
 
-from other_program import Long, as_binary, read_file, shuffled
+from version7_program import Long, as_binary, read_file, shuffled
 
 # Records whose order matters.
 PLACED = ('Model', 'Version', 'Type', 'Material', 'Link', 'LINK', 'Take', 'Channel')
@@ -28,7 +28,7 @@ def typed(records):
 
 def write(name, order, seed):
     random.seed(int(seed))
-    scene = read_file(os.path.join(os.path.dirname(__file__), 'oldest_scene.txt'))
+    scene = read_file(os.path.join(os.path.dirname(__file__), 'version5_scene.txt'))
     with open(name, 'wb') as file:
         file.write(as_binary(shuffled(typed(scene.block), PLACED), {'big': '>', 'little': '<'}[order], 5800))
 

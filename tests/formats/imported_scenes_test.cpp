@@ -21,9 +21,9 @@ using Pose = SceneSnapshot::Pose;
 
 constexpr const char* kOtherFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae", "five.zem"};
 
-class Chains : public FormatsFixture {
+class ImportedScenes : public FormatsFixture {
 protected:
-    Chains()
+    ImportedScenes()
     {
         for (const std::string name : kOtherFiles) {
             const std::string extension = name.substr(name.find('.') + 1);
@@ -38,37 +38,38 @@ protected:
     static std::string Compare(const SceneSnapshot& expected, const SceneSnapshot& found)
     {
         std::string lines;
-        for (const auto& [part, sights] : expected.mParts) lines += FindDifferences(expected, found, part);
+        for (const auto& [part, entries] : expected.mParts) lines += FindDifferences(expected, found, part);
         std::string added;
-        for (const auto& [part, sights] : found.mParts) added += FindDifferences(found, expected, part);
+        for (const auto& [part, entries] : found.mParts) added += FindDifferences(found, expected, part);
         return lines + (added.empty() ? "" : "added:\n" + added);
     }
 };
 
-TEST_F(Chains, SavingImportedSceneAsNativeFileKeepsItsContent)
+TEST_F(ImportedScenes, SavingImportedSceneAsNativeFileKeepsItsContent)
 {
     // The files in `kOtherFiles` contain the test scene: one file in each foreign format, and a native file
     // of version 5.
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
-        // A `SceneSnapshot` contains the visible content of a scene, here without animation (`still`) and
-        // with it (`moving`). `Compare` lists the differences between two snapshots.
-        const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
-        EXPECT_FALSE(still.mParts.at("corners").empty());
+        // A `SceneSnapshot` contains the visible content of a scene, here without and with animation.
+        // `Compare` lists the differences between two snapshots.
+        const SceneSnapshot defaultPose(*scene, Pose::eDefaultTake),
+            animation(*scene, Pose::eAnimatedAndDeformed);
+        EXPECT_FALSE(defaultPose.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
             SCOPED_TRACE(testing::Message() << name << " " << form);
             // Save the scene, and continue with the scene that is imported from the new file.
             Export("saved.zem", form, scene);
             scene->Destroy();
             scene = Import("saved.zem");
-            EXPECT_EQ(Compare(still, SceneSnapshot(*scene, Pose::eStill)), "");
-            EXPECT_EQ(Compare(moving, SceneSnapshot(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(defaultPose, SceneSnapshot(*scene, Pose::eDefaultTake)), "");
+            EXPECT_EQ(Compare(animation, SceneSnapshot(*scene, Pose::eAnimatedAndDeformed)), "");
         }
         scene->Destroy();
     }
 }
 
-TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
+TEST_F(ImportedScenes, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
 {
     // Each file is imported by its name and from a stream. `kOtherFiles` contains a file in each foreign
     // format, and a native file of version 5. "six.zem" is an encrypted file of version 6.
@@ -85,7 +86,8 @@ TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
         // Compare the positions of all polygon corners.
-        const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
+        const SceneSnapshot expected(*named, Pose::eAnimatedAndDeformed),
+            found(*streamed, Pose::eAnimatedAndDeformed);
         EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
                   "");
         for (KZemObject* object : std::initializer_list<KZemObject*>{importer, named, streamed})
@@ -93,7 +95,7 @@ TEST_F(Chains, ImportFromStreamReadsSameMeshPositionsAsImportFromFile)
     }
 }
 
-TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
+TEST_F(ImportedScenes, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
 {
     // The import adds the content of these files to the scene. The scene already contains a mesh, whose
     // texture and material must not change.
@@ -117,7 +119,7 @@ TEST_F(Chains, ImportKeepsTexturesAndMaterialsOfMeshesAlreadyInScene)
     }
 }
 
-TEST_F(Chains, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
+TEST_F(ImportedScenes, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
@@ -136,20 +138,21 @@ TEST_F(Chains, NativeFileReplacesContentOfSceneAndForeignFileIsAddedToIt)
                 scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
-            const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+            const SceneSnapshot first(*scene, Pose::eAnimatedAndDeformed),
+                second(*other, Pose::eAnimatedAndDeformed);
             // The expected content of the scene after both imports. If the second file is native, this is
             // only the content of the second file.
             SceneSnapshot sum = second;
-            for (const auto& [part, sights] : first.mParts) {
-                if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
+            for (const auto& [part, entries] : first.mParts) {
+                if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), entries.begin(), entries.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));
-            EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eAnimatedAndDeformed)), "");
 
             both->Destroy();
             other->Destroy();
             // The first scene hasn't been changed by the other imports.
-            EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eAnimatedAndDeformed)), "");
             scene->Destroy();
         }
     }

@@ -23,13 +23,13 @@ KTime Seconds(int count)
     return KTime(count * KTime::kSecondTicks);
 }
 
-/// Facts about the scene in oldest_scene.txt. `ExpectTypedScene` checks others.
-const Facts kTypedFacts = {
-    {"KZemNode stage look", {"0", "0", "0"}},
-    {"KZemNode face look", {"4", "1", "2"}},
-    {"KZemNode face wears", {"KZemSurfacePhong red"}},
+/// Facts about the scene in version5_scene.txt. `ExpectSceneContent` checks others.
+const Facts kSceneFacts = {
+    {"KZemNode stage display", {"0", "0", "0"}},
+    {"KZemNode face display", {"4", "1", "2"}},
+    {"KZemNode face materials", {"KZemSurfacePhong red"}},
     // In the file, the first polygon has the material "paint". It equals "red", so the reader uses "red".
-    {"KZemNode flag wears", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
+    {"KZemNode flag materials", {"KZemSurfacePhong red", "KZemSurfacePhong grey"}},
     {"KZemNode face property Mood (Number)", {"AU", "3", "0", "12"}},
     {"KZemNode eye sources LookAtProperty", {"KZemNode stage"}},
     {"KZemNull  property Size", {"", "7.5"}},
@@ -42,20 +42,20 @@ const Facts kTypedFacts = {
     {"KZemCharacter hero slot 67", {"", "0", "2.5", "0", "0", "0", "0", "1", "1", "1", "0", "0", "0"}},
 };
 
-class OldestFiles : public testing::TestWithParam<const char*> {
+class Version5Files : public testing::TestWithParam<const char*> {
 protected:
-    /// Creates the test file. If `how` is "text", this is oldest_scene.txt. Otherwise, oldest_program.py
+    /// Creates the test file. If `how` is "text", this is version5_scene.txt. Otherwise, version5_program.py
     /// writes the same scene as a binary file, and `how` contains the byte order and the seed.
-    void MakeOldFile(const std::string& how)
+    void MakeFile(const std::string& how)
     {
         if (how == "text") {
-            std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", name);
+            std::filesystem::copy_file(OTHER_PROGRAMS "version5_scene.txt", name);
             return;
         }
         std::istringstream words(how);
         std::vector<std::string> arguments = {"write", name};
         for (std::string word; words >> word;) arguments.push_back(word);
-        const ProgramResult result = RunPython(OTHER_PROGRAMS "oldest_program.py", arguments);
+        const ProgramResult result = RunPython(OTHER_PROGRAMS "version5_program.py", arguments);
         ASSERT_EQ(result.exitCode, 0) << result.errors;
     }
 
@@ -87,8 +87,8 @@ protected:
         return places;
     }
 
-    /// Checks the content of oldest_scene.txt.
-    static void ExpectTypedScene(KZemScene& scene)
+    /// Checks the content of version5_scene.txt.
+    static void ExpectSceneContent(KZemScene& scene)
     {
         const std::vector<ObjectPositions> places = {
             {"Default", "stage", 0, {0, 1, 0}},
@@ -146,10 +146,10 @@ protected:
     TestScene testScene;
 };
 
-TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
+TEST_P(Version5Files, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
 {
     // The parameter selects a text file or a binary file. Binary files can be little-endian or big-endian.
-    MakeOldFile(GetParam());
+    MakeFile(GetParam());
     const std::string bytes = folder.Read("scene.zem");
     KZemImporter* importer = KZemImporter::Create(testScene.mManager.get(), "");
     ASSERT_TRUE(importer->Initialize(name.c_str())) << importer->GetLastErrorString();
@@ -161,8 +161,8 @@ TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
     EXPECT_EQ(folder.Read("scene.zem"), bytes);
 
     // Check the nodes, cameras, lights, takes and other content.
-    ExpectTypedScene(*testScene.mScene);
-    EXPECT_EQ(FindMissing(kTypedFacts, GatherFacts(*testScene.mScene)), "");
+    ExpectSceneContent(*testScene.mScene);
+    EXPECT_EQ(FindMissing(kSceneFacts, GatherFacts(*testScene.mScene)), "");
     const KZemCamera* viewer = testScene.mScene->GetGlobalCameraSettings().GetCameraProducerPerspective();
     ASSERT_TRUE(viewer);
     EXPECT_EQ(viewer->FocalLength.Get(), 28);
@@ -172,12 +172,12 @@ TEST_P(OldestFiles, Version5FileOfOtherProgramCanBeReadAndSavedInNewerVersions)
         SCOPED_TRACE(form);
         ASSERT_EQ(testScene.Save(name, form), "");
         ASSERT_EQ(testScene.Load(name), "");
-        ExpectTypedScene(*testScene.mScene);
+        ExpectSceneContent(*testScene.mScene);
         EXPECT_EQ(FindMissing(places, GatherPositions(*testScene.mScene)), "");
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Forms, OldestFiles, testing::Values("text", "little 1", "big 2"));
+INSTANTIATE_TEST_SUITE_P(Forms, Version5Files, testing::Values("text", "little 1", "big 2"));
 
 /// Returns the facts that the readers of versions 5 and 6 both find. The reader of version 5 doesn't name
 /// attributes, and creates only Phong materials. So this function names attributes after their nodes, and
@@ -193,7 +193,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     }
     const std::regex shared("KZem(Node|Mesh|Camera|Light|Skeleton|Marker|Null|Nurb|Patch|Cluster|Surface\\w+)"
                             " (?!coarse|fine|pebble|rag).*"
-                            "(place|look|wears|weights|bone|link|transform|in take .*|points|polygons|type|"
+                            "(display|materials|weights|bone|link|transform|in take .*|points|polygons|type|"
                             "property .*)");
     const std::regex lambert("SurfaceLambert");
     Facts facts;
@@ -205,7 +205,7 @@ Facts GatherSharedFacts(KZemScene& scene)
     return facts;
 }
 
-TEST_F(OldestFiles, Version5ReaderReadsVersion6FileLikeVersion6Reader)
+TEST_F(Version5Files, Version5ReaderReadsVersion6FileLikeVersion6Reader)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary6), "");
@@ -224,7 +224,7 @@ TEST_F(OldestFiles, Version5ReaderReadsVersion6FileLikeVersion6Reader)
     EXPECT_EQ(FindMissing(GatherSharedFacts(*next.mScene), GatherSharedFacts(*old.mScene)), "");
 }
 
-TEST_F(OldestFiles, SavingAndLoadingVersion5KeepsNodesGeometryAndTakes)
+TEST_F(Version5Files, SavingAndLoadingVersion5KeepsNodesGeometryAndTakes)
 {
     testScene.AddTestContent();
     // Version 5 can't store shared meshes, nor how nodes inherit transforms.
@@ -250,7 +250,7 @@ TEST_F(OldestFiles, SavingAndLoadingVersion5KeepsNodesGeometryAndTakes)
     }
 }
 
-TEST_F(OldestFiles, WritingVersion5LeavesSceneUnchanged)
+TEST_F(Version5Files, WritingVersion5LeavesSceneUnchanged)
 {
     testScene.AddTestContent();
     ASSERT_EQ(testScene.Save(name, eBinary), "");
