@@ -266,7 +266,12 @@ TEST_F(Mesh, InitIndicesFunctionsSetMappingModeAndNumberOfIndices)
     mesh->InitMaterialIndices(Element::eByControlPoint);
     // Without control points, the mapping mode isn't changed.
     EXPECT_EQ(describe(layer.GetMaterials()), (Ints{5, 0}));
+}
+
+TEST_F(Mesh, UVsOfAllChannelsAreFoundByLayer)
+{
     // Layer 0 has UVs in one channel, and there is no layer 1.
+    mesh->InitTextureUV(3, Element::eBumpTextures);
     EXPECT_EQ(mesh->GetUVLayerCount(), 1);
     EXPECT_EQ(mesh->GetAllChannelUV(0).GetCount(), 1);
     EXPECT_EQ(mesh->GetAllChannelUV(1).GetCount(), 0);
