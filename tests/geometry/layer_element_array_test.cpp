@@ -317,20 +317,20 @@ TEST(LayerElementArray, AssignmentNeedsReadableSourceAndWritableTarget)
 
 TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
 {
-    static size_t asked;
+    static size_t requested;
     KZemLayerElementArrayTemplate<KZemVector4> array;
     array.SetCount(4);
     array.SetLast(KZemVector4(1, 2, 3, 4));
 
     // Let all allocations of arrays fail, and store the size of the last one.
-    SetReallocHandler([](void*, size_t size) -> void* { return asked = size, nullptr; });
+    SetReallocHandler([](void*, size_t size) -> void* { return requested = size, nullptr; });
     EXPECT_EQ(array.Add(KZemVector4()), -1);
     array.AddMultiple(INT_MAX);
     array.Resize(100'000'000);
     SetReallocHandler(std::realloc);
 
     // 100 million vectors with 32 bytes each.
-    EXPECT_GE(asked, 3'200'000'000u);
+    EXPECT_GE(requested, 3'200'000'000u);
     EXPECT_EQ(array.GetStatus(), Status::eBadValue);
     EXPECT_FALSE(array.IsInUse());
     EXPECT_EQ(array.GetCount(), 4);

@@ -286,11 +286,11 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
         ByteStream unloaded;
         ASSERT_TRUE(element->ContentWriteTo(unloaded));
         doomed->Destroy();
-        KZemTexture* stranger = KZemTexture::Create(manager, "");
+        KZemTexture* newTexture = KZemTexture::Create(manager, "");
         EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
         ASSERT_TRUE(element->ContentReadFrom(unloaded));
         EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
-        stranger->Destroy();
+        newTexture->Destroy();
     }
 }
 
