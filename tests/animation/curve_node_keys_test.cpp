@@ -121,6 +121,11 @@ TEST(CurveNodeKeys, KeyGetCountReturnsNumberOfKeysAndCurves)
     KFCurveNode empty("empty", "", nullptr);
     empty.KeyGetCount(curves, total, smallest, largest);
     EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(0, 0, INT_MAX, INT_MIN));
+}
+
+TEST(CurveNodeKeys, NodeWithoutCurvesHasNoTimeSpanAndNoNextKey)
+{
+    KFCurveNode empty("empty", "", nullptr);
     KTime start, stop;
     empty.GetTimeSpan(start, stop);
     EXPECT_EQ(start, KFCURVE_INFINITE_TIME);

@@ -257,18 +257,18 @@ TEST(CurveReplace, ReplaceForQuaternionAlsoCopiesAdjacentKeys)
         {Seconds(0.25), Seconds(0.75), false, {8, 9}},
     };
     for (const auto& c : cases) {
-        int heard = 0;
+        int eventTypes = 0;
         KFCurve source, curve;
         Fill(source, {2, 2, 2, 2});
         Fill(curve, {7, 8, 9}, 0.5, 4);
         curve.CallbackRegister(
             [](KFCurve*, KFCurveEvent* event, void* types) { *static_cast<int*>(types) |= event->GetType(); },
-            &heard);
+            &eventTypes);
         curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
         // After the span, the curve keeps its slopes.
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
         // If keys were copied, the event also reports changed values, because the copies are multiplied.
-        EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
+        EXPECT_EQ((eventTypes & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

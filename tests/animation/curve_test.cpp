@@ -249,10 +249,10 @@ TEST(Curve, NewCallbacksReceiveOnlyLaterChanges)
     Fill(curve, 5);
     curve.KeyModifyEnd();
     KFCurve copy(curve);
-    for (KFCurve* heard : {&curve, &copy}) {
-        heard->CallbackRegister(Listener::OnEvent, &listener);
-        heard->KeySetValue(3, 7.0f);
-        heard->CallbackUnregister(Listener::OnEvent, &listener);
+    for (KFCurve* observed : {&curve, &copy}) {
+        observed->CallbackRegister(Listener::OnEvent, &listener);
+        observed->KeySetValue(3, 7.0f);
+        observed->CallbackUnregister(Listener::OnEvent, &listener);
     }
     // The keys were added before the callback was registered. So each curve sends only one event: the changed
     // value of key 3.

@@ -170,13 +170,14 @@ TEST(KeyReducer, ReducedQuaternionRotationStaysWithinPrecision)
         ASSERT_TRUE(reducer.Apply(*node));
         EXPECT_EQ(GetKeyTicks(*node->Get(0)->FCurveGet()), GetKeyTicks(*node->Get(2)->FCurveGet()));
         EXPECT_LT(node->Get(0)->FCurveGet()->KeyGetCount(), framesApart > 1 ? 92 : 40) << run;
-        double most = 0;
+        // The largest angle between the old and the new rotation.
+        double largest = 0;
         for (double seconds = 0; seconds < 3 * framesApart; seconds += 0.013 * framesApart) {
-            const Eigen::Quaterniond is(ToRotation(Evaluate(*node, seconds), order));
-            const Eigen::Quaterniond was(ToRotation(Evaluate(*old, seconds), order));
-            most = std::max(most, is.angularDistance(was) * 180 / M_PI);
+            const Eigen::Quaterniond rotation(ToRotation(Evaluate(*node, seconds), order));
+            const Eigen::Quaterniond oldRotation(ToRotation(Evaluate(*old, seconds), order));
+            largest = std::max(largest, rotation.angularDistance(oldRotation) * 180 / M_PI);
         }
-        EXPECT_LT(most, 0.25) << run;
+        EXPECT_LT(largest, 0.25) << run;
     }
 }
 

@@ -161,9 +161,9 @@ TEST_F(CameraManipulator, NodeTransformsDoNotAffectViewsAfterDrags)
         camera->InterestPosition.Set({100, 50, 0});
         manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
         // Some of the changes move the camera, so move it to (100, 250, 300) before the drags.
-        const KZemVector4 eye = GetView().GetT(), way = KZemVector4(100, 250, 300) - eye;
+        const KZemVector4 eye = GetView().GetT(), movement = KZemVector4(100, 250, 300) - eye;
         const KZemXMatrix inverse = parent->GetGlobalFromDefaultTake().Inverse();
-        const KZemVector4 local = inverse.MultT(way) - inverse.GetT();
+        const KZemVector4 local = inverse.MultT(movement) - inverse.GetT();
         const KZemVector4 old = node->mLclTranslation.Get();
         node->SetDefaultT(old + local);
 
@@ -298,9 +298,9 @@ TEST_F(CameraManipulator, OnlyPanMovesTargetIfCameraIsItsParentOrChild)
         // A pan over 40 pixels moves the camera and the target by a tenth of the distance between them.
         const KZemXMatrix before = GetView();
         Drag(Manipulator::ePan, 40, 0);
-        const KZemVector4 way = getTarget() - interest;
-        EXPECT_NEAR(way.Length(), before.GetT().Distance(interest) / 10, 1e-9);
-        EXPECT_LT((GetView().GetT() - before.GetT()).Distance(way), 1e-9);
+        const KZemVector4 movement = getTarget() - interest;
+        EXPECT_NEAR(movement.Length(), before.GetT().Distance(interest) / 10, 1e-9);
+        EXPECT_LT((GetView().GetT() - before.GetT()).Distance(movement), 1e-9);
     }
 }
 

@@ -85,14 +85,13 @@ TEST_F(CameraProjection, InvalidCameraSettingsOrViewportHeightResultInIdentityMa
         const char* property;
         double value;
     } cases[] = {
-        // The projection type 0 is `ePerspective`, and 1 is `eOrthogonal`.
-        {0, "NearPlane", camera->GetFarPlane()},
-        {0, "NearPlane", 0},
-        {0, "FocalLength", 0},
-        {0, "FilmWidth", 0},
-        {0, "FilmHeight", 0},
-        {1, "FilmHeight", 0},
-        {1, "OrthoZoom", 0},
+        {KZemCamera::ePerspective, "NearPlane", camera->GetFarPlane()},
+        {KZemCamera::ePerspective, "NearPlane", 0},
+        {KZemCamera::ePerspective, "FocalLength", 0},
+        {KZemCamera::ePerspective, "FilmWidth", 0},
+        {KZemCamera::ePerspective, "FilmHeight", 0},
+        {KZemCamera::eOrthogonal, "FilmHeight", 0},
+        {KZemCamera::eOrthogonal, "OrthoZoom", 0},
         {2, "Roll", 0},  // Unknown projection type.
     };
     for (const auto& c : cases) {

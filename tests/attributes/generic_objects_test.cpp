@@ -29,9 +29,14 @@ TEST_F(GenericObjects, DeepCloneOfEnvironmentHasItsCustomProperties)
         EXPECT_TRUE(KZemGet<bool>(reference->FindProperty("ProvidesLighting"))) << deep->GetName();
         EXPECT_EQ(c.object->Clone(nullptr, KZemObject::eNoClone), nullptr);
     }
-    // `ProvidesLighting` returns the value of this property, or false if there is none.
-    EXPECT_TRUE(KZemCheckedCast<KZemEnvironment>(cases[0].object)->ProvidesLighting());
-    EXPECT_FALSE(KZemEnvironment::Create(manager, "")->ProvidesLighting());
+}
+
+TEST_F(GenericObjects, ProvidesLightingReturnsValueOfPropertyOrFalse)
+{
+    KZemEnvironment* environment = KZemEnvironment::Create(manager, "");
+    EXPECT_FALSE(environment->ProvidesLighting());
+    KZemTypedProperty<bool>(KZemProperty::Create(environment, "ProvidesLighting", DTBool)).Set(true);
+    EXPECT_TRUE(environment->ProvidesLighting());
 }
 
 TEST_F(GenericObjects, SceneAddsFindsAndRemovesGenericNodes)

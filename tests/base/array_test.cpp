@@ -223,14 +223,14 @@ TEST(Array, KeepsItsItemsWhenMemoryRunsOut)
 TEST(Array, MemorySizeOfLargeArrayDoesNotOverflow)
 {
     // The number of bytes in the last request for memory. All requests fail.
-    static size_t asked;
+    static size_t requested;
     SetReallocHandler([](void*, size_t size) -> void* {
-        asked = size;
+        requested = size;
         return nullptr;
     });
     KArrayTemplate<double> array;
     EXPECT_THROW(array.Resize(600'000'000), std::bad_alloc);
-    EXPECT_EQ(asked, 8 + 600'000'000ull * 8);  // The header and the items.
+    EXPECT_EQ(requested, 8 + 600'000'000ull * 8);  // The header and the items.
     EXPECT_THROW(array.AddMultiple(std::numeric_limits<unsigned int>::max()), std::bad_alloc);
     SetReallocHandler(std::realloc);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <system_error>
+#include <tuple>
 
 #include "tests/system/disk_limit.h"
 #include "tests/system/special_files.h"
@@ -26,15 +27,17 @@ protected:
     TemporaryFolder mFolder;
 };
 
-std::vector<std::string> List(KDir& dir)
+/// The entries of a folder: the name, the extension, and whether the entry is a folder.
+using Entries = std::vector<std::tuple<std::string, std::string, bool>>;
+
+Entries List(KDir& dir)
 {
-    std::vector<std::string> names;
-    if (!dir.IsOpen()) return names;
+    Entries entries;
+    if (!dir.IsOpen()) return entries;
     do {
-        names.push_back(std::string(dir.Name()) + "|" + dir.GetExt() +
-                        (dir.GetType() == kDirEntDirectory ? "/" : ""));
+        entries.emplace_back(dir.Name(), dir.GetExt(), dir.GetType() == kDirEntDirectory);
     } while (dir.Next());
-    return names;
+    return entries;
 }
 
 TEST_F(Directory, KDirListsAllEntriesOfFolderOrThoseThatMatchPattern)
@@ -45,26 +48,25 @@ TEST_F(Directory, KDirListsAllEntriesOfFolderOrThoseThatMatchPattern)
     // Windows doesn't allow this name, so the path is a pattern there. The result is the same.
     std::error_code ignored;
     fs::create_directory(In("c.d/*"), ignored);
-    // The last component of a path can be a pattern, such as "b*". `List` returns the name of each entry,
-    // followed by "|" and its extension. Folders have a "/" at the end. `names` is empty if `Open` should
-    // fail.
-    using Names = std::vector<std::string>;
+    const Entries all = {
+        {".", "", true}, {"..", "", true}, {"A", "", false}, {"b.tar.gz", "gz", false}, {"c.d", "d", true}};
+    // The last component of a path can be a pattern, such as "b*". `entries` is empty if `Open` should fail.
     const struct {
         std::string path;
-        Names names;
+        Entries entries;
     } cases[] = {
-        {mFolder.Path(), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
-        {In("missing/../b*"), {"b.tar.gz|gz"}},
-        {In("*.*"), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
+        {mFolder.Path(), all},
+        {In("missing/../b*"), {{"b.tar.gz", "gz", false}}},
+        {In("*.*"), all},
         {In("x*"), {}},
-        {In("c.d/*"), {".|/", "..|/"}},  // There is a folder with the name "*".
+        {In("c.d/*"), {{".", "", true}, {"..", "", true}}},  // There is a folder with the name "*".
         {In("missing"), {}},
         {"C:/..", {}},  // Leads above the root.
     };
     KDir dir;
     for (const auto& c : cases) {
-        EXPECT_EQ(dir.Open(c.path.c_str()), !c.names.empty()) << c.path;
-        EXPECT_EQ(List(dir), c.names) << c.path;
+        EXPECT_EQ(dir.Open(c.path.c_str()), !c.entries.empty()) << c.path;
+        EXPECT_EQ(List(dir), c.entries) << c.path;
     }
     // The last path couldn't be opened.
     EXPECT_FALSE(dir.Next());

@@ -25,13 +25,13 @@ std::vector<std::string> SplitLines(const std::string& content, bool text, size_
     std::vector<std::string> lines(1);
     for (size_t i = 0; i < content.size(); ++i) {
         std::string& line = lines.back();
-        const bool both = content[i] == '\r' && i + 1 < content.size() && content[i + 1] == '\n';
-        if (both && text) {
+        const bool isCrLf = content[i] == '\r' && i + 1 < content.size() && content[i + 1] == '\n';
+        if (isCrLf && text) {
             line += '\n';
             ++i;
         } else {
             line += content[i];
-            if (both && line.size() < room) line += content[++i];
+            if (isCrLf && line.size() < room) line += content[++i];
         }
         if (line.back() == '\n' || line.back() == '\r' || line.size() == room) lines.emplace_back();
     }
@@ -89,14 +89,14 @@ TEST(File, OpenUsesTextModeUnlessModeContainsB)
     // In text mode, `ReadString` converts CR LF to LF.
     const TemporaryFile temporary("a\r\n");
     const struct {
-        const char* letters;
+        const char* mode;
         const char* line;
     } cases[] = {{"r", "a\n"}, {"r+", "a\n"}, {"rt", "a\n"}, {"r+b", "a\r\n"}};
     for (const auto& c : cases) {
         KFile file;
         char line[8];
-        ASSERT_TRUE(file.Open(temporary.Name(), c.letters));
-        EXPECT_STREQ(file.ReadString(line, sizeof(line)), c.line) << c.letters;
+        ASSERT_TRUE(file.Open(temporary.Name(), c.mode));
+        EXPECT_STREQ(file.ReadString(line, sizeof(line)), c.line) << c.mode;
     }
 }
 
@@ -104,14 +104,14 @@ TEST(File, GetFileModeMatchesModeString)
 {
     const TemporaryFile temporary;
     const struct {
-        const char* letters;
+        const char* modeString;
         kFileMode mode;
     } cases[] = {{"rb", kFileRead},       {"r+b", kFileReadWrite}, {"wb", kFileWrite},
                  {"w+t", kFileReadWrite}, {"ab", kFileAppend},     {"r", kFileRead}};
     for (const auto& c : cases) {
         KFile file;
-        EXPECT_TRUE(file.Open(temporary.Name(), c.letters));
-        EXPECT_EQ(file.GetFileMode(), c.mode) << c.letters;
+        EXPECT_TRUE(file.Open(temporary.Name(), c.modeString));
+        EXPECT_EQ(file.GetFileMode(), c.mode) << c.modeString;
     }
 }
 

@@ -23,9 +23,9 @@ std::vector<std::string> RunRealpath(const std::vector<std::string>& paths, cons
     std::vector<std::string> arguments = {"realpath", "-ms", option};
     arguments.insert(arguments.end(), paths.begin(), paths.end());
     std::istringstream output(RunProgram(arguments).output);
-    std::vector<std::string> answers;
-    for (std::string line; std::getline(output, line);) answers.push_back(line);
-    return answers;
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(output, line);) lines.push_back(line);
+    return lines;
 }
 
 std::vector<std::string> RandomPaths(int count, unsigned seed)
@@ -180,10 +180,17 @@ TEST(Path, ExtractFunctionsReturnPartsOfPath)
         EXPECT_EQ(GetIsRelativePathFunc(c.path), c.isRelative) << c.path;
     }
     EXPECT_FALSE(GetIsRelativePath(nullptr));
+}
+
+TEST(Path, ChangeFileExtensionReplacesOrAddsExtension)
+{
     // Only the dots in the file name matter, not those in the names of folders.
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c", ".zem")), "a.b/c.zem");
     EXPECT_EQ(Text(ChangeFileExtension("a.b/c.d", ".zem")), "a.b/c.zem");
-    // `TestQDFileExtension` returns whether a path has the extension "zem".
+}
+
+TEST(Path, TestQDFileExtensionReturnsWhetherExtensionIsZem)
+{
     EXPECT_TRUE(TestQDFileExtension("x.ZEM"));
     EXPECT_FALSE(TestQDFileExtension("zem"));  // A file without an extension.
 }

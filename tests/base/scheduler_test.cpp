@@ -20,7 +20,7 @@ protected:
     ~SchedulerTest() override { kMpInfo = mBefore; }
 
     /// Sets the clock to a time in microseconds, and lets the scheduler queue the tasks that are due.
-    void Tick(int64_t now)
+    void RunSchedulerAt(int64_t now)
     {
         kMpInfo.microsecondOffset = now;
         KMpScheduler::schedule(0, 0, &mScheduler, 0, 0);
@@ -28,7 +28,7 @@ protected:
 
     /// Takes all tasks out of the queue, marks them as finished, and returns them. The task that was queued
     /// last comes first.
-    std::vector<KMpTask*> TakeAll()
+    std::vector<KMpTask*> FinishQueuedTasks()
     {
         std::vector<KMpTask*> tasks;
         for (; mExecutor.pendingCount > 0; --mExecutor.pendingCount) {
@@ -49,15 +49,14 @@ using Tasks = std::vector<KMpTask*>;
 
 TEST_F(SchedulerTest, DueTimesOfRepeatedTaskDoNotDrift)
 {
-    // The rounding errors of the due times must not add up. `Tick` sets the clock to a time in microseconds,
-    // and calls the scheduler.
+    // The rounding errors of the due times must not add up.
     KMpTask task;
     mScheduler.add(&task, 1000, 3, 1, 0);  // Three times a second, from 1000 microseconds on.
     for (const uint64_t due : {1000, 334'333, 667'666, 1'001'000, 1'334'333}) {
         EXPECT_EQ(task.dueTime, due);
-        Tick(static_cast<int64_t>(due) - 1);
+        RunSchedulerAt(static_cast<int64_t>(due) - 1);
         EXPECT_EQ(task.dueTime, due);
-        Tick(static_cast<int64_t>(due));
+        RunSchedulerAt(static_cast<int64_t>(due));
     }
 }
 
@@ -79,23 +78,21 @@ TEST_F(SchedulerTest, TaskRunsRequestedNumberOfTimes)
         mScheduler.add(&task, 0, c.occurrences, c.seconds, c.count);
         size_t runs = 0;
         for (int64_t second = 0; second < 10; ++second) {
-            // `Tick` sets the clock, and queues the tasks that are due. `TakeAll` takes them out of the
-            // queue, and marks them as finished.
-            Tick(second * 1'000'000);
-            runs += TakeAll().size();
+            RunSchedulerAt(second * 1'000'000);
+            runs += FinishQueuedTasks().size();
         }
         EXPECT_EQ(runs, c.runs) << c.occurrences << " in " << c.seconds;
         // If the task is still scheduled, `remove` waits for the next call of the scheduler.
         auto removal = std::async(std::launch::async, [&] { mScheduler.remove(&task); });
-        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(10'000'000);
-        TakeAll();
+        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+            RunSchedulerAt(10'000'000);
+        FinishQueuedTasks();
     }
 }
 
 TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
 {
-    // The tasks are due at 0 to 199 microseconds, but are added in a different order. `Tick` sets the clock,
-    // and `TakeAll` returns the tasks that are due.
+    // The tasks are due at 0 to 199 microseconds, but are added in a different order.
     constexpr int kTasks = 200;
     mExecutor.workerCount = 1;
     std::vector<KMpTask> tasks(kTasks);
@@ -105,8 +102,8 @@ TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
         mScheduler.add(&tasks[i], static_cast<uint64_t>(i * 37 % kTasks), 0, 0, 1);
     }
     for (int i = 0; i < kTasks; ++i) {
-        Tick(i);
-        const Tasks due = TakeAll();
+        RunSchedulerAt(i);
+        const Tasks due = FinishQueuedTasks();
         ASSERT_EQ(due.size(), 1u);
         EXPECT_EQ(due[0]->dueTime, static_cast<uint64_t>(i));
     }
@@ -114,32 +111,32 @@ TEST_F(SchedulerTest, TasksRunInOrderOfTheirDueTimes)
 
 TEST_F(SchedulerTest, TaskIsNotQueuedAgainUntilItsRunHasEnded)
 {
-    // The task is due every second. `Tick` sets the clock, and calls the scheduler. `pendingCount` increases
-    // each time that the task is queued. Without worker threads, nothing is queued.
+    // The task is due every second. `pendingCount` increases each time that the task is queued. Without
+    // worker threads, nothing is queued.
     KMpTask task;
     task.executor = &mExecutor;
     mScheduler.add(&task, 0, 1, 1, 0);
-    Tick(0);
+    RunSchedulerAt(0);
     EXPECT_EQ(mExecutor.pendingCount, 0) << "there are no worker threads";
     mExecutor.workerCount = 1;
-    Tick(1'000'000);
+    RunSchedulerAt(1'000'000);
     // The task is still in the queue, so it isn't queued again.
-    Tick(2'000'000);
+    RunSchedulerAt(2'000'000);
     EXPECT_EQ(mExecutor.pendingCount, 1);
     EXPECT_EQ(mExecutor.queue.Take(), &task);
     task.flags &= ~uint64_t{KMpTask::kQueued};  // The task is running.
-    Tick(3'000'000);
+    RunSchedulerAt(3'000'000);
     EXPECT_EQ(mExecutor.pendingCount, 1);
     task.flags &= ~uint64_t{KMpTask::kHandedOver};  // The task has finished.
-    Tick(4'000'000);
+    RunSchedulerAt(4'000'000);
     // The first run still counts, because no worker has decremented `pendingCount`.
     EXPECT_EQ(mExecutor.pendingCount, 2);
 }
 
 TEST_F(SchedulerTest, RemoveAlsoRemovesTasksThatAreNotYetDue)
 {
-    // `remove` waits until the scheduler is called. So each `remove` runs in its own thread, while `Tick`
-    // calls the scheduler.
+    // `remove` waits until the scheduler is called. So each `remove` runs in its own thread, while this
+    // thread calls the scheduler.
     constexpr int kTasks = 20;
     std::vector<KMpTask> tasks(kTasks);
     for (int i = 0; i < kTasks; ++i) mScheduler.add(&tasks[i], static_cast<uint64_t>(1000 + i), 1, 1, 0);
@@ -148,11 +145,11 @@ TEST_F(SchedulerTest, RemoveAlsoRemovesTasksThatAreNotYetDue)
         removals.push_back(std::async(std::launch::async, [&, i] { mScheduler.remove(&tasks[i]); }));
     }
     for (std::future<void>& removal : removals) {
-        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(0);
+        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) RunSchedulerAt(0);
     }
     mScheduler.remove(&tasks[1]);  // Returns immediately, because the task is no longer scheduled.
     // Only the tasks with even indices are still scheduled.
-    Tick(1'000'000);
+    RunSchedulerAt(1'000'000);
     for (int i = 0; i < kTasks; ++i) {
         EXPECT_EQ(tasks[i].occurrenceCount, i % 2 == 0 ? 1 : 0) << i;
         EXPECT_EQ(tasks[i].flags, 0u) << i;
@@ -167,8 +164,8 @@ TEST_F(SchedulerTest, FinishedTaskCanBeAddedAgain)
     for (int i = 0; i < 3; ++i) {
         mScheduler.add(&task);
         mScheduler.add(&task);  // Ignored, because the task is already scheduled.
-        Tick(i);
-        EXPECT_EQ(TakeAll(), Tasks{&task});
+        RunSchedulerAt(i);
+        EXPECT_EQ(FinishQueuedTasks(), Tasks{&task});
     }
 }
 
@@ -179,8 +176,8 @@ TEST_F(SchedulerTest, TaskCanBeAddedAgainIfItsSchedulerWasDestroyed)
     task.executor = &mExecutor;
     KMpScheduler().add(&task);  // This scheduler is destroyed immediately.
     mScheduler.add(&task);
-    Tick(0);
-    ASSERT_EQ(TakeAll(), Tasks{&task});
+    RunSchedulerAt(0);
+    ASSERT_EQ(FinishQueuedTasks(), Tasks{&task});
 
     KMpScheduler other;
     other.add(&task);
@@ -195,8 +192,8 @@ TEST_F(SchedulerTest, TaskDoesNotRunAfterRemovalRequest)
     mScheduler.add(&task, 0, 1, 1, 0);
     // `remove` sets this flag, and waits until the scheduler has removed the task.
     task.flags |= KMpTask::kRemovalRequested;
-    Tick(0);
-    Tick(1'000'000);
-    EXPECT_EQ(TakeAll(), Tasks{});
+    RunSchedulerAt(0);
+    RunSchedulerAt(1'000'000);
+    EXPECT_EQ(FinishQueuedTasks(), Tasks{});
     EXPECT_EQ(task.flags, 0u);
 }

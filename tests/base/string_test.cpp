@@ -49,7 +49,7 @@ TEST(String, NullCountsAsEmptyStringExceptInCopy)
     EXPECT_TRUE(text.IsEmpty());
 }
 
-TEST(String, ConstructorWithLengthKeepsNulBytes)
+TEST(String, ConstructorWithLengthAndAssignmentKeepNulBytes)
 {
     const KString counted(kWithNul.data(), kWithNul.size());  // "abc\0x"
     EXPECT_EQ(Bytes(counted), kWithNul);
@@ -59,18 +59,21 @@ TEST(String, ConstructorWithLengthKeepsNulBytes)
     EXPECT_FALSE(counted == "abc");
     EXPECT_TRUE(counted != KString("abc"));
 
-    // These functions stop at the first NUL byte.
+    KString nul("abc");
+    nul = '\0';  // The string now contains a NUL byte, so it isn't empty.
+    EXPECT_EQ(nul.GetLen(), 1u);
+    EXPECT_FALSE(nul == "");
+}
+
+TEST(String, CopyAppendLeftRightUpperAndGetTokenStopAtFirstNulByte)
+{
+    const KString counted(kWithNul.data(), kWithNul.size());  // "abc\0x"
     EXPECT_EQ(Bytes(KString().Copy(kWithNul.data(), 5)), "abc");
     EXPECT_EQ(Bytes(KString("-").Append(kWithNul.data(), 5)), "-abc");
     EXPECT_EQ(Bytes(counted.Left(5)), "abc");
     EXPECT_EQ(Bytes(counted.Right(4)), "bc");
     EXPECT_EQ(Bytes(counted.Upper()), "ABC");
     EXPECT_EQ(Bytes(counted.GetToken(0, "a")), "bc");
-
-    KString nul("abc");
-    nul = '\0';  // The string now contains a NUL byte, so it isn't empty.
-    EXPECT_EQ(nul.GetLen(), 1u);
-    EXPECT_FALSE(nul == "");
 }
 
 TEST(String, AcceptsItsOwnCharactersAsArguments)

@@ -22,7 +22,12 @@ TEST(ThreadObject, MpSelfReturnsObjectThatStartedThread)
     EXPECT_EQ(thread.state(), KMpThread::kReturned);
     EXPECT_EQ(found[0], &thread);
     EXPECT_EQ(found[1], &thread);
-    // The thread has already ended, so `kill` only detaches the object from it.
+}
+
+TEST(ThreadObject, KillDetachesObjectFromEndedThread)
+{
+    KMpThread thread([](void*) {}, nullptr, kMpIdle, 0, false);
+    ASSERT_TRUE(thread.join());
     EXPECT_TRUE(thread.kill());
     EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
     // Without a thread, there is nothing to end or to resume.

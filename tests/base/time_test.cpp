@@ -25,22 +25,30 @@ TEST_F(Time, GetFrameGetFieldAndGetMilliSecondsRoundTowardZero)
     // With `true`, `GetFrame` and `GetField` return how many frames or fields have passed since time 0. A
     // frame has two fields.
     const int64_t second = KTime::kSecondTicks;
-    // Mode 6 has 30 fps, 8 has 29.97, 12 has 1000, 13 has 23.976, and 14 has the given `rate`. Mode 0 means
-    // the global mode, which also has 30 fps here.
+    // `rate` is the frame rate for `eRateCustom`. `eRateDefault` means the global mode, which has 30 fps
+    // here.
     const struct {
         int64_t ticks;
-        int mode;
+        KTime::ETimeMode mode;
         double rate;
         int64_t frames, fields;
     } cases[] = {
-        {second, 6, 0, 30, 60},      {second - 1, 6, 0, 29, 59}, {-1, 6, 0, 0, 0},
-        {second, 12, 0, 1000, 2000}, {second, 14, 24.0, 24, 48}, {second, 14, 12.5, 12, 25},
-        {second, 13, 0, 23, 47},     {second, 8, 0, 29, 59},     {-2 * second, 0, 0, -60, -120},
-        {second, 15, 0, 0, 0},       {second, -1, 0, 0, 0},  // Unknown modes.
+        {second, KTime::eRate30, 0, 30, 60},
+        {second - 1, KTime::eRate30, 0, 29, 59},
+        {-1, KTime::eRate30, 0, 0, 0},
+        {second, KTime::eRate1000, 0, 1000, 2000},
+        {second, KTime::eRateCustom, 24.0, 24, 48},
+        {second, KTime::eRateCustom, 12.5, 12, 25},
+        {second, KTime::eRate23976, 0, 23, 47},
+        {second, KTime::eRateNtscDrop, 0, 29, 59},
+        {-2 * second, KTime::eRateDefault, 0, -60, -120},
+        // Unknown modes.
+        {second, KTime::ETimeMode(15), 0, 0, 0},
+        {second, KTime::ETimeMode(-1), 0, 0, 0},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(KTime(c.ticks).GetFrame(true, KTime::ETimeMode(c.mode), c.rate), c.frames) << c.mode;
-        EXPECT_EQ(KTime(c.ticks).GetField(true, KTime::ETimeMode(c.mode), c.rate), c.fields) << c.mode;
+        EXPECT_EQ(KTime(c.ticks).GetFrame(true, c.mode, c.rate), c.frames) << c.mode;
+        EXPECT_EQ(KTime(c.ticks).GetField(true, c.mode, c.rate), c.fields) << c.mode;
     }
     // These calls must use the overload that starts with the mode, and not convert the mode to a `bool`.
     EXPECT_EQ(KTime(2 * second).GetFrame(KTime::eRate24), 48);

@@ -28,7 +28,7 @@ private:
 };
 
 /// Appends the name of `node` to `names`. Returns false if the name is "closed".
-bool NoteName(xmlNode* node, void* names)
+bool AppendName(xmlNode* node, void* names)
 {
     *static_cast<std::string*>(names) += std::string(reinterpret_cast<const char*>(node->name)) + " ";
     return !XmlHelper::isTag(node, "closed");
@@ -214,11 +214,15 @@ TEST(XmlHelper, FindFirstNodeSearchesOnlyNodeAndItsDirectChildren)
     EXPECT_EQ(XmlHelper::findFirstChild(root, "root"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(root, "deep"), nullptr);
     EXPECT_EQ(XmlHelper::findFirstNode(nullptr, "deep"), nullptr);
-    // `isAssetProp` returns true for the children of an element called "properties".
-    const Parsed properties("<properties><p/></properties>");
+}
+
+TEST(XmlHelper, IsAssetPropReturnsTrueOnlyForChildrenOfProperties)
+{
+    const Parsed root("<Root><properties><p/></properties></Root>");
+    xmlNode* properties = XmlHelper::findFirstChild(root, "properties");
     EXPECT_TRUE(XmlHelper::isAssetProp(XmlHelper::findFirstChild(properties, "p")));
-    EXPECT_FALSE(XmlHelper::isAssetProp(item));
     EXPECT_FALSE(XmlHelper::isAssetProp(properties));
+    EXPECT_FALSE(XmlHelper::isAssetProp(root));
 }
 
 TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
@@ -257,19 +261,18 @@ TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
 TEST(XmlHelper, RecurseReadSkipsChildrenIfCallbackReturnsFalse)
 {
     std::string names;
-    // `recurseRead` calls `NoteName` for each node, parents first. `NoteName` appends the name of the node to
-    // `names`. It returns false for "closed", so the children of this element are skipped.
+    // `recurseRead` calls `AppendName` for each node, parents first. `AppendName` returns false for "closed",
+    // so the children of this element are skipped.
     const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
-    XmlHelper::recurseRead(root, NoteName, &names);
+    XmlHelper::recurseRead(root, AppendName, &names);
     EXPECT_EQ(names, "a b c closed text e ");  // The "x" is a node with the name "text".
 }
 
 TEST(XmlHelper, RecurseReadSkipsContentOfEntityReferences)
 {
-    // The callback `NoteName` appends the name of each node to `names`. The entity `b` contains the element
-    // "y", which isn't visited.
+    // The entity `b` contains the element "y", which isn't visited.
     std::string names;
     const Parsed root("<!DOCTYPE r [<!ENTITY a '<x>x</x>'><!ENTITY b '<y>&a;</y>'>]><r>&b;<z/></r>");
-    XmlHelper::recurseRead(root, NoteName, &names);
+    XmlHelper::recurseRead(root, AppendName, &names);
     EXPECT_EQ(names, "r b z ");  // "b" is the entity reference itself.
 }

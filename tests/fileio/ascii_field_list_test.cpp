@@ -141,7 +141,7 @@ TEST(AsciiFieldList, TextIsNotReadAgainForEachNestedBlock)
     for (int i = 0; i < kLevels; ++i) text += "A: {\n";
     for (int i = 0; i < 1000; ++i) text += "Key: " + std::string(8000, '1') + "\n";
     for (int i = 0; i < kLevels; ++i) text += "}\n";
-    SlowStream file(text);
+    CountingStream file(text);
     KZemFieldList top(file, 0, int64_t(text.size()), false, false);
     KZemFieldList* list = &top;
     for (int i = 0; list && list->Parse() && i < kLevels; ++i)

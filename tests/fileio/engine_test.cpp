@@ -18,7 +18,7 @@ TEST(Engine, NewEngineHasDefaultVersionAndNoOpenProject)
     EXPECT_EQ(size, 0u);
 }
 
-TEST(Engine, CompressArraysRequiresZem7Support)
+TEST(Engine, Zem7SupportAllowsCompressedArraysAndLargerRawValues)
 {
     KZem file;
     file.CompressArrays(true);

@@ -292,7 +292,7 @@ TEST(FieldList, ReadsManyValuesFromStreamWithShortReads)
         for (int i = 0; i < kCount; ++i) r.Value('D', 0.5 * i);
         r.Raw(std::string(40000, 'r')).Value('L', int64_t(6));
     });
-    SlowStream file(r.Null().mBytes, 1000);  // Returns at most 1000 bytes for each read.
+    CountingStream file(r.Null().mBytes, 1000);  // Returns at most 1000 bytes for each read.
     KZemFieldList list(file, 0, int64_t(r.mBytes.size()), true, false);
     ASSERT_TRUE(list.Parse());
     KZemFieldInstance& points = *list.GetField(0)->GetInstance(0);
@@ -314,8 +314,8 @@ TEST(FieldList, ReadsManyValuesFromStreamWithShortReads)
 
 TEST(FieldList, ParseFailsIfStreamCantBeRead)
 {
-    struct BrokenStream : SlowStream {
-        using SlowStream::SlowStream;
+    struct BrokenStream : CountingStream {
+        using CountingStream::CountingStream;
         uint64_t Read(void*, uint64_t) override { return uint64_t(-1); }
     };
     for (const bool isBinary : {false, true}) {

@@ -31,7 +31,7 @@ private:
 };
 
 template <typename T>
-std::vector<T> Take(const KZemFieldArray<T>& array)
+std::vector<T> GetItems(const KZemFieldArray<T>& array)
 {
     EXPECT_TRUE(array.mData);
     return {array.mData, array.mData + array.mCount};
@@ -241,7 +241,7 @@ TYPED_TEST(ArrayValue, ReadsCompressedUnalignedAndByteSwappedArrays)
                     },
                     swap);
                 bool damaged = true;
-                EXPECT_EQ(Take(record->GetValueArray<T>(1, swap, &damaged)), numbers);
+                EXPECT_EQ(GetItems(record->GetValueArray<T>(1, swap, &damaged)), numbers);
                 EXPECT_FALSE(damaged);
             }
         }
@@ -303,7 +303,7 @@ TEST(ArrayValues, GetValueArrayReportsDamagedArrays)
     for (const auto& c : cases) {
         OneRecord record(c.value);
         bool damaged = !c.damaged;
-        EXPECT_THAT(Take(record->GetValueArray<int>(0, false, &damaged)), testing::IsEmpty()) << c.what;
+        EXPECT_THAT(GetItems(record->GetValueArray<int>(0, false, &damaged)), testing::IsEmpty()) << c.what;
         EXPECT_EQ(damaged, c.damaged) << c.what;
     }
     // A valid array with nearly the highest compression ratio that is possible.

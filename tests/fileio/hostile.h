@@ -42,7 +42,7 @@ private:
     {
         for (int field = 0; field < file.FieldGetCount(); ++field) {
             const char* name = file.FieldGetName(field);
-            Take(name, std::strlen(name));
+            AddToDigest(name, std::strlen(name));
             const int count = file.FieldGetInstanceCount(name);
             for (int instance = 0; instance < count; ++instance) ReadRecord(file, field, instance);
         }
@@ -57,7 +57,7 @@ private:
         const auto readNumbers = [&](auto read) {
             readValues([&] {
                 const auto number = (file.*read)();
-                Take(&number, sizeof(number));
+                AddToDigest(&number, sizeof(number));
             });
         };
         readNumbers(static_cast<signed char (KZem::*)()>(&KZem::FieldReadByte));
@@ -70,12 +70,12 @@ private:
         readNumbers(static_cast<KTime (KZem::*)()>(&KZem::FieldReadT));
         readValues([&] {
             const char* text = file.FieldReadC();
-            Take(text, std::strlen(text));
+            AddToDigest(text, std::strlen(text));
         });
         readValues([&] {
             int size = 0;
             const void* data = file.FieldReadR(&size);
-            Take(data, size_t(size));
+            AddToDigest(data, size_t(size));
         });
         readValues([&] {
             const int remain = file.FieldReadGetRemain();
@@ -99,10 +99,10 @@ private:
     {
         int count = 0;
         const T* numbers = file.FieldReadArray(count, static_cast<const T*>(nullptr));
-        Take(numbers, size_t(count) * sizeof(T));
+        AddToDigest(numbers, size_t(count) * sizeof(T));
     }
 
-    void Take(const void* data, size_t size)
+    void AddToDigest(const void* data, size_t size)
     {
         const auto* bytes = static_cast<const unsigned char*>(data);
         for (size_t i = 0; i < size; ++i) mDigest = (mDigest ^ bytes[i]) * 0x100000001B3u;

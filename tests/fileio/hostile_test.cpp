@@ -84,14 +84,14 @@ std::string MakeScene(ESceneForm form, bool extension)
 
 /// All memory blocks that the library requests for a small file must be smaller than this. The limit is much
 /// larger than the file, because compressed arrays need more memory than space in the file.
-constexpr size_t kFewBytes = 4 * 1024 * 1024;
+constexpr size_t kMaxRequest = 4 * 1024 * 1024;
 
 }  // namespace
 
 TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
 {
     // Replaces the four bytes at each position with several wrong numbers, and reads all values of the scene.
-    // Meanwhile, the library must not request a memory block of 4 MB (`kFewBytes`) or more.
+    // Meanwhile, the library must not request a memory block of 4 MB (`kMaxRequest`) or more.
     for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
         const std::string scene = MakeScene(form, form != eAsciiScene);
         ASSERT_EQ(ReadAll(scene).GetError(), KZem::eNoError);
@@ -100,21 +100,21 @@ TEST(HostileFiles, DamagedNumbersCauseNoCrashOrLargeAllocation)
             const ReadAll read(damaged);
             EXPECT_TRUE(read.IsOpened() || read.GetError() != KZem::eNoError);
         });
-        EXPECT_LT(watch.GetLargestRequest(), kFewBytes);
+        EXPECT_LT(watch.GetLargestRequest(), kMaxRequest);
     }
 }
 
 TEST(HostileFiles, DamagedCharactersCauseNoCrashOrLargeAllocation)
 {
     // Replaces each character of an ASCII scene with several others, such as braces and quotes, and reads all
-    // values of the scene. Meanwhile, the library must not request a memory block of 4 MB (`kFewBytes`) or
+    // values of the scene. Meanwhile, the library must not request a memory block of 4 MB (`kMaxRequest`) or
     // more.
     const MemoryWatch watch;
     ForEachWrongCharacter(MakeScene(eAsciiScene, false), [](const std::string& damaged) {
         const ReadAll read(damaged);
         EXPECT_TRUE(read.IsOpened() || read.GetError() != KZem::eNoError);
     });
-    EXPECT_LT(watch.GetLargestRequest(), kFewBytes);
+    EXPECT_LT(watch.GetLargestRequest(), kMaxRequest);
 }
 
 TEST(HostileFiles, TruncatedBinaryFileIsReadCompletelyOrReportsError)
@@ -161,29 +161,30 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     // In a large section, large values are read from the file only when they are needed. So damage their
     // headers and the bytes after them.
     Records r;
-    std::set<size_t> places;  // The positions to damage.
+    // The positions to damage.
+    std::set<size_t> positions;
     // Adds the positions of the next 30 bytes.
-    const auto mark = [&] {
-        for (size_t i = 0; i < 30; ++i) places.insert(r.mBytes.size() + i);
+    const auto addPositions = [&] {
+        for (size_t i = 0; i < 30; ++i) positions.insert(r.mBytes.size() + i);
     };
     std::vector<double> numbers(5000);
     for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = std::sqrt(double(i));
     r.Record("A", [&] {
-        mark();
+        addPositions();
         r.Value('I', 1).Text(std::string(20000, 't'));
-        mark();
+        addPositions();
         r.Array('d', numbers);
-        mark();
+        addPositions();
         r.Array('d', numbers, true);
-        mark();
+        addPositions();
         r.Raw(std::string(20000, 'r'));
     });
-    mark();
+    addPositions();
     r.Record("B", {}, [&] { r.Record("C", [&] { r.Value('I', 2); }); });
-    mark();
+    addPositions();
     // This record makes the section large.
     r.Record("Padding", [&] { r.Raw(std::string(5'000'000, 'p')); }).Null();
-    places.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+    positions.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
 
     std::string bytes = r.mBytes;
     // Reads each value of the record "A" as several types, and the nested records.
@@ -208,11 +209,11 @@ TEST(HostileFiles, DamagedNumbersInLargeSectionCauseNoCrash)
     };
     EXPECT_TRUE(readAll());
     // Write wrong numbers to each position, read the section, and restore the bytes.
-    for (const size_t place : places) {
-        for (const uint32_t number : {0u, 1u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu, uint32_t(place)}) {
-            bytes.replace(place, 4, r.Number(number));
+    for (const size_t position : positions) {
+        for (const uint32_t number : {0u, 1u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu, uint32_t(position)}) {
+            bytes.replace(position, 4, r.Number(number));
             readAll();
-            bytes.replace(place, 4, r.mBytes, place, 4);
+            bytes.replace(position, 4, r.mBytes, position, 4);
         }
     }
 }

@@ -48,19 +48,17 @@ std::vector<int> ReadSections(KZem& file)
     return numbers;
 }
 
-/// Reads additional records from the header. If `mAnswer` is false, the file is rejected.
-class Information : public KZemFileHeaderInfo {
+/// Reads an additional record from the header. Rejects the file if `mAcceptsFile` is false.
+class ExtendedHeaderInfo : public KZemFileHeaderInfo {
 public:
     bool ReadExtendedHeaderInformation(KZem* file) override
     {
-        mMore = file->FieldReadI("ZEMVersion", 0);
-        mWriterVersion = file->FieldReadI("ZEMHeaderVersion", 0);
-        return mAnswer;
+        mZemVersion = file->FieldReadI("ZEMVersion", 0);
+        return mAcceptsFile;
     }
 
-    int mMore = -1;
-    int mWriterVersion = -1;
-    bool mAnswer = true;
+    int mZemVersion = -1;
+    bool mAcceptsFile = true;
 };
 
 }  // namespace
@@ -137,7 +135,7 @@ TEST(Project, ProjectOpenIgnoresCreatorBeforeHeaderVersion1002)
         ASSERT_TRUE(file.ProjectWrite_EndFileHeader());
         ASSERT_TRUE(file.ProjectClose());
 
-        Information info;
+        ExtendedHeaderInfo info;
         info.mCreator = "before";
         EXPECT_EQ(file.ProjectOpen(path.c_str(), nullptr, false, true, &info), c.error == KZem::eNoError);
         EXPECT_EQ(file.GetLastErrorID(), c.error);
@@ -148,12 +146,12 @@ TEST(Project, ProjectOpenIgnoresCreatorBeforeHeaderVersion1002)
         // The header contains 3000 in all files before version 6. The footer contains the exact version.
         EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
         EXPECT_EQ(info.mFileVersion, 5800);
-        // `Information` reads the record "ZEMVersion", which this file doesn't contain.
-        EXPECT_EQ(info.mMore, 0);
+        // `ExtendedHeaderInfo` reads the record "ZEMVersion", which this file doesn't contain.
+        EXPECT_EQ(info.mZemVersion, 0);
 
-        // A host can reject the file: `mAnswer` is the result of its function
+        // A host can reject the file: `mAcceptsFile` is the result of its function
         // `ReadExtendedHeaderInformation`.
-        info.mAnswer = false;
+        info.mAcceptsFile = false;
         EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, false, true, &info));
     }
 }
@@ -164,12 +162,12 @@ TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
     const TemporaryFolder folder;
     const std::string path = folder / "scene.zem";
     const struct {
-        int asked;
+        int requested;
         unsigned int written;
     } cases[] = {{0, 6100}, {5800, 5800}, {6000, 6100}, {6100, 6100}, {7000, 7000}, {7100, 6100}};
     for (const auto& c : cases) {
         KZemFileHeaderInfo info;
-        info.mFileVersion = c.asked;
+        info.mFileVersion = c.requested;
         std::string scene = WriteScene([](KZem&) {}, eBinaryScene, &info);
         EXPECT_EQ(info.mFileVersion, int(c.written));
         KZem file;
@@ -178,10 +176,10 @@ TEST(Project, NewFileHasDefaultVersionIfRequestedVersionIsUnsupported)
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
 
         // With a path, `ProjectCreate` doesn't change the version in `info`.
-        info.mFileVersion = c.asked;
+        info.mFileVersion = c.requested;
         EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, false, false, &info));
         EXPECT_EQ(file.GetFileVersionNumber(), c.written);
-        EXPECT_EQ(info.mFileVersion, c.asked);
+        EXPECT_EQ(info.mFileVersion, c.requested);
     }
 }
 
@@ -220,7 +218,14 @@ TEST(Project, ProjectOpenPrefersSceneInFolderIfSavedLaterThanFile)
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Number", -1), 1);
-    // Relative paths start in the folder of the file.
+}
+
+TEST(Project, PathsAreRelativeToFolderOfOpenProject)
+{
+    const TemporaryFolder folder;
+    WriteNumber(folder / "scene.zem", 1);
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_STREQ(file.GetFullPath("maps"), (folder / "maps").c_str());
     EXPECT_STREQ(file.GetRelativePath((folder / "maps/skin.png").c_str()), "maps/skin.png");
     EXPECT_STREQ(file.GetFilename(), "scene.zem");
@@ -281,10 +286,10 @@ TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
     public:
         bool IsOpened() const override
         {
-            ++mQuestions;
+            ++mIsOpenedCalls;
             return KFile::IsOpened();
         }
-        mutable int mQuestions = 0;  // The number of calls of `IsOpened`.
+        mutable int mIsOpenedCalls = 0;
     } stream;
     const TemporaryFolder folder;
     ASSERT_TRUE(stream.Open(folder.Write("scene.zem", "; ZEM 9.0.0 project file\n").c_str(), "rb"));
@@ -292,11 +297,11 @@ TEST(Project, StreamIsNotUsedAfterProjectOpenFails)
         KZem file;
         EXPECT_FALSE(file.ProjectOpen(&stream, nullptr));
         // The owner of the stream can delete the stream now, so these functions must not use it.
-        stream.mQuestions = 0;
+        stream.mIsOpenedCalls = 0;
         EXPECT_EQ(file.ProjectGetSectionVersion(0), 9000);
         EXPECT_FALSE(file.ProjectOpenMainSection());
     }
-    EXPECT_EQ(stream.mQuestions, 0);
+    EXPECT_EQ(stream.mIsOpenedCalls, 0);
 }
 
 TEST(Project, ProjectCreateAndProjectOpenAcceptResultOfGetFullFilePath)

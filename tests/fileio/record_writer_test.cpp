@@ -46,7 +46,7 @@ void WriteDeepTree(KZem& file, int levels)
 
 /// Checks the record headers in the list of records that starts at `position`, including nested lists, and
 /// counts the records. Returns the position after the list, or -1 if a header is wrong.
-int64_t Walk(const std::string& content, int64_t position, int& records)
+int64_t CheckRecords(const std::string& content, int64_t position, int& records)
 {
     const auto read = [&](int64_t at) {
         uint32_t value;
@@ -58,7 +58,7 @@ int64_t Walk(const std::string& content, int64_t position, int& records)
         if (end == 0) return position + 13;
         ++records;
         const int64_t block = position + 13 + content[position + 12] + read(position + 8);
-        if (block > end || (block < end && Walk(content, block, records) != end)) return -1;
+        if (block > end || (block < end && CheckRecords(content, block, records) != end)) return -1;
         position = end;
     }
     return -1;
@@ -119,9 +119,9 @@ TEST(RecordWriter, UpdatesRecordHeadersThatWereAlreadyWrittenToTheFile)
     // spaces.
     const std::string content = std::string(16, ' ') + sink.Finish();
     ASSERT_GT(content.size(), 1000000u);
-    // `Walk` checks all record headers, counts the records, and returns the position after the list.
+    // `CheckRecords` also counts the records, and returns the position after the list.
     int records = 0;
-    EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
+    EXPECT_EQ(CheckRecords(content, 16, records), int64_t(content.size()));
     EXPECT_EQ(records, 3 * kLevels);
 
     // Write the same records to an encrypted file, where an update changes only a part of an encrypted block.
@@ -255,8 +255,8 @@ TEST(RecordWriter, FullDiskIsReportedByWritingOrByClosingTheFile)
         file.FieldWriteEnd();
         file.FieldWriteI("Next", 1);
         const bool reported = file.GetLastErrorID() == KZem::eOutOfDiskSpace;
-        const bool kept = state.mWindow.Detach() && base.Close();
-        return std::pair(reported, kept);
+        const bool isClosed = state.mWindow.Detach() && base.Close();
+        return std::pair(reported, isClosed);
     };
     EXPECT_EQ(write(50000), std::pair(false, true));
     // These records fit into the buffer, so they are written only when the file is closed.

@@ -122,11 +122,11 @@ private:
 };
 
 /// A stream of a host that reads from a string. It counts the bytes that are read, and returns at most
-/// `most` bytes for each call.
-class SlowStream : public zemsdk_vq_infra::KMemoryFile {
+/// `maximum` bytes for each call.
+class CountingStream : public zemsdk_vq_infra::KMemoryFile {
 public:
-    explicit SlowStream(std::string content, uint64_t most = UINT64_MAX)
-        : mContent(std::move(content)), mMost(most)
+    explicit CountingStream(std::string content, uint64_t maximum = UINT64_MAX)
+        : mContent(std::move(content)), mMaximum(maximum)
     {
         KMemoryFile::Open(mContent.data(), mContent.size(), false);
         mFile.Open(this);
@@ -134,7 +134,7 @@ public:
     operator zemsdk_vq_infra::KChainedFile*() { return &mFile; }
     uint64_t Read(void* buffer, uint64_t count) override
     {
-        const uint64_t read = KMemoryFile::Read(buffer, std::min(count, mMost));
+        const uint64_t read = KMemoryFile::Read(buffer, std::min(count, mMaximum));
         mReadCount += read;
         return read;
     }
@@ -143,6 +143,6 @@ public:
 
 private:
     std::string mContent;
-    uint64_t mMost;
+    uint64_t mMaximum;
     zemsdk_vq_infra::KChainedFile mFile;
 };

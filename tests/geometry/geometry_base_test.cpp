@@ -78,7 +78,7 @@ TEST_F(GeometryBase, InitTangentsMapsByCornerIfPositiveCountDiffersFromControlPo
     // The argument of `InitTangents`, and the number and the mapping mode of the resulting tangents. If the
     // argument is negative, there is a tangent for each of the 8 control points.
     const struct {
-        int asked;
+        int requested;
         size_t count;
         Element::EMappingMode mapping;
     } cases[] = {{24, 24, Element::eByPolygonVertex},
@@ -89,14 +89,21 @@ TEST_F(GeometryBase, InitTangentsMapsByCornerIfPositiveCountDiffersFromControlPo
         tangents->SetReferenceMode(Element::eIndexToDirect);
         tangents->GetIndexArray().Add(1);
         tangents->GetDirectArray().SetAt(0, kUp);
-        geometry->InitTangents(c.asked);
+        geometry->InitTangents(c.requested);
         EXPECT_EQ(ItemsOf(tangents->GetDirectArray()), std::vector(c.count, kZero));
         EXPECT_EQ(tangents->GetIndexArray().GetCount(), 0);
         EXPECT_EQ(tangents->GetMappingMode(), c.mapping);
         EXPECT_EQ(tangents->GetReferenceMode(), Element::eDirect);
     }
+}
 
-    // If the argument is a geometry, its tangents or binormals are copied. This geometry has no binormals.
+TEST_F(GeometryBase, InitTangentsAndInitBinormalsCopyExistingElementOfOtherGeometry)
+{
+    // This geometry has tangents, but no binormals.
+    geometry->InitControlPoints(8);
+    geometry->InitTangents();
+    KZemLayerElementTangent* tangents = geometry->GetLayer(0)->GetTangents();
+    tangents->GetDirectArray().SetAt(0, kUp);
     auto* other = KZemGeometryBase::Create(manager, "");
     other->InitBinormals(geometry);
     EXPECT_EQ(other->GetLayerCount(), 0);

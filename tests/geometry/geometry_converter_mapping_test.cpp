@@ -158,8 +158,8 @@ TEST_F(Mapping, PointsHitNearestTriangleOrFirstOneIfDistancesAreEqual)
     Points points, probes;
     Polygons triangles;
     for (int i = 0; i < 600; i += 3) {
-        const KZemVector4 centre = near(6);
-        for (int k = 0; k < 3; ++k) points.push_back(centre + near(2));
+        const KZemVector4 center = near(6);
+        for (int k = 0; k < 3; ++k) points.push_back(center + near(2));
         triangles.push_back({i, i + 1, i + 2});
         probes.push_back(near(8));
     }

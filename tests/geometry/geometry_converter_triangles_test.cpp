@@ -190,8 +190,8 @@ TEST_F(Triangulation, LongThinPolygonsKeepTheirArea)
         // Add up the area of the cross section, meter by meter.
         double wanted = 0;
         for (int x = 0; x < c.length; ++x) {
-            const size_t place = outline.size() - 1 - x;
-            wanted += 2 * c.height + (outline[place].y + outline[place - 1].y) / 2;
+            const size_t index = outline.size() - 1 - x;
+            wanted += 2 * c.height + (outline[index].y + outline[index - 1].y) / 2;
         }
         EXPECT_NEAR(GetArea(*Triangulate(MakeFlat({outline}, 1), false)), wanted, 1e-6 * wanted) << c.length;
     }

@@ -97,7 +97,11 @@ TEST_F(GeometryShapes, AddShapeRejectsInvalidOrDuplicateShapesAndNames)
     EXPECT_STREQ(geometry->GetShapeName(2), " Smile ");
     // The pointer to the first name is still valid.
     EXPECT_EQ(geometry->GetShapeName(0), firstName);
-    // There is no shape 7.
+}
+
+TEST_F(GeometryShapes, GetDefaultShapeRecordsErrorForMissingShape)
+{
+    ASSERT_EQ(Add("Smile"), 0);
     EXPECT_EQ(geometry->GetDefaultShape(7), 0);
     EXPECT_EQ(geometry->GetLastErrorID(), KZemGeometry::eParameterOutOfRange);
 }

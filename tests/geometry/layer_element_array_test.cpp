@@ -16,18 +16,18 @@ using Array = KZemLayerElementArray;
 using Ints = KZemLayerElementArrayTemplate<int>;
 using Status = LockAccessStatus;
 
-/// A simple implementation of the items, the locks and the status of an array, for comparison. The numbers in
-/// `status` are values of `ELockAccessStatus`.
+/// A simple implementation of the items, the locks and the status of an array, for comparison.
 struct Model {
     std::vector<int> items;
     bool hasBlock = false;
-    int status = 0, readers = 0, outstanding = 0;
+    Status::ELockAccessStatus status = Status::eSuccess;
+    int readers = 0, outstanding = 0;
     bool writer = false;
 
     int Count() const { return static_cast<int>(items.size()); }
     bool Refused(int bits)
     {
-        if (outstanding & bits) status = 8;
+        if (outstanding & bits) status = Status::eDirectLockExists;
         return outstanding & bits;
     }
     bool CanRead() { return !writer && !Refused(2); }
@@ -38,9 +38,9 @@ struct Model {
     template <class Edit>
     bool Change(bool isInside, Edit edit)
     {
-        status = isInside ? 5 : 3;
+        status = isInside ? Status::eNoWriteAccess : Status::eBadValue;
         if (!isInside || !Lock()) return false;
-        status = 0;
+        status = Status::eSuccess;
         edit();
         hasBlock |= !items.empty();
         Unlock();
@@ -49,7 +49,7 @@ struct Model {
 
     bool GetLocked(int mode, bool converted)
     {
-        if ((mode == 1 && writer) || (mode == 2 && readers > 0)) return status = 4, false;
+        if ((mode == 1 && writer) || (mode == 2 && readers > 0)) return status = Status::eLockMismatch, false;
         if (mode == 1 ? !CanRead() : !Lock()) return false;
         if (mode == 2) Zero();
         const bool given = converted || hasBlock;
@@ -75,9 +75,7 @@ TEST(LayerElementArray, RandomOperationsHaveSameResultsAsSimpleModel)
 {
     // `Model` is a simple implementation of the items, the locks and the status of an array. Each step
     // performs a random operation on an array and on the model, and compares the results.
-    //
-    // `model.status` is a value of `ELockAccessStatus`: 0 is `eSuccess`, 3 is `eBadValue` and 6 is
-    // `eNoReadAccess`. `model.hasBlock` is true if the array has allocated memory for items.
+    // `model.hasBlock` is true if the array has allocated memory for items.
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {
         Ints array;
@@ -125,21 +123,21 @@ TEST(LayerElementArray, RandomOperationsHaveSameResultsAsSimpleModel)
                     array.Clear();
                     break;
                 case 7:
-                    model.status = inside ? 6 : 3;
-                    if (inside && model.CanRead()) model.status = 0;
-                    ASSERT_EQ(array.GetAt(i), model.status == 0 ? items[i] : 0);
+                    model.status = inside ? Status::eNoReadAccess : Status::eBadValue;
+                    if (inside && model.CanRead()) model.status = Status::eSuccess;
+                    ASSERT_EQ(array.GetAt(i), model.status == Status::eSuccess ? items[i] : 0);
                     break;
                 case 8:
-                    model.status = 6;
-                    if (model.CanRead()) model.status = 0;
-                    ASSERT_EQ(array.GetCount(), model.status == 0 ? model.Count() : -1);
+                    model.status = Status::eNoReadAccess;
+                    if (model.CanRead()) model.status = Status::eSuccess;
+                    ASSERT_EQ(array.GetCount(), model.status == Status::eSuccess ? model.Count() : -1);
                     break;
                 case 9: {
                     const int found =
                         static_cast<int>(std::find(items.begin(), items.end(), value) - items.begin());
-                    model.status = 6;
-                    if (model.CanRead() && found < model.Count()) model.status = 0;
-                    ASSERT_EQ(array.Find(value), model.status == 0 ? found : -1);
+                    model.status = Status::eNoReadAccess;
+                    if (model.CanRead() && found < model.Count()) model.status = Status::eSuccess;
+                    ASSERT_EQ(array.Find(value), model.status == Status::eSuccess ? found : -1);
                     break;
                 }
                 case 10:
@@ -317,20 +315,20 @@ TEST(LayerElementArray, AssignmentNeedsReadableSourceAndWritableTarget)
 
 TEST(LayerElementArray, ItemsStayUnchangedIfMemoryRunsOut)
 {
-    static size_t asked;
+    static size_t requested;
     KZemLayerElementArrayTemplate<KZemVector4> array;
     array.SetCount(4);
     array.SetLast(KZemVector4(1, 2, 3, 4));
 
     // Let all allocations of arrays fail, and store the size of the last one.
-    SetReallocHandler([](void*, size_t size) -> void* { return asked = size, nullptr; });
+    SetReallocHandler([](void*, size_t size) -> void* { return requested = size, nullptr; });
     EXPECT_EQ(array.Add(KZemVector4()), -1);
     array.AddMultiple(INT_MAX);
     array.Resize(100'000'000);
     SetReallocHandler(std::realloc);
 
     // 100 million vectors with 32 bytes each.
-    EXPECT_GE(asked, 3'200'000'000u);
+    EXPECT_GE(requested, 3'200'000'000u);
     EXPECT_EQ(array.GetStatus(), Status::eBadValue);
     EXPECT_FALSE(array.IsInUse());
     EXPECT_EQ(array.GetCount(), 4);

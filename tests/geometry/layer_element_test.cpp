@@ -190,31 +190,41 @@ TEST_F(LayerElement, RemapIndexToRepeatsIndexOfPolygonForEachCorner)
         mesh->EndPolygon();
     }
     // `RemapIndexTo` changes the mapping mode from `from` to `to`. It supports only the change from
-    // `eByPolygon` (3) to `eByPolygonVertex` (2), which repeats the index of a polygon for each of its
-    // corners.
+    // `eByPolygon` to `eByPolygonVertex`, which repeats the index of a polygon for each of its corners.
     //
-    // `reference` is the reference mode: `eDirect` (0), `eIndex` (1) or `eIndexToDirect` (2). `result` is 1
-    // for success, 0 if the owner isn't a mesh, and -1 if the element has no indices or the change isn't
-    // supported.
+    // `reference` is the reference mode. `result` is 1 for success, 0 if the owner isn't a mesh, and -1 if
+    // the element has no indices or the change isn't supported.
     const struct {
         KZemMesh* owner;
-        int reference, from, to, result;
+        Element::EReferenceMode reference;
+        Element::EMappingMode from, to;
+        int result;
         std::vector<int> indices;
     } cases[] = {
-        {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
-        {mesh, 0, 3, 2, -1, {5, 7, 9}},    // The reference mode `eDirect` uses no indices.
-        {mesh, 1, 3, 3, 1, {5, 7, 9}},     // The mode stays the same.
-        {mesh, 1, 1, 2, -1, {5, 7, 9}},    // Not supported: from control points.
-        {mesh, 1, 3, 4, -1, {5, 7, 9}},    // Not supported: to edges.
-        {mesh, 1, 3, 6, 1, {5, 7, 9}},     // An unknown mapping mode counts as success.
-        {nullptr, 2, 3, 2, 0, {5, 7, 9}},  // Only a mesh has polygons.
+        {mesh,
+         Element::eIndexToDirect,
+         Element::eByPolygon,
+         Element::eByPolygonVertex,
+         1,
+         {5, 5, 5, 7, 7, 7, 7}},
+        // The reference mode `eDirect` uses no indices.
+        {mesh, Element::eDirect, Element::eByPolygon, Element::eByPolygonVertex, -1, {5, 7, 9}},
+        // The mode stays the same.
+        {mesh, Element::eIndex, Element::eByPolygon, Element::eByPolygon, 1, {5, 7, 9}},
+        // These changes aren't supported.
+        {mesh, Element::eIndex, Element::eByControlPoint, Element::eByPolygonVertex, -1, {5, 7, 9}},
+        {mesh, Element::eIndex, Element::eByPolygon, Element::eByEdge, -1, {5, 7, 9}},
+        // An unknown mapping mode counts as success.
+        {mesh, Element::eIndex, Element::eByPolygon, Element::EMappingMode(6), 1, {5, 7, 9}},
+        // Only a mesh has polygons.
+        {nullptr, Element::eIndexToDirect, Element::eByPolygon, Element::eByPolygonVertex, 0, {5, 7, 9}},
     };
     for (const auto& c : cases) {
         const auto uvs = Hold(KZemLayerElementUV::Create(c.owner, ""));
-        uvs->SetReferenceMode(Element::EReferenceMode(c.reference));
-        uvs->SetMappingMode(Element::EMappingMode(c.from));
+        uvs->SetReferenceMode(c.reference);
+        uvs->SetMappingMode(c.from);
         Fill(uvs->GetIndexArray(), {5, 7, 9});
-        EXPECT_EQ(uvs->RemapIndexTo(Element::EMappingMode(c.to)), c.result);
+        EXPECT_EQ(uvs->RemapIndexTo(c.to), c.result);
         EXPECT_EQ(ItemsOf(uvs->GetIndexArray()), c.indices);
         EXPECT_EQ(uvs->GetMappingMode(), c.indices.size() == 3 ? c.from : c.to);
     }
@@ -286,11 +296,11 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNullInArray)
         ByteStream unloaded;
         ASSERT_TRUE(element->ContentWriteTo(unloaded));
         doomed->Destroy();
-        KZemTexture* stranger = KZemTexture::Create(manager, "");
+        KZemTexture* newTexture = KZemTexture::Create(manager, "");
         EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
         ASSERT_TRUE(element->ContentReadFrom(unloaded));
         EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
-        stranger->Destroy();
+        newTexture->Destroy();
     }
 }
 

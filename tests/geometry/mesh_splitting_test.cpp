@@ -320,11 +320,11 @@ TEST_F(MeshSplitting, BuildMergeListFindsAllNearbyPoints)
     // Each entry: the center and the size of a cloud of points.
     const std::pair<double, double> clouds[] = {{0, 0},       {0, 2e-4},  {0, 2e-3}, {-77.7, 1e-3},
                                                 {5e11, 1e-3}, {1e300, 1}, {0, 100},  {NAN, 1}};
-    for (const auto& [centre, spread] : clouds) {
+    for (const auto& [center, spread] : clouds) {
         constexpr int kCount = 600;
         KZemMesh* mesh = KZemMesh::Create(manager, "");
-        const auto next = [&, centre = centre, spread = spread] {
-            return centre + spread * std::uniform_real_distribution(-0.5, 0.5)(random);
+        const auto next = [&, center = center, spread = spread] {
+            return center + spread * std::uniform_real_distribution(-0.5, 0.5)(random);
         };
         for (int i = 0; i < kCount; ++i) mesh->SetControlPointAt({next(), next(), next()}, i);
 
@@ -346,7 +346,7 @@ TEST_F(MeshSplitting, BuildMergeListFindsAllNearbyPoints)
         EXPECT_EQ(list.GetCount(), 0);
         EXPECT_EQ(mesh->BuildMergeList(list, KZemMesh::eSplitByNormal), merges);
         EXPECT_EQ(Ints(list.GetArray(), list.GetArray() + list.GetCount()), expected)
-            << centre << ' ' << spread;
+            << center << ' ' << spread;
     }
 }
 

@@ -234,39 +234,61 @@ TEST_F(Mesh, InitIndicesFunctionsSetMappingModeAndNumberOfIndices)
 {
     // Call `InitMaterialIndices`, `InitTextureIndices` and `InitTextureUVIndices` with each mapping mode.
     // Expected for materials and textures: the mapping mode and the number of indices. Expected for UVs: the
-    // mapping mode and the reference mode, which is 0 for `eDirect` and 2 for `eIndexToDirect`.
-    //
-    // Mapping modes: 1 is `eByControlPoint`, 2 `eByPolygonVertex`, 3 `eByPolygon`, 4 `eByEdge` and 5
-    // `eAllSame`. If an element doesn't support a mode, materials and textures get `eAllSame`, and UVs get
-    // `eNone` (0).
+    // mapping mode and the reference mode. If an element doesn't support a mode, materials and textures get
+    // `eAllSame`, and UVs get `eNone`.
+    using Indices = std::pair<Element::EMappingMode, int>;
     const struct {
-        int mode;
-        Ints materials, textures, uvs;
+        Element::EMappingMode mode;
+        Indices materials, textures;
+        std::pair<Element::EMappingMode, Element::EReferenceMode> uvs;
     } cases[] = {
-        {1, {1, 6}, {5, 1}, {1, 0}}, {2, {5, 1}, {5, 1}, {2, 2}}, {3, {3, 2}, {3, 2}, {0, 0}},
-        {4, {5, 1}, {5, 1}, {0, 0}}, {5, {5, 1}, {5, 1}, {5, 0}},
+        {Element::eByControlPoint,
+         {Element::eByControlPoint, 6},
+         {Element::eAllSame, 1},
+         {Element::eByControlPoint, Element::eDirect}},
+        {Element::eByPolygonVertex,
+         {Element::eAllSame, 1},
+         {Element::eAllSame, 1},
+         {Element::eByPolygonVertex, Element::eIndexToDirect}},
+        {Element::eByPolygon,
+         {Element::eByPolygon, 2},
+         {Element::eByPolygon, 2},
+         {Element::eNone, Element::eDirect}},
+        {Element::eByEdge,
+         {Element::eAllSame, 1},
+         {Element::eAllSame, 1},
+         {Element::eNone, Element::eDirect}},
+        {Element::eAllSame,
+         {Element::eAllSame, 1},
+         {Element::eAllSame, 1},
+         {Element::eAllSame, Element::eDirect}},
     };
     const auto describe = [](auto* element) {
-        return Ints{element->GetMappingMode(), element->GetIndexArray().GetCount()};
+        return Indices(element->GetMappingMode(), element->GetIndexArray().GetCount());
     };
     KZemLayer& layer = *mesh->GetLayer(0);
     for (const auto& c : cases) {
-        const auto mode = Element::EMappingMode(c.mode);
-        mesh->InitMaterialIndices(mode);
-        mesh->InitTextureIndices(mode, Element::eBumpTextures);
+        mesh->InitMaterialIndices(c.mode);
+        mesh->InitTextureIndices(c.mode, Element::eBumpTextures);
         mesh->InitTextureUV(3, Element::eBumpTextures);
         EXPECT_EQ(mesh->GetTextureUVCount(Element::eBumpTextures), 3);
-        mesh->InitTextureUVIndices(mode, Element::eBumpTextures);
+        mesh->InitTextureUVIndices(c.mode, Element::eBumpTextures);
         EXPECT_EQ(mesh->GetTextureUVCount(Element::eBumpTextures), 0);
         EXPECT_EQ(describe(layer.GetMaterials()), c.materials);
         EXPECT_EQ(describe(layer.GetBumpTextures()), c.textures);
-        EXPECT_EQ((Ints{layer.GetBumpUV()->GetMappingMode(), layer.GetBumpUV()->GetReferenceMode()}), c.uvs);
+        EXPECT_EQ(layer.GetBumpUV()->GetMappingMode(), c.uvs.first);
+        EXPECT_EQ(layer.GetBumpUV()->GetReferenceMode(), c.uvs.second);
     }
     mesh->InitControlPoints(0);
     mesh->InitMaterialIndices(Element::eByControlPoint);
     // Without control points, the mapping mode isn't changed.
-    EXPECT_EQ(describe(layer.GetMaterials()), (Ints{5, 0}));
+    EXPECT_EQ(describe(layer.GetMaterials()), Indices(Element::eAllSame, 0));
+}
+
+TEST_F(Mesh, UVsOfAllChannelsAreFoundByLayer)
+{
     // Layer 0 has UVs in one channel, and there is no layer 1.
+    mesh->InitTextureUV(3, Element::eBumpTextures);
     EXPECT_EQ(mesh->GetUVLayerCount(), 1);
     EXPECT_EQ(mesh->GetAllChannelUV(0).GetCount(), 1);
     EXPECT_EQ(mesh->GetAllChannelUV(1).GetCount(), 0);

@@ -39,7 +39,7 @@ struct RecordingNotification : Notification {
         if (!entry) return false;
         if (!entry->IsMuted())
             shown.push_back(
-                (entry->GetName() + (detailIndex < 0 ? "" : " detail " + KString(detailIndex))).Buffer());
+                (entry->GetName() + (detailIndex == -1 ? "" : " detail " + KString(detailIndex))).Buffer());
         return entry->GetClass() != AccumulatorEntry::eWarning;
     }
 

@@ -237,21 +237,21 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
     RandomValues values;
     int hits = 0;
     for (int round = 0; round < 20'000; ++round) {
-        const KgVector centre(values.Point());
+        const KgVector center(values.Point());
         const KgVector origin(values.Point());
         const KgVector direction(values.Point());
         const double radius = std::exp(values.Number(-4, 2));
-        const double distance = ((origin - centre) * direction).Length() / direction.Length();
+        const double distance = ((origin - center) * direction).Length() / direction.Length();
         KgVector near(7, 7, 7), far;
         // The last argument selects the first intersection (true) or the second one (false). If the ray
         // misses the sphere, the output isn't changed.
-        const bool meets = IntersectRayWithSphere(near, centre, radius, origin, direction, true);
+        const bool meets = IntersectRayWithSphere(near, center, radius, origin, direction, true);
         ASSERT_EQ(meets, distance <= radius);
         if (meets) {
             ++hits;
-            ASSERT_TRUE(IntersectRayWithSphere(far, centre, radius, origin, direction, false));
+            ASSERT_TRUE(IntersectRayWithSphere(far, center, radius, origin, direction, false));
             for (const KgVector& hit : {near, far}) {
-                ASSERT_NEAR((hit - centre).Length(), radius, 1e-6);
+                ASSERT_NEAR((hit - center).Length(), radius, 1e-6);
                 ASSERT_NEAR(((hit - origin) * direction).Length(), 0, 1e-6);
             }
             ASSERT_LE((near - origin) ^ direction, (far - origin) ^ direction);
@@ -261,8 +261,8 @@ TEST(Geometry, RaySphereIntersectionsLieOnRayAndSphere)
         // `IntersectRayWithWrapSphere` returns the near point, or another point of the sphere if the ray
         // misses.
         KgVector wrapped;
-        ASSERT_TRUE(IntersectRayWithWrapSphere(wrapped, centre, radius, origin, direction));
-        ASSERT_NEAR((wrapped - centre).Length(), radius, 1e-6);
+        ASSERT_TRUE(IntersectRayWithWrapSphere(wrapped, center, radius, origin, direction));
+        ASSERT_NEAR((wrapped - center).Length(), radius, 1e-6);
         if (meets) {
             ASSERT_NEAR((wrapped - near).Length(), 0, 1e-5);
         }
@@ -341,14 +341,14 @@ TEST(Geometry, KLookAtRoll2TransformationPointsXAxisOfCameraAtTarget)
 TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxDependingOnOptions)
 {
     // Fits a box with the given `width` and `height` into a square with a corner at (0, 0) and sides of 100.
-    // - `centre`: centers the box in the square.
+    // - `center`: centers the box in the square.
     // - `resize`: resizes the box to the size of the square.
     // - `keepRatio`: keeps the aspect ratio when resizing.
     // - `cover`: the resized box covers all of the square, otherwise it fits inside.
     // - `box`: the result, as x, y, width and height.
     const struct {
         double width, height;
-        bool centre, resize, keepRatio, cover;
+        bool center, resize, keepRatio, cover;
         std::vector<double> box;
     } cases[] = {
         {200, 100, true, true, true, false, {0, 25, 100, 50}},
@@ -366,7 +366,7 @@ TEST(Geometry, KFitBoxInBoxCentersAndResizesBoxDependingOnOptions)
     };
     for (const auto& c : cases) {
         std::vector<double> box(4);
-        KFitBoxInBox(c.width, c.height, 0, 0, 100, 100, c.centre, c.resize, c.keepRatio, c.cover, false,
+        KFitBoxInBox(c.width, c.height, 0, 0, 100, 100, c.center, c.resize, c.keepRatio, c.cover, false,
                      &box[0], &box[1], &box[2], &box[3]);
         EXPECT_EQ(box, c.box);
     }

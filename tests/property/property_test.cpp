@@ -57,12 +57,12 @@ TEST_F(Property, HierarchicalNameContainsAllAncestorsExceptRoot)
 TEST_F(Property, LabelDoesNotContainAncestors)
 {
     const KZemProperty parent = Add("parent");
-    const KZemProperty unlabelled = KZemProperty::Create(parent, "unlabelled", DTDouble);
-    const KZemProperty labelled = KZemProperty::Create(parent, "labelled", DTDouble, "Label");
+    const KZemProperty unlabeled = KZemProperty::Create(parent, "unlabeled", DTDouble);
+    const KZemProperty labeled = KZemProperty::Create(parent, "labeled", DTDouble, "Label");
     // With `true`, `GetLabel` returns the name if the label is empty.
-    EXPECT_EQ(unlabelled.GetLabel(true), "unlabelled");
-    EXPECT_EQ(unlabelled.GetLabel(false), "");
-    EXPECT_EQ(labelled.GetLabel(true), "Label");
+    EXPECT_EQ(unlabeled.GetLabel(true), "unlabeled");
+    EXPECT_EQ(unlabeled.GetLabel(false), "");
+    EXPECT_EQ(labeled.GetLabel(true), "Label");
 }
 
 TEST_F(Property, ModifiedReportsOverriddenValuesAndFlags)

@@ -53,8 +53,8 @@ TEST(SystemUnit, VerySmallUnitsAreComparedWithRelativeTolerance)
 {
     // These lengths, in centimeters, differ by less than 1e-6. This is the tolerance for larger units, but a
     // nanometer and an angstrom aren't equal.
-    const KZemSystemUnit nanometre(1e-7), angstrom(1e-8);
-    EXPECT_FALSE(nanometre == angstrom);
+    const KZemSystemUnit nanometer(1e-7), angstrom(1e-8);
+    EXPECT_FALSE(nanometer == angstrom);
     EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
 }
 

@@ -67,6 +67,7 @@ struct TexturedScene {
         return node;
     }
 
+    /// Assigns textures to the polygons of a geometry, with a texture element in a layer.
     static KZemLayerElementTexture* Paint(KZemGeometry* geometry, int layer, Kind kind,
                                           const std::vector<KZemTexture*>& textures,
                                           const std::vector<int>& indices, int mode = 0)

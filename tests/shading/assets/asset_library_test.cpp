@@ -201,7 +201,10 @@ TEST(AssetStrings, ConvertingToWideStringAndBackPreservesInvalidUTF8)
         EXPECT_EQ(wide.string(), c.wide);
         EXPECT_STREQ(UTF8String(wide).value(), c.bytes);
     }
-    // `substr` accepts positions and lengths beyond the end of the string.
+}
+
+TEST(AssetStrings, SubstrAcceptsPositionsAndLengthsBeyondEndOfString)
+{
     EXPECT_EQ(UTF8String("abc").substr(1, 9), "bc");
     EXPECT_TRUE(UTF8String("abc").substr(9).isEmpty());
 }

@@ -136,8 +136,8 @@ protected:
                             {"Texts", P::eText, P::eList, 0},
                             {"Files", P::eUri, P::eList, 0},
                             {"On", P::eBoolean},
-                            {"Whole", P::eInteger},
-                            {"Wholes", P::eInteger, P::eList, 3},
+                            {"Integer", P::eInteger},
+                            {"Integers", P::eInteger, P::eList, 3},
                             {"Choice", P::eChoice},
                             {"Choices", P::eChoice, P::eList, 3},
                             {"Width", P::eScalar, P::eDistance},
@@ -216,8 +216,8 @@ protected:
     {
         zemStringList texts;
         for (const char* text : {"a", "", "wöod"}) texts.Add(text);
-        zemIntegerList wholes;
-        for (const int complete : {5, 4, 3, 2, 1}) wholes.Add(complete);
+        zemIntegerList integers;
+        for (const int integer : {5, 4, 3, 2, 1}) integers.Add(integer);
         zemScalarList numbers;
         for (const double number : {0.1, -2e300}) numbers.Add(number);
         zemColor4List tints;
@@ -230,10 +230,10 @@ protected:
         Put(paint, "Texts", DTStringList, texts);
         Put(paint, "Files", DTXRefUri, zemURI("a.png|b.png"));
         Put(paint, "On", DTBool, true);
-        Put(paint, "Whole", DTInteger, -7);
-        Put(paint, "Wholes", DTIntegerList, wholes);
+        Put(paint, "Integer", DTInteger, -7);
+        Put(paint, "Integers", DTIntegerList, integers);
         Put(paint, "Choice", DTEnum, 2);
-        Put(paint, "Choices", DTIntegerList, wholes);
+        Put(paint, "Choices", DTIntegerList, integers);
         Put(paint, "Width", DTDistance, zemDistance(2.5, "inch"));
         Put(paint, "Mass", DTDouble2, zemVectorTemplate2<double>(80, 12345));
         Put(paint, "Number", DTDouble, 0.1);
@@ -354,8 +354,8 @@ TEST_F(AssetReferences, AssetsAreKeptIfSceneIsLoadedWithoutPlatform)
     // With the platform, save the scene that contains proxies. The new file must also contain the asset
     // library of the old file, from which the assets are restored when the new file is loaded.
     Use(&platform);
-    ASSERT_TRUE(Save(withProxies, "poor.zem"));
-    const Facts restored = ListFacts(*Load("poor.zem"));
+    ASSERT_TRUE(Save(withProxies, "proxies.zem"));
+    const Facts restored = ListFacts(*Load("proxies.zem"));
     EXPECT_THAT(ListMissing(complete, restored), testing::IsEmpty());
     EXPECT_THAT(ListMissing(restored, complete), testing::IsEmpty());
 }

@@ -189,9 +189,12 @@ TEST_F(Library, LocalizationBaseNamePrefixDefaultsToNameOfLibraryFile)
     // A host can set another prefix.
     library->LocalizationBaseNamePrefix("metal");
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "metal");
+}
 
-    // The document information stores the prefix, and whether this is a system library. A library without
-    // document information has no prefix, and can't become a system library.
+TEST_F(Library, LibraryWithoutDocumentInfoHasNoPrefixAndCannotBecomeSystemLibrary)
+{
+    // The document information stores the prefix, and whether this is a system library.
+    library->LocalizationBaseNamePrefix("metal");
     library->SetDocumentInfo(nullptr);
     library->SystemLibrary(true);
     EXPECT_FALSE(library->IsSystemLibrary());

@@ -54,7 +54,8 @@ protected:
         manager->GetXRefManager().AddXRefProject("files", folder.Path().c_str());
     }
 
-    static KZemProperty Name(const KZemProperty& parent, const char* property, const std::string& files)
+    static KZemProperty AddUrlProperty(const KZemProperty& parent, const char* property,
+                                       const std::string& files)
     {
         KZemProperty url = KZemProperty::Create(parent, property, DTXRefUri);
         KZemTypedProperty<zemURI>(url).Set(zemURI(files.c_str()));
@@ -125,19 +126,20 @@ TEST_F(Processor, EmbeddedFilesAccumulatorListsFilesOfURLProperties)
     for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
     MakePipe(folder / "pipe");
     // `ProcessCollection` doesn't search the properties of the collection itself, so this file isn't found.
-    Name(collection->GetRootProperty(), "File", "own.png");
+    AddUrlProperty(collection->GetRootProperty(), "File", "own.png");
     const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();
     // A URL property can contain several paths. Missing files, pipes and folders are ignored.
-    Name(one, "File", "lost.png|" + folder / "b.png" + "|pipe|sub|a.png");
-    const KZemProperty group = Name(one, "Group", "");
-    Name(group, "Skipped", "skipped.png");
+    AddUrlProperty(one, "File", "lost.png|" + folder / "b.png" + "|pipe|sub|a.png");
+    const KZemProperty group = AddUrlProperty(one, "Group", "");
+    AddUrlProperty(group, "Skipped", "skipped.png");
     // This isn't a URL property, so its file isn't found.
     KZemProperty text = KZemProperty::Create(one, "Text", DTString);
     KZemTypedProperty<KString>(text).Set(KString("own.png"));
     // Nested documents are searched too.
     KZemDocument* inner = KZemDocument::Create(collection, "inner");
-    Name(inner->GetRootProperty(), "Skipped", "a.png");
-    Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
+    AddUrlProperty(inner->GetRootProperty(), "Skipped", "a.png");
+    AddUrlProperty(AddUrlProperty(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File",
+                   "b.png");
 
     // The accumulator ignores the property "Skipped" of "Group", but not the one of "inner".
     KSet2<KString> skipped;
@@ -165,7 +167,7 @@ TEST_F(Processor, EmbeddedFilesAccumulatorSearchesDeepCyclesOfCollections)
     KZemCollection* last = collection;
     for (int i = 0; i < 30000; ++i) last = KZemCollection::Create(last, "last");
     last->ConnectSrcObject(collection);
-    Name(last->GetRootProperty(), "File", "a.png");
+    AddUrlProperty(last->GetRootProperty(), "File", "a.png");
     KZemEmbeddedFilesAccumulator accumulator(*manager, "", {});
     EXPECT_TRUE(accumulator.ProcessCollection(collection));
     // The file doesn't exist yet.

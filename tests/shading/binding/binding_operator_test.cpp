@@ -386,12 +386,12 @@ TEST_F(BindingOperator, FunctionCreatorsAreRegisteredByNameWhileManagerExists)
 TEST_F(BindingOperator, EvaluationFailsForCyclicOrTooManyOperators)
 {
     // The operator returns its input "case_1", which is its own result.
-    KZemBindingOperator* circle = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
-    ConnectInput(circle, "case_1", circle);
-    EXPECT_EQ(Result(circle).Describe(), "failed");
+    KZemBindingOperator* cyclic = Make("SwitchOperator", {{"switch", 1}, {"default", 2}});
+    ConnectInput(cyclic, "case_1", cyclic);
+    EXPECT_EQ(Result(cyclic).Describe(), "failed");
     // Rename the input to "case_2", which the operator doesn't use. So there is no longer a cycle.
-    circle->GetEntryForDestination("case_1")->SetDestination("case_2");
-    EXPECT_EQ(Result(circle).Describe(), Value(2).Describe());
+    cyclic->GetEntryForDestination("case_1")->SetDestination("case_2");
+    EXPECT_EQ(Result(cyclic).Describe(), Value(2).Describe());
 
     // Returns the result of nested operators. Both inputs of an operator are the result of the previous one,
     // and the first operator returns 1.

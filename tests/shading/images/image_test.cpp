@@ -22,7 +22,7 @@ std::vector<To> Converted(const std::vector<From>& from, Format fromFormat, Form
 }
 
 /// Returns RGB pixels whose three channels are equal.
-Bytes Greys(const Bytes& values)
+Bytes GrayPixels(const Bytes& values)
 {
     Bytes channels;
     for (const uint8_t value : values) channels.insert(channels.end(), 3, value);
@@ -150,11 +150,11 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
 {
     const Bytes untouched(4, 0);
     // Copies a rectangle from a gray image with 3 x 3 pixels to a black image with 2 x 2 pixels. The source
-    // contains the gray values 1 to 9, row by row. `greys` contains the expected values of the destination.
+    // contains the gray values 1 to 9, row by row. `grays` contains the expected values of the destination.
     const struct {
         int dstX, dstY, srcX, srcY, width, height;
         bool result;
-        Bytes greys;
+        Bytes grays;
     } cases[] = {
         {0, 0, 0, 0, INT_MAX, INT_MAX, true, {1, 2, 4, 5}},
         {1, 0, 1, 1, 9, 9, true, {0, 5, 0, 8}},
@@ -166,17 +166,17 @@ TEST_F(Image, ReadTileCopiesOnlyPixelsInsideBothImages)
         {0, 0, 0, 3, 1, 1, false, untouched},
         {0, -1, 0, 0, 1, 2, false, untouched},
     };
-    KZemRawImage* source = Make(kRGB, 3, 3, Greys({1, 2, 3, 4, 5, 6, 7, 8, 9}));
+    KZemRawImage* source = Make(kRGB, 3, 3, GrayPixels({1, 2, 3, 4, 5, 6, 7, 8, 9}));
     for (const auto& c : cases) {
         for (const Format format : {kRGB, Format(Format::e8Bit, Format::eBGR)}) {
-            KZemRawImage* to = Make(format, 2, 2, Greys(untouched));
+            KZemRawImage* to = Make(format, 2, 2, GrayPixels(untouched));
             EXPECT_EQ(source->ReadTile(to, c.dstX, c.dstY, c.srcX, c.srcY, c.width, c.height), c.result);
-            EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << "row " << &c - cases;
+            EXPECT_EQ(ChannelsOf(to), GrayPixels(c.grays)) << "row " << &c - cases;
         }
     }
     // `WriteTile` copies in the other direction. The two rectangles can also overlap in the same image.
     EXPECT_TRUE(source->WriteTile(1, 1, source, 0, 0, 2, 2));
-    EXPECT_EQ(ChannelsOf(source), Greys({1, 2, 3, 4, 1, 2, 7, 4, 5}));
+    EXPECT_EQ(ChannelsOf(source), GrayPixels({1, 2, 3, 4, 1, 2, 7, 4, 5}));
 }
 
 TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
@@ -207,12 +207,12 @@ TEST_F(Image, ResizeAveragesPixelsWithWeightsOfFilter)
     };
     for (const auto& c : cases) {
         // Resizing a column of pixels gives the same values as resizing a row.
-        KZemRawImage* row = Make(kRGB, int(c.from.size()), 1, Greys(c.from));
-        KZemRawImage* column = Make(kRGB, 1, int(c.from.size()), Greys(c.from));
+        KZemRawImage* row = Make(kRGB, int(c.from.size()), 1, GrayPixels(c.from));
+        KZemRawImage* column = Make(kRGB, 1, int(c.from.size()), GrayPixels(c.from));
         EXPECT_TRUE(row->ResizeImageWidth(int(c.to.size()), c.mode, c.width));
         EXPECT_TRUE(column->ResizeImageHeight(int(c.to.size()), c.mode, c.width));
-        EXPECT_EQ(ChannelsOf(row), Greys(c.to)) << "row " << &c - cases;
-        EXPECT_EQ(ChannelsOf(column), Greys(c.to)) << "row " << &c - cases;
+        EXPECT_EQ(ChannelsOf(row), GrayPixels(c.to)) << "row " << &c - cases;
+        EXPECT_EQ(ChannelsOf(column), GrayPixels(c.to)) << "row " << &c - cases;
     }
     // No temporary images are left.
     EXPECT_EQ(CountLiving<KZemImage>(), 2 * int(std::size(cases)));
@@ -280,8 +280,8 @@ TEST_F(Image, FailedResizeKeepsPixels)
 }  // namespace
 
 /// A host's filter, which writes its arguments to the width of the image.
-class Marker : public KZemImageProcess {
-    KZEM_DECLARE_OBJECT(Marker);
+class HostFilter : public KZemImageProcess {
+    KZEM_DECLARE_OBJECT(HostFilter);
 
     bool ProcessInplace(KZemImageData* image, EFrameBufferType* type, int a, int b, int c, int d) override
     {
@@ -289,25 +289,25 @@ class Marker : public KZemImageProcess {
         return WantsBufferType(*type);
     }
 };
-KZEM_DEFINE_OBJECT(Marker);
-Marker::Marker(KZemSdkManager& manager, const char* name) : KZemImageProcess(manager, name) {}
-Marker::~Marker() = default;
+KZEM_DEFINE_OBJECT(HostFilter);
+HostFilter::HostFilter(KZemSdkManager& manager, const char* name) : KZemImageProcess(manager, name) {}
+HostFilter::~HostFilter() = default;
 
 TEST_F(Image, ImageProcessIsAbstractAndCallsFilterOfSubclass)
 {
     // The class is abstract, so `Create` returns null.
     EXPECT_EQ(KZemImageProcess::Create(manager, ""), nullptr);
-    Marker::ClassId = manager->Internal_RegisterZemClass("Marker", KZemImageProcess::ClassId,
-                                                         &KZemObjectBinding<Marker>::CreateFunction);
-    Marker* filter = Marker::Create(manager, "");
+    HostFilter::ClassId = manager->Internal_RegisterZemClass("HostFilter", KZemImageProcess::ClassId,
+                                                             &KZemObjectBinding<HostFilter>::CreateFunction);
+    HostFilter* filter = HostFilter::Create(manager, "");
     KZemImageData data;
     EFrameBufferType type = EFrameBufferType(4);
     EXPECT_TRUE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
-    // `ProcessInplaceImageData` passes the four numbers to the host's filter `Marker`, which stores them as
-    // the decimal digits of the width.
+    // `ProcessInplaceImageData` passes the four numbers to the host's filter `HostFilter`, which stores them
+    // as the decimal digits of the width.
     EXPECT_EQ(data.mWidth, 1234);
-    // `Marker` returns whether it accepts the type of the frame buffer. Each bit of `FrameBufferFilter` is a
-    // type, so the filter now accepts the types 1 and 2, but not 4.
+    // `HostFilter` returns whether it accepts the type of the frame buffer. Each bit of `FrameBufferFilter`
+    // is a type, so the filter now accepts the types 1 and 2, but not 4.
     filter->FrameBufferFilter.Set(3);
     EXPECT_FALSE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
 }

@@ -281,12 +281,12 @@ TEST_F(MaterialConverter, AlphaOfConvertedTextureIsMultipliedByAlphaOfLayerEleme
 TEST_F(MaterialConverter, TexturedPolygonsWithoutMaterialGetNewOrDefaultMaterial)
 {
     // The node `first` has no material at all. The node `second` has one, but only its third polygon uses it.
-    KZemMesh* without = Mesh(1, {});
-    Paint(without, 0, kBump, {a}, {0});
-    KZemNode* first = Node({without}, {});
-    KZemMesh* partly = Mesh(3, {-1, -1, 0});
-    Paint(partly, 0, kBump, {a}, {0, -1});
-    KZemNode* second = Node({partly}, {m});
+    KZemMesh* withoutMaterials = Mesh(1, {});
+    Paint(withoutMaterials, 0, kBump, {a}, {0});
+    KZemNode* first = Node({withoutMaterials}, {});
+    KZemMesh* withOneMaterial = Mesh(3, {-1, -1, 0});
+    Paint(withOneMaterial, 0, kBump, {a}, {0, -1});
+    KZemNode* second = Node({withOneMaterial}, {m});
 
     // "given" is the default material of the converter.
     ASSERT_TRUE(KZemMaterialConverter(*manager, Material("given")).ConnectTexturesToMaterials(*scene));
@@ -296,7 +296,7 @@ TEST_F(MaterialConverter, TexturedPolygonsWithoutMaterialGetNewOrDefaultMaterial
     // The first polygon gets the default material. The second polygon has no texture, so it still has no
     // material, which `DescribePolygons` lists as "DefaultMaterial".
     EXPECT_EQ(DescribePolygons(*second), (Texts{"given Bump: a", "DefaultMaterial", "m"}));
-    EXPECT_EQ(IndexAt(partly->GetLayer(0)->GetMaterials(), 1), -1);
+    EXPECT_EQ(IndexAt(withOneMaterial->GetLayer(0)->GetMaterials(), 1), -1);
 }
 
 TEST_F(MaterialConverter, ClonedMaterialsKeepConnectionsAndImplementationOfOriginal)
@@ -336,8 +336,8 @@ TEST_F(MaterialConverter, ClonedMaterialsJoinCollectionsOfOriginal)
     KZemNode* node = Node({mesh}, {m});
     KZemCollection* set = KZemCollection::Create(scene, "set");
     set->AddMember(m);
-    KZemProperty favourite = KZemProperty::Create(node, "favourite", DTReferenceObject);
-    favourite.ConnectSrcObject(m);
+    KZemProperty favorite = KZemProperty::Create(node, "favorite", DTReferenceObject);
+    favorite.ConnectSrcObject(m);
     KZemProperty driven = KZemProperty::Create(node, "driven", DTDouble);
     driven.ConnectSrcProperty(m->FindProperty("ShininessExponent"));
 
@@ -347,7 +347,7 @@ TEST_F(MaterialConverter, ClonedMaterialsJoinCollectionsOfOriginal)
     ASSERT_EQ(node->GetMaterialCount(), 2);
     // Both materials belong to the collection, but only the original is connected to the properties.
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(set->IsMember(node->GetMaterial(i)));
-    EXPECT_EQ(favourite.GetSrcObject(), node->GetMaterial(0));
+    EXPECT_EQ(favorite.GetSrcObject(), node->GetMaterial(0));
     EXPECT_EQ(driven.GetSrcProperty().GetZemObject(), node->GetMaterial(0));
     EXPECT_EQ(scene->GetMaterialCount(), 2);
 }

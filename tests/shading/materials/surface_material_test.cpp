@@ -39,8 +39,12 @@ TEST_F(SurfaceMaterial, PhongIsSurfaceMaterialButNotLambert)
     KZemSurfacePhong* phong = KZemSurfacePhong::Create(manager, "steel");
     EXPECT_TRUE(phong->Is(KZemSurfaceMaterial::ClassId));
     EXPECT_FALSE(phong->Is(KZemSurfaceLambert::ClassId));
-    // The prefix of materials is "Material".
-    EXPECT_EQ(Text(phong->GetNameWithNameSpacePrefix()), "Material::steel");
+}
+
+TEST_F(SurfaceMaterial, PrefixOfNameIsMaterial)
+{
+    EXPECT_EQ(Text(KZemSurfacePhong::Create(manager, "steel")->GetNameWithNameSpacePrefix()),
+              "Material::steel");
 }
 
 TEST_F(SurfaceMaterial, DefaultsChangedByHostAreReadWhenFirstMaterialIsCreated)

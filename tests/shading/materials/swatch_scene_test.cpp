@@ -24,11 +24,11 @@ protected:
 TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
 {
     // `names` contains the names of supported assets, separated by colons. If it is empty, all names are
-    // supported. `answer` is the expected result: 0 if the scene can't render the asset, 1 if it can, and 2
+    // supported. `result` is the expected result: 0 if the scene can't render the asset, 1 if it can, and 2
     // if only the type matches.
     const struct {
         const char *sceneType, *names, *assetType, *assetName;
-        int answer;
+        int result;
     } cases[] = {
         {"Material", "", nullptr, "Stone", 0},          // The asset has no type.
         {"", "", "", "Stone", 0},                       // The scene supports no type.
@@ -43,7 +43,7 @@ TEST_F(SwatchScene, CanRenderAssetChecksTypeAndName)
     for (const auto& c : cases) {
         scene->asset_type.Set(c.sceneType);
         scene->asset_render.Set(c.names);
-        EXPECT_EQ(scene->CanRenderAsset(MakeAsset(c.assetName, c.assetType)), c.answer)
+        EXPECT_EQ(scene->CanRenderAsset(MakeAsset(c.assetName, c.assetType)), c.result)
             << "row " << &c - cases;
     }
     EXPECT_EQ(scene->CanRenderAsset(nullptr), KZemSwatchScene::eCannotRender);

@@ -136,8 +136,12 @@ TEST_F(Texture, SetTranslationAndSetScaleResetThirdComponent)
     EXPECT_EQ(texture->GetDefaultT(vector), KZemVector4(4, 5, 0, 1));
     EXPECT_EQ(texture->GetDefaultR(vector), KZemVector4(1, 2, 3, 1));
     EXPECT_EQ(texture->GetDefaultS(vector), KZemVector4(2, 3, 1, 1));
+}
 
-    // `SetCropping` sets all four sides. Its arguments are left, top, right and bottom.
+TEST_F(Texture, SetCroppingSetsAllFourSides)
+{
+    T* texture = T::Create(manager, "");
+    // The arguments are left, top, right and bottom.
     texture->SetCropping(1, 2, 3, 4);
     EXPECT_EQ((std::vector{texture->GetCroppingLeft(), texture->GetCroppingTop(), texture->GetCroppingRight(),
                            texture->GetCroppingBottom()}),

@@ -46,16 +46,16 @@ TEST(LocalizationManager, ListsLocalesOfFilesWithItsPrefix)
                              "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
         folder.Write(name, Translate(name));
     }
-    LogLocalizationManager family(folder);
-    ASSERT_EQ(family.GetKnownLocaleCount(), 2);
-    EXPECT_STREQ(family.GetKnownLocale(0), "eng");
-    EXPECT_EQ(family.GetKnownLocale(1).CompareNoCase("fra"), 0);
-    EXPECT_STREQ(family.GetKnownLocale(-1), "");
-    EXPECT_STREQ(family.GetKnownLocale(2), "");
+    LogLocalizationManager localizations(folder);
+    ASSERT_EQ(localizations.GetKnownLocaleCount(), 2);
+    EXPECT_STREQ(localizations.GetKnownLocale(0), "eng");
+    EXPECT_EQ(localizations.GetKnownLocale(1).CompareNoCase("fra"), 0);
+    EXPECT_STREQ(localizations.GetKnownLocale(-1), "");
+    EXPECT_STREQ(localizations.GetKnownLocale(2), "");
     // English is the current locale by default.
-    EXPECT_EQ(family.GetCurrent(), "eng");
+    EXPECT_EQ(localizations.GetCurrent(), "eng");
     // This function also returns the names of files that don't exist.
-    EXPECT_EQ(std::string(family.GetLocalizationFileName("deu")), folder / "ZEMLOG-deu.xlf");
+    EXPECT_EQ(std::string(localizations.GetLocalizationFileName("deu")), folder / "ZEMLOG-deu.xlf");
 }
 
 TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
@@ -64,9 +64,9 @@ TEST(LocalizationManager, GetLocalizationIgnoresCaseOfLocaleAndFileName)
     const TemporaryFolder folder;
     folder.Write("zemlog-Fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.XLF", Translate("c"));
-    const LogLocalizationManager family(folder);
+    const LogLocalizationManager localizations(folder);
     for (const char* locale : {"fra", "FRA", "deu"}) {
-        const KZemLocalization* localization = family.GetLocalization(locale);
+        const KZemLocalization* localization = localizations.GetLocalization(locale);
         ASSERT_NE(localization, nullptr) << locale;
         EXPECT_STREQ(localization->GetLocalizedMessage("a"), *locale == 'd' ? "c" : "b") << locale;
     }
@@ -81,36 +81,36 @@ TEST(LocalizationManager, FailedSetCurrentLocalizationKeepsCurrentLocale)
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-eng.xlf", Translate("b"));
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
-    LogLocalizationManager family(folder);
+    LogLocalizationManager localizations(folder);
     // The French file is damaged, there is no German one, and the other names are invalid.
     for (const char* locale : {"fra", "deu", "", static_cast<const char*>(nullptr)}) {
-        EXPECT_FALSE(family.SetCurrentLocalization(locale));
-        EXPECT_EQ(family.GetCurrent(), "eng");
+        EXPECT_FALSE(localizations.SetCurrentLocalization(locale));
+        EXPECT_EQ(localizations.GetCurrent(), "eng");
     }
     // The locale of the damaged file is known nevertheless.
-    EXPECT_EQ(family.GetKnownLocaleCount(), 2);
+    EXPECT_EQ(localizations.GetKnownLocaleCount(), 2);
 
     // The next call loads files that were fixed or added.
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
     folder.Write("ZEMLOG-deu.xlf", Translate("b"));
-    EXPECT_TRUE(family.SetCurrentLocalization("Fra"));
-    EXPECT_EQ(family.GetCurrent(), "fra");
-    EXPECT_TRUE(family.SetCurrentLocalization("deu"));
-    EXPECT_EQ(family.GetKnownLocaleCount(), 3);
+    EXPECT_TRUE(localizations.SetCurrentLocalization("Fra"));
+    EXPECT_EQ(localizations.GetCurrent(), "fra");
+    EXPECT_TRUE(localizations.SetCurrentLocalization("deu"));
+    EXPECT_EQ(localizations.GetKnownLocaleCount(), 3);
 
     // `ResetKnownLocales` makes English the current locale again.
-    family.ResetKnownLocales();
-    EXPECT_EQ(family.GetCurrent(), "eng");
+    localizations.ResetKnownLocales();
+    EXPECT_EQ(localizations.GetCurrent(), "eng");
 }
 
 TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", "<xliff>");
-    const LogLocalizationManager family(folder);
+    const LogLocalizationManager localizations(folder);
     // The file is damaged, so each call fails. Only the first call prints a message.
     testing::internal::CaptureStdout();
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(family.GetLocalization("fra"), nullptr);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(localizations.GetLocalization("fra"), nullptr);
     const std::string output = testing::internal::GetCapturedStdout();
     EXPECT_EQ(output, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
 
@@ -121,21 +121,21 @@ TEST(LocalizationManager, DamagedFileIsReportedOnceAndReadAgainAfterChange)
     damaged[damaged.rfind('<')] = ' ';
     const std::string name = folder.Write("ZEMLOG-fra.xlf", damaged);
     const auto time = std::filesystem::last_write_time(name);
-    EXPECT_EQ(family.GetLocalization("fra"), nullptr);
+    EXPECT_EQ(localizations.GetLocalization("fra"), nullptr);
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
     std::filesystem::last_write_time(name, time);
-    EXPECT_NE(family.GetLocalization("fra"), nullptr);
+    EXPECT_NE(localizations.GetLocalization("fra"), nullptr);
 }
 
 TEST(LocalizationManager, ThreadsGetSameLocalization)
 {
     const TemporaryFolder folder;
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
-    const LogLocalizationManager family(folder);
+    const LogLocalizationManager localizations(folder);
     const KZemLocalization* found[8] = {};
     std::vector<std::thread> threads;
     for (const KZemLocalization*& result : found) {
-        threads.emplace_back([&] { result = family.GetLocalization("fra"); });
+        threads.emplace_back([&] { result = localizations.GetLocalization("fra"); });
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_NE(found[0], nullptr);
