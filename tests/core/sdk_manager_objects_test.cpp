@@ -1,5 +1,6 @@
 #include <random>
 
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/object_list_p.h"
 
 #include "tests/core/registered_object.h"
@@ -70,6 +71,17 @@ TEST_F(ManagerObjects, AreRemovedFromAllManagersWhenDestroyed)
     EXPECT_THAT(Names(kNode), ElementsAre("b"));
     ASSERT_EQ(other->GetSrcObjectCount(kNode), 0);
     other->Destroy();
+}
+
+TEST_F(ManagerObjects, UnregisteredDocumentCanBeUsedAfterManagerIsDestroyed)
+{
+    KZemSdkManager* other = KZemSdkManager::Create();
+    KZemDocument* document = KZemDocument::Create(other, "old");
+    other->UnregisterObject(document);
+    other->Destroy();
+    document->SetName("new");
+    EXPECT_STREQ(document->GetName(), "new");
+    document->Destroy();
 }
 
 TEST_F(ManagerObjects, DestroyAlsoDestroysSourcesThatBelongToObject)

@@ -27,6 +27,15 @@ private:
 
 using PropertyInfo = PropertyFixture;
 
+TEST(PropertyIdGenerator, AssignmentCopiesNextId)
+{
+    KZemPropertyIdGenerator original;
+    original.GetNextIdAndInc();
+    KZemPropertyIdGenerator copy;
+    copy = original;
+    EXPECT_EQ(copy.GetNextId(), 1);
+}
+
 TEST(PropertyFlags, MaskContainsFlagsThatAreNotInherited)
 {
     // A property page sets the flags in the mask itself, and inherits the others from another page. Removing

@@ -39,6 +39,9 @@ public:
         return mCount.load(std::memory_order_relaxed) + sCommon.mCount.load(std::memory_order_relaxed);
     }
 
+    /// Like `GetVersion`, but ignores changes of the common counter.
+    uint64_t GetOwnVersion() const { return mCount.load(std::memory_order_relaxed); }
+
     void Count() { mCount.fetch_add(1, std::memory_order_relaxed); }
 
     /// Attaches an object to this counter. If the object is already attached to another counter, attaches it

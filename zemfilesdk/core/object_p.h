@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/base/name.h"
 #include "zemfilesdk/core/object.h"
 
@@ -29,6 +31,8 @@ struct KZemObjectPrivate {
     kZemClassId mClassId;
     kZemClassId mRuntimeClassId;
     KName mName;
+    /// The counter of the `KZemKnownNames` that has cached the name, or null.
+    KChangeCounter* mNameChanges = nullptr;
     /// Stores the string to which a function, such as `KZemLight::GetFileName`, has returned a pointer.
     KString mShownText;
     uint64_t mUniqueId = 0;
@@ -63,6 +67,20 @@ struct KZemObjectPrivate {
     /// The index of the destination at which the next search for an object that uses this one starts. This is
     /// where the last successful search ended.
     int32_t mLastUser = 0;
+
+    /// Call this before you change `mName`.
+    void NoteNameChange()
+    {
+        if (mNameChanges) std::exchange(mNameChanges, nullptr)->Count();
+    }
+    /// Lets `NoteNameChange` count changes with `changes`. If the name is in another cache, that cache is
+    /// invalidated, because it won't notice changes any more.
+    void AttachName(KChangeCounter& changes)
+    {
+        if (mNameChanges == &changes) return;
+        NoteNameChange();
+        mNameChanges = &changes;
+    }
 
     static KZemObjectPrivate& Of(const KZemObject& object) { return *object.mPrivate; }
 };

@@ -73,6 +73,7 @@ void KZemSdkManagerPrivate::ForgetObject(KZemPlug* plug)
 {
     KZemObject* object = KZemCheckedCast<KZemObject>(plug);
     if (!object) return;
+    mKnownNames.Forget(*object);
     bool isListed = false;
     while (const uint64_t number = RemoveNumber(object)) {
         ForListsOf(*this, object, [=](KZemObjectList& list) { list.Remove(number); });

@@ -67,7 +67,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// Removes the object's lowest number and returns it. Returns 0 if the object has no number.
     uint64_t RemoveNumber(KZemObject* object);
 
-    /// Removes an object from all lists, even if it was registered several times.
+    /// Removes an object from all lists, even if it was registered several times. If the object is a
+    /// document, also deletes the names that are cached for it.
     void ForgetObject(KZemPlug* object);
     /// Destroys the objects that the calling thread has created and whose ids are at least `firstId`. Keeps
     /// those that the host created in a function that the library called, such as an event handler.

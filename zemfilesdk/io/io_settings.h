@@ -52,7 +52,8 @@ struct PropInfo {
 /// A path consists of the names of the groups and the option, separated by `|`. Names are case-sensitive. A
 /// path can also start with "IOSRoot", the name of the root.
 ///
-/// Don't change options while other threads import or export, because they use the same tree.
+/// Don't change options while other threads import or export, because they use the same tree. But plug-ins
+/// can add options at any time.
 class ZEMSDK_API KZemIOSettings : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemIOSettings);
 

@@ -15,6 +15,7 @@
 #include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/settings_lock_p.h"
 #include "zemfilesdk/io/xml_tree_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/machine.h"
@@ -380,6 +381,7 @@ bool KZemIOSettings::WriteXmlDocToRegistry(xmlDoc* document, const char* subKey,
 void KZemIOSettings::AddXMLProp(xmlDoc* document, xmlNode* parent, const KZemProperty& option,
                                 bool& isComplete) const
 {
+    const KZemSettingsLock lock(KZemSettingsMutex());
     xmlNode* element = option.GetFlag(Flags::eFlagNotSaved) ? nullptr : GetXMLNode(option, isComplete);
     if (!element) return;
     if (parent) {

@@ -18,6 +18,12 @@ inline std::recursive_mutex& KZemClassPageMutex()
 using KZemClassPageLock = KSharedStateLock;
 
 struct KZemClassPage {
+    /// Lets several threads use the properties on `page` at the same time. The functions of
+    /// `KZemPropertyHandle` then lock `KZemClassPageMutex`, except those that connect or destroy properties.
+    /// Call this before other threads can use the page.
+    static void Share(KZemPropertyPage& page) { page.mIsShared = true; }
+    static bool IsShared(const KZemPropertyPage& page) { return page.mIsShared; }
+
     /// Creates an instance of `page`: a page that inherits from it. Callers must lock `KZemClassPageMutex`
     /// first. In contrast, `KZemPropertyPage::Create` locks the mutex itself.
     static KZemPropertyPage* CreateInstance(KZemPropertyPage& page) { return new KZemPropertyPage(&page); }
