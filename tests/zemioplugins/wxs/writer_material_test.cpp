@@ -141,15 +141,15 @@ TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedAndExistingFilesAreKept)
     folder.Write("maps/kept.png", "new");
     folder.Write("kept.png", "old");
     // `false` means that `MakeTexture` sets only the file name of the texture, and doesn't write the file.
-    // Two materials use each file, but the message reports it only once.
-    for (int i = 0; i < 2; ++i)
-        AddTextured({MakeTexture("gone/lost.png", false), MakeTexture("folder.png", false),
-                     MakeTexture("maps/kept.png", false)});
+    // Two materials use each file, by different paths, but the message reports it only once.
+    for (const std::string parent : {"", "maps/../"})
+        AddTextured({MakeTexture(parent + "gone/lost.png", false), MakeTexture(parent + "folder.png", false),
+                     MakeTexture(parent + "maps/kept.png", false)});
     Write();
-    for (const std::string& line : {"Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n",
-                                    std::string("Texture filename: \"kept.png\" is already used")}) {
-        EXPECT_THAT(message, HasSubstr(line));
-        EXPECT_EQ(message.find(line), message.rfind(line)) << line;
+    EXPECT_THAT(message, HasSubstr("Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n"));
+    for (const char* text : {"gone/lost.png", "Texture filename: \"kept.png\" is already used"}) {
+        EXPECT_NE(message.find(text), std::string::npos) << text;
+        EXPECT_EQ(message.find(text), message.rfind(text)) << text;
     }
     // The material still refers to the missing file.
     EXPECT_EQ(DescribeFaces("node0")[0], "red 0.0, lost.png");

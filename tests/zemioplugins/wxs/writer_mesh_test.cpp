@@ -228,11 +228,12 @@ TEST_F(WxsMeshWriter, SmoothTrianglesShareAPointUnlessTheirNormalsDifferClearly)
         /// additional points start at 9.
         std::vector<int> points;
     } cases[] = {
-        {"nearly equal", {10, 12, 11, 13}, {0, 0, 0, 0}},
-        {"two directions, with small differences", {10, 60, 12, 62}, {0, 9, 0, 9}},
+        {"similar", {10, 20, 12, 18}, {0, 0, 0, 0}},
+        {"two directions, with small differences", {10, 25, 12, 27}, {0, 9, 0, 9}},
         {"three directions", {10, 60, 110, 60}, {0, 9, 10, 9}},
-        // The outermost directions are far apart, but the others connect them in steps of 9 degrees.
-        {"gradual change", {10, 37, 19, 28}, {0, 0, 0, 0}},
+        // The edge between the first two triangles is hard, although the others connect their directions in
+        // steps of 9 degrees.
+        {"end of a hard edge", {10, 37, 19, 28}, {0, 9, 0, 9}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.normals);

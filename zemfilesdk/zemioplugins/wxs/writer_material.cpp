@@ -303,7 +303,7 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
         const KString path = KZemFindTextureFile(texture);
         const std::string own = ExtractFileName(path).Buffer();
         const std::string& copy = GetCopyName(state, mManager, path);
-        const bool isNew = state.knownImages.insert(path.Buffer()).second;
+        const bool isNew = state.knownImages.insert(copy).second;
         if (isNew) CopyTextureFile(path);
         if (isNew && copy != own) {
             const bool isTooLong = own.size() > kMaxFileNameLength;

@@ -183,7 +183,8 @@ struct KZemWriterWXSPrivate {
 
     /// The short names that the copies of image files get.
     KZemTextureNames textureNames;
-    /// The paths of the image files that have been copied or reported. Many materials can use the same file.
+    /// The short names of the images that have been copied or reported. Many materials can use the same
+    /// image.
     std::unordered_set<std::string> knownImages;
 
     // Animation tracks.
