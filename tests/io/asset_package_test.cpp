@@ -477,6 +477,12 @@ TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
     EXPECT_EQ(List("fresh"), wanted);
     wanted["x.zmf/tex/kept"] = "old";
     EXPECT_EQ(List("to"), wanted);
+
+    // A package without media replaces only the files directly in the media folder.
+    ASSERT_TRUE(
+        reader.ReadPackagedLibrary(MakePackage({"plain.zem"}).c_str(), (folder / "to/x.zem").c_str()));
+    wanted.erase("x.zmf/up");
+    EXPECT_EQ(List("to"), wanted);
 }
 
 TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)
