@@ -128,9 +128,9 @@ KString GetMediaName(const KEntry& entry, const KString& prefix)
 /// Replaces a library and its media folder with those of a package.
 ///
 /// The package is unpacked into a temporary folder next to the library. So the old files stay in use until
-/// all new ones have been written. Unless `Confirm` is called, the destructor restores the old files. If it
-/// can't, for example because another process has created files with the same names, it keeps the temporary
-/// folder, which then contains the old files, and adds its path to `error`.
+/// all new ones have been written. Unless `Confirm` is called, the destructor restores the old files. If this
+/// fails, for example because another process has created files with the same names, the old files are kept
+/// in the temporary folder, and the message in `error` contains the path of this folder.
 class KUnpackedLibrary {
 public:
     KUnpackedLibrary(const KString& libraryFile, const KString& mediaFolder, KError& error) : mError(error)
@@ -203,7 +203,7 @@ private:
         eDraft,      ///< The new file is in the temporary folder.
         eMoved,      ///< The new file is at its final path, where no file existed.
         eExchanged,  ///< The new file is at its final path, and the old one in the temporary folder.
-        eDisplaced,  ///< The old file is in the temporary folder, but the new one couldn't take its path.
+        eDisplaced,  ///< The old file is in the temporary folder, but moving the new one to its path failed.
     };
     struct KPart {
         std::string mPath;
