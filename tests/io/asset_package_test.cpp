@@ -478,6 +478,12 @@ TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
     EXPECT_EQ(List("fresh"), expected);
     expected["x.zmf/tex/kept"] = "old";
     EXPECT_EQ(List("to"), expected);
+
+    // A package without media replaces only the files directly in the media folder.
+    ASSERT_TRUE(
+        reader.ReadPackagedLibrary(MakePackage({"plain.zem"}).c_str(), (folder / "to/x.zem").c_str()));
+    expected.erase("x.zmf/up");
+    EXPECT_EQ(List("to"), expected);
 }
 
 TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)

@@ -4,8 +4,6 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
-#include <locale>
-#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -300,11 +298,14 @@ bool XmlHelper::setStringProp(xmlNode* node, const char* name, const char* value
 
 double XmlHelper::Cast(const char* text)
 {
-    std::istringstream stream(text ? text : "");
-    stream.imbue(std::locale::classic());
-    double value = 0;
-    stream >> value;
-    return value;
+    if (!text) return 0;
+    // Read only decimal numbers, as a stream does. Don't use a stream: with msvcrt.dll, it switches the
+    // locale of all threads while it converts the number.
+    const std::string number(text, std::strspn(text, " \t\n\v\f\r+-.0123456789eE"));
+    const char* end = nullptr;
+    const double value = ParseDouble(number.c_str(), &end);
+    const bool hasEmptyExponent = *end == 'e' || *end == 'E';
+    return hasEmptyExponent ? 0 : value;
 }
 
 void XmlHelper::recurseRead(xmlNode* node, ReadFunction callback, void* data)

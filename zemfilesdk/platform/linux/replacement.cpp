@@ -467,11 +467,18 @@ void RemoveAbandoned(const std::string& besideName)
 
 bool MoveOver(const std::string& newFile, const std::string& name)
 {
+    constexpr int kReference = O_RDONLY | O_NONBLOCK | O_CLOEXEC;
     constexpr mode_t kPermissions = 07777;
     const std::string from = NativePath(newFile);
     const std::string to = NativePath(name);
+    const Descriptor file(open(from.c_str(), kReference));
+    const Descriptor model(open(to.c_str(), kReference));
     struct stat old {};
-    if (stat(to.c_str(), &old) == 0) chmod(from.c_str(), old.st_mode & kPermissions);
+    if (file.IsOpen() && model.IsOpen()) {
+        CopyFileAccess(file.Get(), model.Get());
+    } else if (stat(to.c_str(), &old) == 0) {
+        chmod(from.c_str(), old.st_mode & kPermissions);
+    }
     return std::rename(from.c_str(), to.c_str()) == 0;
 }
 
