@@ -57,7 +57,7 @@ protected:
     }
 };
 
-TEST_F(Editing, CreateASkinLetsBonesMoveTheirSideOfSquare)
+TEST_F(Editing, CreateASkinMakesSquareFollowItsBones)
 {
     const std::vector<guide::Vertex> before = guide::ReadTriangles(*node);
     CreateASkin();
@@ -66,11 +66,11 @@ TEST_F(Editing, CreateASkinLetsBonesMoveTheirSideOfSquare)
     const std::vector<guide::Vertex> after = guide::ReadTriangles(*node);
     ASSERT_EQ(after.size(), 6u);
     for (size_t i = 0; i < after.size(); ++i) {
-        // The hip moves all points. The knee moves the upper right corner of the square, and half of the
-        // lower right one.
+        // The hip moves by 1, and the knee, its child, by 4 more. The weight of the knee is 1 at the upper
+        // right corner of the square, 0.5 at the lower right one, and 0 at the others.
         const KZemVector2 uv = after[i].mUV;
-        const double ofKnee = uv.x * (uv.y + 1) / 2;
-        EXPECT_NEAR(after[i].mPosition.z, before[i].mPosition.z + 1 + 4 * ofKnee, 1e-5);
+        const double kneeWeight = uv.x * (uv.y + 1) / 2;
+        EXPECT_NEAR(after[i].mPosition.z, before[i].mPosition.z + 1 + 4 * kneeWeight, 1e-5);
     }
 }
 
