@@ -191,7 +191,7 @@ bool KZemXRefManager::AddXRefProject(const char* name, const char* extension, co
         mProjects.push_back(std::make_unique<KProject>());
         project = mProjects.back().get();
     }
-    *project = {name, extension, KCleanPath(url)};
+    *project = {name, extension, KCleanPath(url), KFullPath(url)};
     return true;
 }
 
@@ -274,9 +274,9 @@ bool KZemXRefManager::IsRelativeUrl(const KZemProperty& property, int index)
 bool KZemXRefManager::FindInProjects(const KString& relativeUrl, KString& result) const
 {
     for (const auto& project : mProjects) {
-        const KString candidate = MakeFullPathNoClean(project->mUrl, relativeUrl);
+        const KString candidate = MakeFullPathNoClean(project->mFolder, relativeUrl);
         if (UrlExist(candidate)) {
-            result = KFullPath(candidate);
+            result = KCleanPath(candidate);
             return true;
         }
     }
@@ -355,7 +355,7 @@ bool KZemXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extens
         if (FindMatch(folder.mPath, prefix, extension, result)) return true;
     }
     for (const auto& project : mProjects) {
-        if (FindMatch(project->mUrl, prefix, extension, result)) return true;
+        if (FindMatch(project->mFolder, prefix, extension, result)) return true;
     }
     return false;
 }
