@@ -336,6 +336,7 @@ KZemDocumentPaths KZemGetDocumentPaths(const KZemDocument& document)
 
 void KZemSetDocumentPaths(const KZemDocument& document, const KZemDocumentPaths& documentPaths)
 {
+    const KZemNotificationBatch changes;
     if (documentPaths.AreUnknown()) return;
     {
         const KLock lock(sMutex);
