@@ -619,9 +619,10 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             };
             if (!paths.IsEmpty() && !hasCopy(folder) && !hasCopy(media)) property.Set(&paths, eZemString);
         }
-        // Lights and cameras also store file names outside of URL properties. `KZemKeepFiles` makes these
-        // absolute too.
-        const bool hasText = KZemCheckedCast<KZemLight>(member) || KZemCheckedCast<KZemCamera>(member);
+        // Lights, cameras and containers also store file names outside of URL properties. `KZemKeepFiles`
+        // makes these absolute too.
+        const bool hasText = KZemCheckedCast<KZemLight>(member) || KZemCheckedCast<KZemCamera>(member) ||
+                             KZemCheckedCast<KZemContainer>(member);
         if (hasText && !member->IsAReferenceTo()) KZemKeepFiles(*member);
     }
 }
