@@ -11,11 +11,13 @@
 #include <libxml/xmlmemory.h>
 
 #include "tests/formats/failing_allocation.h"
+#include "tests/system/environment.h"
 #include "tests/system/memory.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/exporter.h"
@@ -25,6 +27,8 @@
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/persistent_media_p.h"
+#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -284,6 +288,36 @@ TEST_F(NoMemory, FailedExportDoesntChangeSceneAndFailedImportIsReported)
         importer->Destroy();
         copy->Destroy();
     }
+}
+
+TEST_F(NoMemory, TemporaryFileNamesAreRestoredWithoutNotifyingListeners)
+{
+    struct Listener : kzemevents::KZemListener {
+        void OnChange(const KZemObjectPropertyChanged&) { ++calls; }
+        int calls = 0;
+    };
+    const TemporaryFolder folder;
+    const TemporaryFilesIn temporaryFiles(folder / "temporary");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    const std::vector<KZemVideo*> videos = {KZemVideo::Create(scene, "a"), KZemVideo::Create(scene, "b")};
+    for (KZemVideo* video : videos)
+        video->SetFileName(folder.Write(std::string("temporary/") + video->GetName()).c_str());
+    Listener listener;
+    for (KZemVideo* video : videos) listener.BindHandler(*video, &Listener::OnChange);
+    // `FailEachAllocation` runs this code repeatedly. Each time, a different memory allocation fails. Its
+    // index is `FailingAllocation::index`. If the code sets this index to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
+        try {
+            // While this object exists, the videos refer to copies in the media folder.
+            const KZemPersistentMedia media(*scene, (folder / "a.zem").c_str());
+        } catch (const std::bad_alloc&) {
+        }
+        FailingAllocation::index = 0;
+        for (const KZemVideo* video : videos)
+            EXPECT_EQ(video->GetFileName().Buffer(), folder / "temporary/" + video->GetName())
+                << "number of allocations: " << FailingAllocation::count;
+    });
+    EXPECT_EQ(listener.calls, 0);
 }
 
 TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)

@@ -461,6 +461,16 @@ TEST_F(DestroyingListener, MayDestroyTheObjectWhileFunctionsChangeItsProperties)
         {"KZemConstraintParent::AddConstraintSource",
          ChangeNew<KZemConstraintParent>(
              [this](auto& constraint) { constraint.AddConstraintSource(scene->GetRootNode(), 100); })},
+        {"KZemDocument::SetDocumentInfo",
+         [this] {
+             // The new document information gets both paths of the document.
+             const KZemDocumentInfo& previous = *scene->GetSceneInfo();
+             for (const KZemProperty& url : {previous.mDocumentUrl, previous.mSrcDocumentUrl})
+                 KZemTypedProperty<KString>(url).Set("/a.zem");
+             KZemDocumentInfo* info = KZemDocumentInfo::Create(manager.get(), "");
+             DestroyWhenChanged(*info, *scene);
+             scene->SetDocumentInfo(info);
+         }},
         {"KZemGlobalSettings::SetAxisSystem",
          [this] {
              DestroyWhenChanged(scene->GetGlobalSettings(), *scene);

@@ -83,8 +83,9 @@ std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object);
 const KZemDocument* KZemGetBaseDocument(const KZemProperty& property);
 
 /// Makes the relative paths in the value of a URL property absolute, if they lead to an existing file or
-/// folder from the location of `document`. Returns the new value, or an empty string if no path has changed.
-/// If you pass a property, `document` is the result of `KZemGetBaseDocument`.
+/// folder from the location of `document`. Replaces paths of deleted temporary files by those of their copies
+/// (see `KZemFindPersistentCopy`). Returns the new value, or an empty string if no path has changed. If you
+/// pass a property, `document` is the result of `KZemGetBaseDocument`.
 ZEMSDK_API KString KZemMakePathsAbsolute(const KString& paths, const KZemDocument* document);
 ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 
@@ -164,6 +165,9 @@ KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& b
 std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(const KZemDocument& document);
 /// Returns the newest existing copy of the temporary file `name`. If all copies were deleted, returns the
 /// path of the newest one. Returns an empty string if there never was a copy.
+///
+/// A relative `name` is that of an extracted media file. It is relative to the media folder of `document`, or
+/// to that of a document which contains `document`.
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name);
 /// If the temporary file `name` no longer exists, returns the newest existing copy. Otherwise, or if there is
 /// no copy, returns an empty string.

@@ -108,6 +108,8 @@ private:
 struct KZemThreadState {
     /// The outermost `KZemNotificationBatch` of the thread, or null.
     KZemNotificationBatch* mBatch = nullptr;
+    /// Whether a `KZemSilentChanges` exists in the thread.
+    bool mIsSilent = false;
     /// The number of `KZemHostCall` objects that exist in the thread.
     uint16_t mHostCallDepth = 0;
 

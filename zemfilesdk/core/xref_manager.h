@@ -39,6 +39,8 @@ public:
 
     /// Adds a project with the folder `url`. If there is a project with the same name, changes its folder
     /// instead, and keeps its position in the search order. Always returns true.
+    ///
+    /// A relative `url` starts in the current folder. You can change the current folder afterwards.
     bool AddXRefProject(const char* name, const char* url);
     /// Works like the overload without `extension`, and ignores `extension`.
     bool AddXRefProject(const char* name, const char* extension, const char* url);
@@ -88,6 +90,8 @@ private:
         KString mName;
         KString mExtension;
         KString mUrl;
+        /// The absolute path of the folder.
+        KString mFolder;
     };
 
     const KProject* FindProject(const char* name) const;

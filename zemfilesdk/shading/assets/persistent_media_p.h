@@ -59,6 +59,8 @@ private:
     KString CopyTemporaryFiles(const KZemProperty& urls);
     void Note(KZemObject& member);
     void NoteCache(KZemObject& cache);
+    /// Sets the original file names in the document, if it still exists.
+    void RestoreNames();
 
     KZemDocument& mDocument;
     /// The destructor uses this watch to check whether the document still exists. A host's own writer can

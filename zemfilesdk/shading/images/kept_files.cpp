@@ -1,8 +1,10 @@
 // Keeps the file names of objects valid when the objects move to another document.
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -10,9 +12,10 @@
 
 namespace zemsdk_vq_infra {
 
-void KZemKeepFiles(KZemObject& object)
+namespace {
+
+void KeepOwnFiles(KZemObject& object)
 {
-    const KZemNotificationBatch changes;
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
@@ -35,8 +38,8 @@ void KZemKeepFiles(KZemObject& object)
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
-    // The loop above changes only URL properties. The file names of textures, lights and cameras are stored
-    // in other ways, so change them here.
+    // The loop above changes only URL properties. The file names of textures, lights, cameras and containers
+    // are stored in other ways, so change them here.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));
@@ -46,7 +49,23 @@ void KZemKeepFiles(KZemObject& object)
     } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
         const KString path = KZemMakePathsAbsolute(camera->GetBackgroundFileName(), home);
         if (!path.IsEmpty()) camera->SetBackgroundFileName(path);
+    } else if (KZemContainer* container = KZemCheckedCast<KZemContainer>(&object)) {
+        const KString path = KZemMakePathsAbsolute(container->TemplatePath.Get(), home);
+        if (!path.IsEmpty()) container->TemplatePath.Set(path);
     }
+}
+
+}  // namespace
+
+void KZemKeepFiles(KZemObject& object)
+{
+    const KZemNotificationBatch changes;
+    KeepOwnFiles(object);
+    // If a nested document has no file of its own, the names in it are relative to the documents that contain
+    // it.
+    const KZemDocument* document = KZemCheckedCast<KZemDocument>(&object);
+    if (!document || !KZemGetDocumentPaths(*document).AreUnknown()) return;
+    ForMembersWithin(*document, [](KZemObject* member) { KeepOwnFiles(*member); });
 }
 
 }  // namespace zemsdk_vq_infra
