@@ -29,7 +29,7 @@ protected:
                 lines.emplace_back(file.FieldReadS());
                 const native::KReadBlock block(file);
                 lines.back() += " " + std::to_string(file.FieldReadI("Count", -1));
-                lines.back() += std::string(" ") + file.FieldReadS("PropertyTemplate", "-");
+                lines.back() += std::string(" ") + file.FieldReadS("PropertyTemplate", "none");
             }
         });
         return lines;
@@ -55,7 +55,7 @@ TEST_F(Definitions, DefinitionsListTypesOfSavedObjectsWithTheirCounts)
     // without objects, because it is the name of the records for clusters.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
-                    "KZemEnvironment 1 -", "Deformer 0 -");
+                    "KZemEnvironment 1 none", "Deformer 0 none");
     EXPECT_THAT(Describe(), expected);
     // Writing again doesn't add to the previous counts.
     EXPECT_THAT(Describe(), expected);
