@@ -67,14 +67,14 @@ TEST_F(Definitions, IsGenericReturnsTrueForCustomClassWithTheTypeNameOfSkins)
     // on its type name.
     manager->Internal_RegisterZemClass("Deformer_Odd", KZemObject::ClassId, nullptr, "Deformer", "Odd");
     KZemObject* skin = Add(document, "KZemSkin");
-    KZemObject* odd = Add(document, "Deformer_Odd");
+    KZemObject* custom = Add(document, "Deformer_Odd");
     KZemObject* hidden = Add(document, "Deformer_Odd");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     // Both classes have the type name "Deformer". The third object isn't saved.
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
     // Skins have records with more than properties. Objects that aren't saved have no record.
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
-    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
+    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*custom));
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 

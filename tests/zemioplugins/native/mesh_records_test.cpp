@@ -500,10 +500,10 @@ TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
     KZemNode::Create(manager, "")->SetNodeAttribute(mesh);
     // `Tag` adds layer elements of all types. The mesh is saved in an ASCII file.
     Tag(*mesh);
-    const std::string sound = Save(*mesh, false);
+    const std::string intact = Save(*mesh, false);
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
-        std::string text = sound;
+        std::string text = intact;
         // Replace random digits. Some of them are near the control points.
         for (int i = 0; i < 2000; ++i) {
             const size_t at = text.find_first_of("0123456789", text.find("Vertices") +
