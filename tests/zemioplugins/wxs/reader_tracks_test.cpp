@@ -187,7 +187,7 @@ TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
     }
 }
 
-TEST_F(WxsTracks, KeyFilterPreservesAnimatedScalingColorsAndFieldOfView)
+TEST_F(WxsTracks, ScalingLightAndCameraTracksAreImportedDespiteKeyFilter)
 {
     // The option "Filter" removes keys that hardly change a curve, but it must keep the following animation.
     SetOption("Filter", true);

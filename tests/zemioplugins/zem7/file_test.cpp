@@ -924,7 +924,10 @@ TEST_F(Zem7File, OlderRecordsOfNodeAttributesAreRead)
         LoadObject("NodeAttribute", "Marker",
                    "Channel: \"Size\" {\n}\nChannel: \"Color\" {\nChannel: \"Y\" {\nDefault: 0.5\n}\n}"));
     EXPECT_EQ(First<KZemMarker>()->GetColor(), KZemColor(1, 0.5, 0, 1));
+}
 
+TEST_F(Zem7File, InvalidSubtypesOfNodeAttributesAreIgnored)
+{
     // Subtypes are case-sensitive, and must be classes of node attributes.
     ASSERT_TRUE(LoadObject("NodeAttribute", "limb", ""));
     EXPECT_TRUE(First<KZemNodeAttribute>() && !First<KZemSkeleton>());
