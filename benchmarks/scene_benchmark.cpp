@@ -280,8 +280,8 @@ KSceneFigures Read(const KForm& form, const std::string& path)
     return figures;
 }
 
-/// The steps of `Travel`. Each step has the title of its column, and the name of the function that does the
-/// work. `CountInstructions` needs the name of the function.
+/// The steps that `RunSteps` measures. Each step has the title of its column, and the name of the function
+/// that does the work. `CountInstructions` needs the name of the function.
 constexpr const char* kSteps[][2] = {
     {"built", "AddNodes"}, {"written", "Export"}, {"read", "Import"}, {"destroyed", "DestroyScene"}};
 constexpr int kStepCount = int(std::size(kSteps));
@@ -290,7 +290,7 @@ using KStepSeconds = std::array<double, kStepCount>;
 
 /// Builds a scene of animated nodes, exports it, imports the file into a new scene, and destroys that scene.
 /// Returns the seconds for each of these steps.
-KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
+KStepSeconds RunSteps(const KForm& form, KZemSdkManager* manager, int nodeCount)
 {
     const TemporaryFolder folder;
     const std::string path = folder / (std::string("scene.") + form.mExtension);
@@ -485,7 +485,7 @@ void ReportBesideNative()
         collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
 }
 
-/// Returns the seconds per node for each step of `Travel`. Ignores the first call of `Travel`, which is
+/// Returns the seconds per node for each step of `RunSteps`. Ignores the first call of `RunSteps`, which is
 /// slower because it has to request memory from the system.
 KStepSeconds MeasureSteps(const KForm& form)
 {
@@ -493,8 +493,8 @@ KStepSeconds MeasureSteps(const KForm& form)
     KStepSeconds seconds = RunApart<KStepSeconds>([&] {
         KeepMemory();
         KZemSdkManager* manager = KZemSdkManager::Create();
-        Travel(form, manager, kNodes);
-        return Travel(form, manager, kNodes);
+        RunSteps(form, manager, kNodes);
+        return RunSteps(form, manager, kNodes);
     });
     for (double& step : seconds) step /= kNodes;
     return seconds;
@@ -505,7 +505,7 @@ constexpr int kCountedNodes = 2'000;
 
 /// Returns how many processor instructions the function `operation` executes per node. To count them, runs
 /// this program in Valgrind with the argument `kCounted`. With this argument, the program only calls
-/// `Travel`.
+/// `RunSteps`.
 double CountInstructions(const KForm& form, const char* operation)
 {
     const std::string command = std::string("valgrind --tool=callgrind --callgrind-out-file=/dev/null "
@@ -570,7 +570,7 @@ int main(int count, char** arguments)
     if (only == kCounted && count > 2) {
         for (const KForm& form : kForms) {
             if (std::strcmp(form.mName, arguments[2]) == 0)
-                Travel(form, KZemSdkManager::Create(), kCountedNodes);
+                RunSteps(form, KZemSdkManager::Create(), kCountedNodes);
         }
         return 0;
     }

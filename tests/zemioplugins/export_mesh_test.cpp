@@ -276,14 +276,14 @@ TEST_F(ExportMesh, ExportReportsUnsupportedVertexColorsOnce)
     // Two nodes use the mesh, but the message must mention the vertex colors only once.
     AddNode("first", mesh);
     AddNode("second", mesh);
-    const std::string told = "Object not supported : vertex colors\n";
+    const std::string warning = "Object not supported : vertex colors\n";
     // A layer element without colors isn't reported.
     for (const int count : {0, 4}) {
         for (int i = 0; i < count; ++i) colors->GetDirectArray().Add(KZemColor(1, i * 0.25, 0, 1));
         for (const char* file : {"a.obj", "a.wxs", "a.hrl", "a.dae"}) {
             ASSERT_TRUE(Export(file));
             // Of these four formats, only Collada supports vertex colors.
-            EXPECT_EQ(message, count > 0 && file != std::string("a.dae") ? told : "")
+            EXPECT_EQ(message, count > 0 && file != std::string("a.dae") ? warning : "")
                 << file << " with " << count << " colors";
         }
     }

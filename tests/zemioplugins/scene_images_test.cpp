@@ -279,14 +279,14 @@ TEST_F(SceneImages, ImagesOfLightsAndTheirClonesAreEmbedded)
 {
     // The saved document is a library with a light, a scene with a clone of this light, or a scene with both
     // the light and its clone.
-    enum EWhat { eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn };
+    enum EWhat { eLibrary, eSceneWithClone, eSceneWithLightAndClone };
     for (const int format : kFormats) {
-        for (const EWhat what : {eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn}) {
+        for (const EWhat what : {eLibrary, eSceneWithClone, eSceneWithLightAndClone}) {
             SCOPED_TRACE(std::to_string(format) + ", " + std::to_string(what));
             KZemLibrary* library = KZemLibrary::Create(manager, "lamps");
             KZemScene* scene = KZemScene::Create(manager, "room");
             KZemDocument* home =
-                what == eSceneWithCloneOfItsOwn ? static_cast<KZemDocument*>(scene) : library;
+                what == eSceneWithLightAndClone ? static_cast<KZemDocument*>(scene) : library;
             KZemLight* lamp = KZemLight::Create(home, "lamp");
             lamp->SetFileName(folder.Write("pictures/leaves.png", "leaves").c_str());
             if (what == eLibrary) {

@@ -107,9 +107,9 @@ TEST_F(ColladaControllers, MissingOrEmptyBindShapeMatrixIsIdentity)
 TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
 {
     // `skin` is the start of a valid skin: it contains two joints ("j"), their matrices ("m") and a weight
-    // ("w"). `sound` and `joints` are the valid elements that have to follow.
+    // ("w"). `weights` and `joints` are the valid elements that have to follow.
     const std::string skin = "<skin source='#x'>" + twoJoints + Source("w", 1, 1, "1");
-    const std::string sound = "<vertex_weights>" + weightInputs + "</vertex_weights>";
+    const std::string weights = "<vertex_weights>" + weightInputs + "</vertex_weights>";
     const auto morph = [](const std::string& content) {
         return "<morph source='#x' method='RELATIVE'>" + content + "</morph>";
     };
@@ -118,9 +118,9 @@ TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
         std::string message;
     } cases[] = {
         {"", "Controller is missing a source"},
-        {skin + sound + joints + "</skin><skin/>", "more than one skin defined for library c"},
+        {skin + weights + joints + "</skin><skin/>", "more than one skin defined for library c"},
         {skin + "</skin>", "<vertex_weights> node not found in controller\n"},
-        {skin + sound + "</skin>", "<joints> node not found in controller\n"},
+        {skin + weights + "</skin>", "<joints> node not found in controller\n"},
         {skin + "<vertex_weights>" + Input("JOINT", "j", 0) + "</vertex_weights></skin>",
          "Controller: could not find JOINT or WEIGHT"},
         {skin + "<vertex_weights>" + Input("JOINT", "j", -1) + Input("WEIGHT", "w", 1) +
@@ -133,7 +133,7 @@ TEST_F(ColladaControllers, InvalidControllersAreRejectedWithErrors)
          "reading array in <source>: #none"},
         {skin + "<vertex_weights>" + Input("COLOR", "w", 0) + "</vertex_weights></skin>",
          "COLOR not supported in <input>"},
-        {skin + Names("k", 1, "hip") + sound + "<joints>" + Input("JOINT", "k", 0) +
+        {skin + Names("k", 1, "hip") + weights + "<joints>" + Input("JOINT", "k", 0) +
              Input("INV_BIND_MATRIX", "m", 0) + "</joints></skin>",
          "in controller, number of joints 1 is different than number of bind pose matrices 2"},
         {skin + Names("k", 1, "hip") + "<vertex_weights>" + Input("JOINT", "k", 0) + Input("WEIGHT", "w", 1) +

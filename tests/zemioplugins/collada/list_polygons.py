@@ -28,13 +28,13 @@ for geometry in document.scene.objects("geometry"):
         texture = material.effect.diffuse if material else None
         if not isinstance(texture, collada.material.Map):
             texture = None
-        image = texture.sampler.surface.image.path if texture else "-"
+        image = texture.sampler.surface.image.path if texture else "none"
         for polygon in primitive.polygons():
             corners = [numbers(point) for point in polygon.vertices]
             if texture:
                 uvs = polygon.texcoords[find_uv_set(primitive, texture.texcoord)]
                 corners = [f"{corner}/{numbers(uv)}" for corner, uv in zip(corners, uvs)]
-            print(material.id if material else "-", image, *corners)
+            print(material.id if material else "none", image, *corners)
 
 
 def find_joints(nodes, above):

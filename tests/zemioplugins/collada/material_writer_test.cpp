@@ -561,7 +561,7 @@ TEST_F(ColladaMaterialWriter, OtherColladaLibraryReadsSamePositionsUVsMaterialsA
             ListPolygons(folder / "scene.dae"),
             ElementsAre("wood1 file:///maps/oak%20&%20ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "
                         "11,1,5/0.25,0.5",
-                        "glass - 10,0,5 11,0,5 11,1,5 10,1,5"));
+                        "glass none 10,0,5 11,0,5 11,1,5 10,1,5"));
     }
 }
 

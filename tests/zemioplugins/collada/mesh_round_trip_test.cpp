@@ -194,7 +194,7 @@ TEST_F(ColladaMeshRoundTrip, ExportAndImportKeepUVSetOfTexture)
     // it, the texture uses the UV set for emissive textures.
     const struct {
         /// The name of the UV set in the texture.
-        const char* asked;
+        const char* uvSet;
         /// The U coordinate in the UV set that the texture uses.
         double u;
     } cases[] = {{"first", 1}, {"second", 0.5}, {"other", 0.75}, {"unknown", 1}};
@@ -204,18 +204,18 @@ TEST_F(ColladaMeshRoundTrip, ExportAndImportKeepUVSetOfTexture)
         TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "second", 0.5);
         TexturedScene::UVs(mesh, 0, Element::eBumpTextures, "other", 0.75);
         TexturedScene::UVs(mesh, 0, Element::eEmissiveTextures, "first", 1);
-        KZemSurfacePhong* lamp = builder.Material(c.asked);
-        KZemTexture* picture = MakeTexture(std::string(c.asked) + ".png");
-        picture->mUVSet.Set(c.asked);
+        KZemSurfacePhong* lamp = builder.Material(c.uvSet);
+        KZemTexture* picture = MakeTexture(std::string(c.uvSet) + ".png");
+        picture->mUVSet.Set(c.uvSet);
         lamp->GetEmissiveColor().ConnectSrcObject(picture);
-        AddNode(c.asked, mesh, {lamp});
+        AddNode(c.uvSet, mesh, {lamp});
     }
     ASSERT_TRUE(Export("scene.dae")) << message;
 
     KZemScene* copy = KZemScene::Create(manager, "");
     ASSERT_TRUE(ImportFile(copy, folder / "scene.dae", manager));
     for (const auto& c : cases) {
-        KZemNode* node = copy->GetRootNode()->FindChild(c.asked);
+        KZemNode* node = copy->GetRootNode()->FindChild(c.uvSet);
         const KZemProperty glow = node->GetMaterial(0)->FindProperty(KZemSurfaceMaterial::sEmissive);
         const auto* picture = KZemCheckedCast<KZemTexture>(glow.GetSrcObject(KZemTexture::ClassId));
         ASSERT_TRUE(picture);
@@ -225,10 +225,10 @@ TEST_F(ColladaMeshRoundTrip, ExportAndImportKeepUVSetOfTexture)
             all.push_back(layer->GetUVs()->GetDirectArray().GetAt(0)[0]);
             if (picture->mUVSet.Get() == layer->GetUVs()->GetName()) shown.push_back(all.back());
         }
-        EXPECT_THAT(shown, testing::ElementsAre(c.u)) << c.asked;
+        EXPECT_THAT(shown, testing::ElementsAre(c.u)) << c.uvSet;
         // The first two layers still have their own UVs.
         all.resize(2);
-        EXPECT_THAT(all, testing::ElementsAre(0.25, 0.5)) << c.asked;
+        EXPECT_THAT(all, testing::ElementsAre(0.25, 0.5)) << c.uvSet;
     }
 }
 

@@ -377,8 +377,7 @@ TEST_F(ColladaScenes, AdditionalInstancesInANodeBecomeChildNodes)
 {
     ASSERT_TRUE(
         Import("<node id='n'><instance_geometry url='#a'/><instance_geometry url='#b'/>"
-               "<instance_light url='#l'/><instance_light url='#ambient'/></node>"
-               "<node id='joint' type='JOINT'/><node name='named'/>",
+               "<instance_light url='#l'/><instance_light url='#ambient'/></node>",
                "<library_geometries>" + Geometry("a") + Geometry("b") +
                    "</library_geometries><library_lights><light id='l'><technique_common><spot/>"
                    "</technique_common></light><light id='ambient'><technique_common><ambient>"
@@ -391,7 +390,11 @@ TEST_F(ColladaScenes, AdditionalInstancesInANodeBecomeChildNodes)
     EXPECT_EQ(Find("n")->GetChildCount(), 2);
     // Ambient lights are an exception: they set the ambient color of the scene, and get no node.
     EXPECT_NEAR(scene->GetGlobalLightSettings().GetAmbientColor().red, 0.2, 1e-6);
-    // Nodes without instances become skeletons or nulls.
+}
+
+TEST_F(ColladaScenes, NodesWithoutInstancesBecomeSkeletonsOrNulls)
+{
+    ASSERT_TRUE(Import("<node id='joint' type='JOINT'/><node name='named'/>"));
     EXPECT_EQ(Find("joint")->GetSkeleton()->GetSkeletonType(), KZemSkeleton::eLimbNode);
     EXPECT_TRUE(Find("named")->GetNull());
 }
@@ -441,7 +444,7 @@ TEST_F(ColladaScenes, ImporterMessageListsUnsupportedElementsAndReasonForFailure
     EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
 }
 
-TEST_F(ColladaScenes, GeometryInstancesUseTheMaterialsBoundToThem)
+TEST_F(ColladaScenes, GeometryInstancesUseBoundMaterialsAndNewOnesForOtherSymbols)
 {
     // The geometry has three triangles with the symbols "x", "y" and "z". Each instance binds symbols to
     // materials.
@@ -967,17 +970,23 @@ TEST_F(ColladaScenes, MeshGetsSkinAndShapeIfSkinControllerDeformsAMorph)
 TEST_F(ColladaScenes, OnlyOneOfNestedSkinControllersIsImported)
 {
     // "third" deforms the result of "second", "second" that of "first", and "first" deforms the geometry "g".
-    const std::string libraries =
-        "<library_geometries>" + Geometry("g", {"x"}) + "</library_geometries><library_controllers>" +
-        Skin("first", "g", "a b c") + Skin("second", "first", "a b c") + Skin("third", "second", "a b c") +
-        Skin("round", "about", "a b c") + Skin("about", "round", "a b c") + "</library_controllers>";
+    const std::string libraries = "<library_geometries>" + Geometry("g", {"x"}) +
+                                  "</library_geometries><library_controllers>" + Skin("first", "g", "a b c") +
+                                  Skin("second", "first", "a b c") + Skin("third", "second", "a b c") +
+                                  "</library_controllers>";
     const std::string joints = "<node id='a'/><node id='b'/><node id='c'/>";
     EXPECT_TRUE(Import("<node id='body'><instance_controller url='#third'/></node>" + joints, libraries));
     ASSERT_TRUE(Find("body")->GetMesh());
     EXPECT_EQ(Find("body")->GetMesh()->GetDeformerCount(KZemDeformer::eSkin), 1);
     EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("a skin of a skin")));
-    // Controllers that refer to each other in a cycle are an error.
-    EXPECT_FALSE(Import("<node id='endless'><instance_controller url='#round'/></node>" + joints, libraries));
+}
+
+TEST_F(ColladaScenes, ImportFailsIfSkinControllersReferToEachOther)
+{
+    EXPECT_FALSE(Import("<node id='body'><instance_controller url='#first'/></node><node id='a'/>",
+                        "<library_controllers>" + Skin("first", "second", "a a a") +
+                            Skin("second", "first", "a a a") + "</library_controllers>"));
+    EXPECT_THAT(TakeMessages(), Contains(HasSubstr("Library not found for controller target")));
 }
 
 TEST_F(ColladaScenes, ImportFailsForInvalidNodeContentButAddsAllNodes)

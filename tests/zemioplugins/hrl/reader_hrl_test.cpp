@@ -330,7 +330,7 @@ TEST_F(HrlReader, DamagedFilesCauseNeitherInvalidPolygonsNorMemoryLeaks)
     EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
 }
 
-TEST(HrlColors, ConvertIndicesToColorsAndBack)
+TEST(HrlColors, IndicesAreConvertedToColorsAndColorsToClosestIndex)
 {
     const std::pair<int, zemVectorTemplate3<double>> cases[] = {
         {8, {0.502, 0.502, 0.502}}, {11, {1, 0.5, 0.5}}, {30, {1, 0.5, 0}},         {52, {0.65, 0.65, 0}},

@@ -29,7 +29,7 @@ protected:
                 lines.emplace_back(file.FieldReadS());
                 const native::KReadBlock block(file);
                 lines.back() += " " + std::to_string(file.FieldReadI("Count", -1));
-                lines.back() += std::string(" ") + file.FieldReadS("PropertyTemplate", "-");
+                lines.back() += std::string(" ") + file.FieldReadS("PropertyTemplate", "none");
             }
         });
         return lines;
@@ -55,7 +55,7 @@ TEST_F(Definitions, DefinitionsListTypesOfSavedObjectsWithTheirCounts)
     // without objects, because it is the name of the records for clusters.
     const auto expected =
         ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
-                    "KZemEnvironment 1 -", "Deformer 0 -");
+                    "KZemEnvironment 1 none", "Deformer 0 none");
     EXPECT_THAT(Describe(), expected);
     // Writing again doesn't add to the previous counts.
     EXPECT_THAT(Describe(), expected);
@@ -67,14 +67,14 @@ TEST_F(Definitions, IsGenericReturnsTrueForCustomClassWithTheTypeNameOfSkins)
     // on its type name.
     manager->Internal_RegisterZemClass("Deformer_Odd", KZemObject::ClassId, nullptr, "Deformer", "Odd");
     KZemObject* skin = Add(document, "KZemSkin");
-    KZemObject* odd = Add(document, "Deformer_Odd");
+    KZemObject* custom = Add(document, "Deformer_Odd");
     KZemObject* hidden = Add(document, "Deformer_Odd");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     // Both classes have the type name "Deformer". The third object isn't saved.
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
     // Skins have records with more than properties. Objects that aren't saved have no record.
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
-    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
+    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*custom));
     EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 

@@ -375,7 +375,7 @@ TEST_F(MeshRecords, ReadMeshAddsNormalsToLayersThatListThem)
     const std::string normals = "LayerElementNormal: 7 {\nVersion: 101\nName: \"Set::a\"\n}\n"
                                 "LayerElementNormal: 7 {\nVersion: 101\nName: \"b\"\n}\n";
     // `Entry(layer, type, index)` lists an element in a layer. `names` are the names of the normals in each
-    // layer ("-": no normals).
+    // layer, or "none".
     const struct {
         std::string layers;
         Texts names;
@@ -384,9 +384,9 @@ TEST_F(MeshRecords, ReadMeshAddsNormalsToLayersThatListThem)
         {"", {"a", "b"}},
         {Entry(0, "Normal", 1), {"b", "a"}},
         // Layers can share an element.
-        {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "-", "a", "a"}},
+        {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "none", "a", "a"}},
         // A layer is created even if it lists only missing elements or unknown types.
-        {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "-"}},
+        {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "none"}},
         // Layers out of range are ignored.
         {Entry(256, "Normal", 0) + Entry(-1, "Normal", 0), {"a", "b"}},
     };
@@ -395,7 +395,7 @@ TEST_F(MeshRecords, ReadMeshAddsNormalsToLayersThatListThem)
         Texts names;
         for (int i = 0; i < read->GetLayerCount(); ++i) {
             const Element* element = read->GetLayer(i)->GetNormals();
-            names.emplace_back(element ? element->GetName() : "-");
+            names.emplace_back(element ? element->GetName() : "none");
         }
         EXPECT_EQ(names, c.names) << c.layers;
     }
@@ -500,10 +500,10 @@ TEST_F(MeshRecords, MeshesFromDamagedFilesHaveValidIndicesAndCanBeSaved)
     KZemNode::Create(manager, "")->SetNodeAttribute(mesh);
     // `Tag` adds layer elements of all types. The mesh is saved in an ASCII file.
     Tag(*mesh);
-    const std::string sound = Save(*mesh, false);
+    const std::string intact = Save(*mesh, false);
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
-        std::string text = sound;
+        std::string text = intact;
         // Replace random digits. Some of them are near the control points.
         for (int i = 0; i < 2000; ++i) {
             const size_t at = text.find_first_of("0123456789", text.find("Vertices") +

@@ -58,7 +58,7 @@ TEST(TextLines, LineScannerReadsNumberUpToFirstInvalidCharacter)
         const char* text;
         double real;
         int whole;
-        const char* behindReal;
+        const char* rest;
     } cases[] = {
         {" \t-1.5e2 x ", -150, -1, "x"},
         {"+2.5", 2.5, 2, ""},
@@ -83,7 +83,7 @@ TEST(TextLines, LineScannerReadsNumberUpToFirstInvalidCharacter)
         EXPECT_EQ(KLineScanner(c.text).Read(whole), c.whole != 7) << c.text;
         EXPECT_EQ(real, c.real) << c.text;
         EXPECT_EQ(whole, c.whole) << c.text;
-        EXPECT_EQ(line.Rest(), c.behindReal) << c.text;
+        EXPECT_EQ(line.Rest(), c.rest) << c.text;
     }
 
     // Old programs write NaN as "1.#QNAN" or "-1.#IND".

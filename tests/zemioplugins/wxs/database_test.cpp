@@ -211,7 +211,7 @@ TEST_F(WxsDatabase, CopiedObjectReplacesObjectWithSameName)
     EXPECT_EQ(Save(target), Scene(Object("b", kOmni) + Object("a", kOtherMesh), ""));
 }
 
-TEST_F(WxsDatabase, NodeListCombinesNameAndInstanceNameOfNode)
+TEST_F(WxsDatabase, NodesAreFoundAndListedByNameAndInstanceName)
 {
     // The node "box" with the instance name "b1" is listed as "box.b1". Nodes without an instance name are
     // listed by their own name. The first node isn't listed, because it has no header with a name.

@@ -173,21 +173,21 @@ TEST_F(WxsTracks, NodeWithConstantTracksCanBeMovedBySettingItsProperties)
 
 TEST_F(WxsTracks, ImportExtendsTimelineToLastKeyOfConstantTracks)
 {
-    // The last key is at frame 60. `told` is the last frame of the timeline that the host has set. A longer
-    // timeline isn't shortened.
-    for (const int told : {30, 600}) {
+    // The last key is at frame 60. `hostEnd` is the last frame of the timeline that the host has set. A
+    // longer timeline isn't shortened.
+    for (const int hostEnd : {30, 600}) {
         scene = KZemScene::Create(manager, "");
         KZemGlobalTimeSettings& times = scene->GetGlobalTimeSettings();
-        times.SetTimelineDefautTimeSpan({FrameToTime(0), FrameToTime(told)});
+        times.SetTimelineDefautTimeSpan({FrameToTime(0), FrameToTime(hostEnd)});
         ASSERT_TRUE(Read("", "OBJECT_NODE_TAG\n  NODE_ID 0\n  NODE_HDR \"$$$DUMMY\" 0 0 -1\n"
                              "  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 60 0 1 2 3\n"));
         KTimeSpan timeline;
         times.GetTimelineDefautTimeSpan(timeline);
-        EXPECT_EQ(timeline, KTimeSpan(FrameToTime(0), FrameToTime(std::max(60, told))));
+        EXPECT_EQ(timeline, KTimeSpan(FrameToTime(0), FrameToTime(std::max(60, hostEnd))));
     }
 }
 
-TEST_F(WxsTracks, KeyFilterPreservesAnimatedScalingColorsAndFieldOfView)
+TEST_F(WxsTracks, ScalingLightAndCameraTracksAreImportedDespiteKeyFilter)
 {
     // The option "Filter" removes keys that hardly change a curve, but it must keep the following animation.
     SetOption("Filter", true);

@@ -64,17 +64,18 @@ TEST(RenamingStrategyWxs, ThousandsOfSimilarNamesStayShortAndUnique)
 TEST(RenamingStrategyWxs, ClonesAndClearedStrategiesStartWithoutUsedNames)
 {
     KRenamingStrategyWXS strategy;
-    // Returns the new name, and appends "!" if the name got a number because it was already used.
+    using Result = std::pair<std::string, bool>;
+    // Returns the new name, and whether it got a number because the name was already used.
     const auto rename = [](KRenamingStrategy& with) {
         KName name("ns::Box");
         const bool isNumbered = with.Rename(name);
-        return std::string(name.GetCurrentName()) + (isNumbered ? "!" : "");
+        return Result(name.GetCurrentName(), isNumbered);
     };
-    EXPECT_EQ(rename(strategy), "Box");
-    EXPECT_EQ(rename(strategy), "Box1!");
-    EXPECT_EQ(rename(*std::unique_ptr<KRenamingStrategy>(strategy.Clone())), "Box");
+    EXPECT_EQ(rename(strategy), Result("Box", false));
+    EXPECT_EQ(rename(strategy), Result("Box1", true));
+    EXPECT_EQ(rename(*std::unique_ptr<KRenamingStrategy>(strategy.Clone())), Result("Box", false));
     strategy.Clear();
-    EXPECT_EQ(rename(strategy), "Box");
+    EXPECT_EQ(rename(strategy), Result("Box", false));
 }
 
 }  // namespace

@@ -99,6 +99,8 @@ TEST_F(WxsSceneSettings, GetPutAndCopyKeepAtmosphereAndBackground)
 
 TEST_F(WxsSceneSettings, AtmosphereAndBackgroundHaveDefaultValuesIfFileHasNone)
 {
+    // `mAtmosphere` first gets the values of another file, which must not remain.
+    GetAtmospherewxs(Load(Scene(kAtmosphere, "")), &mAtmosphere);
     databasewxs* bare = Load(Chunk(M3DMAGIC));
     GetAtmospherewxs(bare, &mAtmosphere);
     ReadBackground(bare);

@@ -106,7 +106,7 @@ TEST_F(WxsMaterialWriter, TextureFilesAreCopiedUnderUniqueShortNames)
     AddTextured(textures);
     Write();
     for (size_t i = 0; i < textures.size(); ++i) {
-        // `Looks` returns the red of each triangle's material, which is 0 here, and its texture.
+        // `DescribeFaces` returns the red of each triangle's material, which is 0 here, and its texture.
         EXPECT_EQ(DescribeFaces(("node" + std::to_string(i)).c_str())[0],
                   std::string("red 0.0, ") + cases[i].copy);
         // `MakeTexture` has written the original path into each file.
@@ -198,8 +198,7 @@ TEST_F(WxsMaterialWriter, SphericalMappingIsReportedAndZeroScalingIsExported)
     flat->SetScale(0, 0);
     AddTextured({ball, flat});
     Write();
-    // The texture with spherical mapping isn't exported. `Looks` returns only the red of the material,
-    // which is 0, and no texture.
+    // The texture with spherical mapping isn't exported, so the material has no texture in the file.
     EXPECT_EQ(DescribeFaces("node0")[0], "red 0.0");
     EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
     // The texture with a scaling of 0 is exported. Its offset must not become infinite.

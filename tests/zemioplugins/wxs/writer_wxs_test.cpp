@@ -132,12 +132,12 @@ TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
     // For each case: the unit of the scene and the expected far plane, both in centimeters. The far plane is
     // at 10,000 centimeters, or at 10,000 units of the scene if this is farther. But it can't exceed 600,000
     // centimeters.
-    for (const auto& [centimetres, farPlane] :
+    for (const auto& [centimeters, farPlane] :
          {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
-        scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
+        scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimeters));
         const KZemCamera* eye = ExportAndImport()->GetRootNode()->FindChild("eye", true)->GetCamera();
-        EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << "unit of " << centimetres << " cm";
-        EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << "unit of " << centimetres << " cm";
+        EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << "unit of " << centimeters << " cm";
+        EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << "unit of " << centimeters << " cm";
     }
 }
 
@@ -285,7 +285,7 @@ TEST_F(WxsWriter, MakeShortFileNameTruncatesPartBeforeFirstDot)
     KZemWriterWXS writer(*manager, 0);
     const struct {
         const char *name, *shortName;
-        bool stays;
+        bool isShort;
     } cases[] = {
         // Names with up to 12 characters don't change.
         {"abcdefghijkl", "abcdefghijkl", true},
@@ -295,10 +295,10 @@ TEST_F(WxsWriter, MakeShortFileNameTruncatesPartBeforeFirstDot)
         // The name is too long, but the part before the first dot has only 5 characters.
         {"short.texture.tif", "short.texture.tif", false},
     };
-    for (const auto& [name, shortName, stays] : cases) {
+    for (const auto& [name, shortName, isShort] : cases) {
         KString text = name;
         // The function returns whether the name was short enough.
-        EXPECT_EQ(writer.MakeShortFileName(text), stays);
+        EXPECT_EQ(writer.MakeShortFileName(text), isShort);
         EXPECT_STREQ(text.Buffer(), shortName);
     }
 }

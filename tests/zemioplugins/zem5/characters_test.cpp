@@ -94,8 +94,9 @@ TEST_F(Zem5Characters, SavedCharacterKeepsSlotsSettingsAndControlSet)
     KZemCharacterLink link;
     ASSERT_TRUE(back->GetCharacterLink(eCharacterHips, &link));
     EXPECT_EQ(link.LinkNode, Find(read, "hips"));
-    // The second components of the three offsets are 2, 5 and 8.
-    EXPECT_EQ(link.TOffset[1] * 100 + link.ROffset[1] * 10 + link.SOffset[1], 258);
+    EXPECT_EQ(link.TOffset, hips.TOffset);
+    EXPECT_EQ(link.ROffset, hips.ROffset);
+    EXPECT_EQ(link.SOffset, hips.SOffset);
     // Newer files store the node of a slot as a connection to this property.
     EXPECT_EQ(back->FindProperty("HipsLink").GetSrcObject(), link.LinkNode)
         << "newer files would lose the node";
@@ -278,8 +279,7 @@ TEST_F(Zem5Characters, SavedCharacterPoseKeepsItsOwnNodes)
     EXPECT_STREQ(back->GetName(), "bow");
     KZemVector4 t, r, s;
     ASSERT_TRUE(back->GetLocalPosition(eCharacterHead, t, r, s));
-    // The translation is (1, 2, 3).
-    EXPECT_EQ(t[0] * 100 + t[1] * 10 + t[2], 123);
+    EXPECT_EQ(t, KZemVector4(1, 2, 3));
     // The scene still has only its root node and the three nodes that it had before.
     EXPECT_EQ(read->GetNodeCount(), 4) << "the scene contains nodes of the pose";
 }

@@ -430,11 +430,11 @@ TEST_F(Zem5Meshes, MeshesFromDamagedRecordsHaveValidIndicesAndCanBeSaved)
     KZemMesh* mesh = PutOnNode(MakeMesh(manager, 8, kCube));
     // Adds layer elements of all types to the mesh.
     Tag(*mesh);
-    const std::string sound = Save(*mesh, false);
+    const std::string intact = Save(*mesh, false);
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
         // Replace random digits with other digits or a minus sign.
-        std::string text = sound;
+        std::string text = intact;
         for (int i = 0; i < 1000; ++i) {
             const size_t at =
                 text.find_first_of("0123456789", text.find("GeometryLayer") + random() % (text.size() / 2));

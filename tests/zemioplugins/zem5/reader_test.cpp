@@ -552,10 +552,10 @@ TEST_F(Zem5Reader, SceneExportedIntoRecordOfOpenFileCanBeImportedFromThere)
 {
     AddCuts();  // Adds the cameras "z" and "a", and a camera switcher.
     KZemNode* arm = KZemNode::Create(scene, "arm");
-    KZemNode* namesake = KZemNode::Create(scene, "arm");
+    KZemNode* child = KZemNode::Create(scene, "arm");
     scene->GetRootNode()->AddChild(arm);
-    arm->AddChild(namesake);
-    namesake->mLclTranslation.Set({1, 2, 3});
+    arm->AddChild(child);
+    child->mLclTranslation.Set({1, 2, 3});
 
     // The host creates the file and the record "Inner". Export the scene into this record.
     const std::string path = folder / "open.zem";

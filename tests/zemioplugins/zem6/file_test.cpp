@@ -145,7 +145,7 @@ TEST_F(Zem6File, GlobalSettingsAndStatisticsAreAvailableAfterFileOpen)
         EXPECT_TRUE(other.GetStatistics(&statistics));
         int major = 0, minor = 0, revision = 0;
         other.GetVersion(major, minor, revision);
-        EXPECT_EQ(major * 100 + minor * 10 + revision, 610);
+        EXPECT_EQ((std::vector{major, minor, revision}), (std::vector{6, 1, 0}));
         EXPECT_TRUE(other.FileClose());
         EXPECT_FALSE(other.FileClose());
     }
@@ -258,7 +258,7 @@ TEST_F(Zem6File, ReaderReportsCallsWithoutOpenFileDocumentOrOptions)
 TEST_F(Zem6File, ReadFailsWithoutThePasswordOfTheFile)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    const char* const asked = "Import|AdvOptGrp|FileFormat|Zem|Password";
+    const char* const passwordOption = "Import|AdvOptGrp|FileFormat|Zem|Password";
     scene->GetRootNode()->AddChild(KZemNode::Create(scene, "n"));
     // Save the scene with the password "open".
     settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "open");
@@ -270,9 +270,9 @@ TEST_F(Zem6File, ReadFailsWithoutThePasswordOfTheFile)
     // Read the scene without the password, and then with it.
     EXPECT_FALSE(Load());
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eWrongPassword);
-    settings.SetStringProp(asked, "open");
+    settings.SetStringProp(passwordOption, "open");
     EXPECT_TRUE(Load());
-    settings.SetStringProp(asked, "");
+    settings.SetStringProp(passwordOption, "");
     EXPECT_TRUE(copy->FindNodeByName("n"));
 }
 

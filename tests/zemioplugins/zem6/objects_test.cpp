@@ -154,10 +154,8 @@ TEST_F(Zem6Objects, ObjectsInDocumentsThatAreNotScenesAreReadBack)
     ExpectShelf(*Read<KZemDocument>(Save(*MakeShelf(*manager))));
 }
 
-TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
+TEST_F(Zem6Objects, ReaderSkipsRepeatedMaterialsAndRecordsWithoutBlockOrDeclaredType)
 {
-    // The file contains two materials with the same name, and two videos with the same name. It also contains
-    // records that the reader skips.
     const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {
         ObjectType: "Video"
         ObjectType: "Material"
@@ -165,24 +163,30 @@ TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
     Objects: {
         Material: "Material::m", "" {
         }
-        Video: "Video::v", "Clip" {
-        }
-        Video: "Video::v", "Clip", "ReferenceTo", "unknown" {
-        }
         Material: "Material::m", "" {
         }
         Video: "Video::bare"
         Collection: "Collection::undeclared", "" {
         }
     })");
-    // If several materials have the same name, only the first one is read. Both videos called "v" are read,
-    // but not "bare", whose record has no block.
-    ASSERT_EQ(read->GetSrcObjectCount(KZemVideo::ClassId), 2);
     EXPECT_EQ(read->GetSrcObjectCount(KZemSurfaceMaterial::ClassId), 1);
-    KZemObject* first = read->GetSrcObject(KZemVideo::ClassId, 0);
-    EXPECT_EQ(reader.FindObject("Video::v"), first);
-    // Objects whose type isn't in "Definitions" are skipped.
+    EXPECT_EQ(read->GetSrcObjectCount(KZemVideo::ClassId), 0);
     EXPECT_FALSE(read->FindSrcObject("undeclared"));
+}
+
+TEST_F(Zem6Objects, FindObjectReturnsFirstObjectWithTheName)
+{
+    const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {
+        ObjectType: "Video"
+    }
+    Objects: {
+        Video: "Video::v", "Clip" {
+        }
+        Video: "Video::v", "Clip", "ReferenceTo", "unknown" {
+        }
+    })");
+    ASSERT_EQ(read->GetSrcObjectCount(KZemVideo::ClassId), 2);
+    EXPECT_EQ(reader.FindObject("Video::v"), read->GetSrcObject(KZemVideo::ClassId, 0));
 }
 
 TEST_F(Zem6Objects, UnregisterObjectRemovesAllNamesOfObject)

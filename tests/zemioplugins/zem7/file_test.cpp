@@ -488,7 +488,7 @@ TEST_F(Zem7File, ReadIgnoresDamagedFogOptionsButFailsIfOtherBlocksAreDamaged)
 {
     AddNode("body");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
-    const std::string sound = folder.Read("scene.zem");
+    const std::string intact = folder.Read("scene.zem");
     // The blocks to damage, and whether the file can still be read.
     const struct {
         std::vector<const char*> blocks;
@@ -496,9 +496,9 @@ TEST_F(Zem7File, ReadIgnoresDamagedFogOptionsButFailsIfOtherBlocksAreDamaged)
     } cases[] = {{{"FogOptions"}, true}, {{"Connections"}, false}, {{"Properties70", "FogOptions"}, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.blocks[0]);
-        std::string bytes = sound;
+        std::string bytes = intact;
         // Overwrite the position at which the first record in each block ends.
-        for (const std::string name : c.blocks) bytes.replace(sound.rfind(name) + name.size(), 4, 4, '\x7f');
+        for (const std::string name : c.blocks) bytes.replace(intact.rfind(name) + name.size(), 4, 4, '\x7f');
         folder.Write("scene.zem", bytes);
         EXPECT_EQ(Load(), c.isRead);
         EXPECT_EQ(reader->GetLastErrorID(), c.isRead ? KZemReader::eNoError : KZemReader::eFileCorrupted);
@@ -806,10 +806,10 @@ TEST_F(Zem7File, DefaultAttributeIsTheFirstUnlessFileSpecifiesAnother)
     const std::string types = "Definitions: {\nObjectType: \"NodeAttribute\"\nObjectType: \"Model\"\n}\n";
     const std::string links = "Connections: {\nC: \"OO\", 2, 1\nC: \"OO\", 3, 1\n}";
     for (const int index : {0, 1, -1}) {
-        const std::string told =
+        const std::string withIndex =
             "Properties70: {\nP: \"DefaultAttributeIndex\", \"int\", \"Integer\", \"\", " +
             std::to_string(index) + "\n}";
-        for (const std::string& properties : {std::string(), told}) {
+        for (const std::string& properties : {std::string(), withIndex}) {
             ASSERT_TRUE(LoadText(types +
                                  "Objects: {\nNodeAttribute: 2, \"NodeAttribute::a\", \"Null\" {\n}\n"
                                  "NodeAttribute: 3, \"NodeAttribute::b\", \"Null\" {\n}\n"
@@ -924,7 +924,10 @@ TEST_F(Zem7File, OlderRecordsOfNodeAttributesAreRead)
         LoadObject("NodeAttribute", "Marker",
                    "Channel: \"Size\" {\n}\nChannel: \"Color\" {\nChannel: \"Y\" {\nDefault: 0.5\n}\n}"));
     EXPECT_EQ(First<KZemMarker>()->GetColor(), KZemColor(1, 0.5, 0, 1));
+}
 
+TEST_F(Zem7File, InvalidSubtypesOfNodeAttributesAreIgnored)
+{
     // Subtypes are case-sensitive, and must be classes of node attributes.
     ASSERT_TRUE(LoadObject("NodeAttribute", "limb", ""));
     EXPECT_TRUE(First<KZemNodeAttribute>() && !First<KZemSkeleton>());
