@@ -759,6 +759,27 @@ TEST_F(MaterialConverter, LayersWithSameStrengthShareCopyOfTexture)
     }
 }
 
+TEST_F(MaterialConverter, TexturesAreNotCopiedForLayersWhosePolygonsDoNotUseThem)
+{
+    KZemMesh* mesh = Mesh(1, {0});
+    constexpr int kLayerCount = 20;
+    std::vector<KZemTexture*> textures;
+    for (int i = 0; i < kLayerCount; ++i) textures.push_back(Texture(""));
+    // The element of each layer contains all textures, but its polygon uses only one of them.
+    for (int i = 0; i < kLayerCount; ++i) Paint(mesh, i, kDiffuse, textures, {i})->SetAlpha(1.0 / (i + 1));
+    KZemNode* node = Node({mesh}, {m});
+    const uint64_t start = Texture("")->GetUniqueID();
+    ASSERT_TRUE(ToMaterials());
+    // Each new object gets the next unique id. So this also counts copies that were destroyed again.
+    EXPECT_LT(Texture("")->GetUniqueID() - start, 3 * kLayerCount);
+    const KZemObject* layered = TextureOn(node->GetMaterial(0));
+    for (int i = 0; i < kLayerCount; ++i) {
+        const auto* texture = KZemCheckedCast<KZemTexture>(layered->GetSrcObject(KZemTexture::ClassId, i));
+        ASSERT_NE(texture, nullptr) << i;
+        EXPECT_EQ(texture->GetDefaultAlpha(), 1.0 / (i + 1)) << i;
+    }
+}
+
 TEST_F(MaterialConverter, TextureOfMaterialKeepsItsUVSetIfLayerUsesAnother)
 {
     // The material uses the texture "a" with the UV set "y", and a layer uses it with "x". When the texture
