@@ -20,7 +20,8 @@ public:
     /// false for the holes in the region.
     static constexpr const char* sOuterFlag = "OuterBoundary";
 
-    /// Destroys this boundary's curves, and adds copies of the curves in `other`.
+    /// Replaces the curves of this boundary with copies of the curves in `other`. Destroys the replaced
+    /// curves that no other geometry and no node uses.
     KZemBoundary& operator=(const KZemBoundary& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Sets the property "OuterBoundary" to false. Doesn't remove any curves.

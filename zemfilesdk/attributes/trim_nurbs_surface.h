@@ -20,8 +20,11 @@ class ZEMSDK_API KZemTrimNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemTrimNurbsSurface);
 
 public:
-    /// Destroys the current boundaries, and copies those of `other`. Uses the NURBS surface of `other`, or a
-    /// copy if that surface belongs to a different document than this object.
+    /// Replaces the boundaries with copies of those of `other`. Destroys the replaced boundaries that no
+    /// other geometry and no node uses.
+    ///
+    /// Uses the NURBS surface of `other`, or a copy if that surface belongs to a different document than this
+    /// object.
     KZemTrimNurbsSurface& operator=(const KZemTrimNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 

@@ -55,8 +55,8 @@ public:
     ///   `KZemLayeredTexture`.
     /// - The texture elements and duplicate UV sets are removed from the layers. The remaining UV sets become
     ///   those for diffuse textures, in additional layers if necessary.
-    /// - Textures of materials find their UV set by name, so UV sets without a name get one. If an earlier UV
-    ///   set has the same name, but other UVs, a UV set that a texture uses gets a new name.
+    /// - Textures of materials find their UV sets by name, so UV sets without a name get one. If a texture
+    ///   would find another UV set with the same name, its own UV set gets a new name.
     ///
     /// To convert only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
     /// and pass its result as `firstId`. Objects with lower ids are older and aren't changed. Objects that
