@@ -81,6 +81,7 @@ TEST_F(ManagerObjects, UnregisteredDocumentCanBeUsedAfterManagerIsDestroyed)
     other->Destroy();
     document->SetName("new");
     EXPECT_STREQ(document->GetName(), "new");
+    document->Clear();
     document->Destroy();
 }
 

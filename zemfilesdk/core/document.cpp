@@ -7,7 +7,6 @@
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
-#include "zemfilesdk/core/sdk_manager_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -100,7 +99,6 @@ void KZemDocument::Clear()
     KZemNoteClosedOriginals(*this);
     SetDocumentInfo(nullptr);
     KZemForgetDocumentPaths(*this);
-    KZemSdkManagerPrivate::Of(*GetZemSdkManager()).mKnownNames.Forget(*this);
     KZemCollection::Clear();
 }
 

@@ -1,5 +1,7 @@
 #include "zemfilesdk/property/property_handle.h"
 
+#include <mutex>
+
 #include "zemfilesdk/property/data_type.h"
 #include "zemfilesdk/property/property_page_p.h"
 
@@ -8,18 +10,22 @@ namespace zemsdk_vq_infra {
 namespace {
 
 using KInfo = KZemPropertyInfo;
-using KPage = KZemPropertyPage;
 
-constexpr int (KPage::*kAdd)(int, const char*, KPage*) = &KPage::Add;
+/// Calls a function of a page, as in `KPageLock(page)->GetName(id)`. If several threads use the page, locks
+/// it until the function has returned.
+class KPageLock {
+public:
+    explicit KPageLock(KZemPropertyPage* page) : mPage(page)
+    {
+        if (KZemClassPage::IsShared(*page)) mLock = std::unique_lock(KZemClassPageMutex());
+    }
 
-/// Calls a function of a page. If several threads use the page, locks it during the call.
-template <auto FUNCTION, class... Args>
-auto Call(KPage* page, Args... args)
-{
-    if (!KZemClassPage::IsShared(*page)) return (page->*FUNCTION)(args...);
-    const KZemClassPageLock lock(KZemClassPageMutex());
-    return (page->*FUNCTION)(args...);
-}
+    KZemPropertyPage* operator->() const { return mPage; }
+
+private:
+    KZemPropertyPage* const mPage;
+    std::unique_lock<std::recursive_mutex> mLock;
+};
 
 }  // namespace
 
@@ -61,7 +67,7 @@ bool KZemPropertyHandle::Destroy()
 
 KZemPropertyHandle KZemPropertyHandle::Add(const char* name, const KZemPropertyHandle& typeInfo)
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<kAdd>(mPage, mId, name, typeInfo.mPage))
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->Add(mId, name, typeInfo.mPage))
                  : KZemPropertyHandle();
 }
 
@@ -79,250 +85,249 @@ bool KZemPropertyHandle::Is(const KZemDataType& type) const
 
 const char* KZemPropertyHandle::GetName() const
 {
-    return mPage ? Call<&KPage::GetName>(mPage, mId) : "";
+    return mPage ? KPageLock(mPage)->GetName(mId) : "";
 }
 
 const char* KZemPropertyHandle::GetLabel() const
 {
-    return mPage ? Call<&KPage::GetLabel>(mPage, mId) : "";
+    return mPage ? KPageLock(mPage)->GetLabel(mId) : "";
 }
 
 bool KZemPropertyHandle::SetLabel(const char* label)
 {
-    return mPage ? Call<&KPage::SetLabel>(mPage, mId, label) : false;
+    return mPage ? KPageLock(mPage)->SetLabel(mId, label) : false;
 }
 
 EZemType KZemPropertyHandle::GetType() const
 {
-    return mPage ? Call<&KPage::GetType>(mPage, mId) : eZemNone;
+    return mPage ? KPageLock(mPage)->GetType(mId) : eZemNone;
 }
 
 KZemPropertyHandle KZemPropertyHandle::GetTypeInfo() const
 {
-    return mPage ? KZemPropertyHandle(Call<&KPage::GetTypeInfo>(mPage, mId)) : KZemPropertyHandle();
+    return mPage ? KZemPropertyHandle(KPageLock(mPage)->GetTypeInfo(mId)) : KZemPropertyHandle();
 }
 
 // Values.
 
 bool KZemPropertyHandle::Get(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::Get>(mPage, mId, dst, type) : false;
+    return mPage ? KPageLock(mPage)->Get(mId, dst, type) : false;
 }
 
 bool KZemPropertyHandle::Set(const void* src, EZemType type, bool checkValueEquality)
 {
-    return mPage ? Call<&KPage::Set>(mPage, mId, src, type, checkValueEquality) : false;
+    return mPage ? KPageLock(mPage)->Set(mId, src, type, checkValueEquality) : false;
 }
 
 bool KZemPropertyHandle::Holds(const void* src, EZemType type) const
 {
-    return mPage && Call<&KPage::Holds>(mPage, mId, src, type);
+    return mPage && KPageLock(mPage)->Holds(mId, src, type);
 }
 
 bool KZemPropertyHandle::GetDefaultValue(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::GetDefaultValue>(mPage, mId, dst, type) : false;
+    return mPage ? KPageLock(mPage)->GetDefaultValue(mId, dst, type) : false;
 }
 
 KZemInheritType KZemPropertyHandle::GetValueInheritType(bool checkInstanceOf) const
 {
-    return mPage ? Call<&KPage::GetValueInherit>(mPage, mId, checkInstanceOf) : eInheritTypeLocal;
+    return mPage ? KPageLock(mPage)->GetValueInherit(mId, checkInstanceOf) : eInheritTypeLocal;
 }
 
 bool KZemPropertyHandle::SetValueInheritType(KZemInheritType type)
 {
-    return mPage ? Call<&KPage::SetValueInherit>(mPage, mId, type) : false;
+    return mPage ? KPageLock(mPage)->SetValueInherit(mId, type) : false;
 }
 
 // Flags.
 
 ZemPropertyFlags::eZemPropertyFlags KZemPropertyHandle::GetFlags() const
 {
-    return mPage ? Call<&KPage::GetFlags>(mPage, mId) : ZemPropertyFlags::eFlagNone;
+    return mPage ? KPageLock(mPage)->GetFlags(mId) : ZemPropertyFlags::eFlagNone;
 }
 
 bool KZemPropertyHandle::ModifyFlags(ZemPropertyFlags::eZemPropertyFlags flags, bool value)
 {
-    return mPage ? Call<&KPage::ModifyFlags>(mPage, mId, flags, value, true) : false;
+    return mPage ? KPageLock(mPage)->ModifyFlags(mId, flags, value, true) : false;
 }
 
 KZemInheritType KZemPropertyHandle::GetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags,
                                                         bool checkReferences) const
 {
-    return mPage ? Call<&KPage::GetFlagsInheritType>(mPage, flags, checkReferences, mId)
-                 : eInheritTypeInherit;
+    return mPage ? KPageLock(mPage)->GetFlagsInheritType(flags, checkReferences, mId) : eInheritTypeInherit;
 }
 
 bool KZemPropertyHandle::SetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, KZemInheritType type)
 {
-    return mPage ? Call<&KPage::SetFlagsInheritType>(mPage, type, flags, mId) : false;
+    return mPage ? KPageLock(mPage)->SetFlagsInheritType(type, flags, mId) : false;
 }
 
 // User data, material flags, limits and enumeration names.
 
 void* KZemPropertyHandle::GetUserData() const
 {
-    return mPage ? Call<&KPage::GetUserData>(mPage, mId) : nullptr;
+    return mPage ? KPageLock(mPage)->GetUserData(mId) : nullptr;
 }
 
 bool KZemPropertyHandle::SetUserData(const void* data)
 {
-    return mPage ? Call<&KPage::SetUserData>(mPage, mId, data) : false;
+    return mPage ? KPageLock(mPage)->SetUserData(mId, data) : false;
 }
 
 int KZemPropertyHandle::GetUserTag() const
 {
-    return mPage ? Call<&KPage::GetUserTag>(mPage, mId) : 0;
+    return mPage ? KPageLock(mPage)->GetUserTag(mId) : 0;
 }
 
 bool KZemPropertyHandle::SetUserTag(int tag)
 {
-    return mPage ? Call<&KPage::SetUserTag>(mPage, mId, tag) : false;
+    return mPage ? KPageLock(mPage)->SetUserTag(mId, tag) : false;
 }
 
 eVespariPropertyFlags KZemPropertyHandle::GetVespariPropFlags() const
 {
-    return mPage ? Call<&KPage::GetVespariPropFlags>(mPage, mId) : eVespariFlagNone;
+    return mPage ? KPageLock(mPage)->GetVespariPropFlags(mId) : eVespariFlagNone;
 }
 
 bool KZemPropertyHandle::SetVespariPropFlags(eVespariPropertyFlags flags)
 {
-    return mPage ? Call<&KPage::SetVespariPropFlags>(mPage, mId, flags) : false;
+    return mPage ? KPageLock(mPage)->SetVespariPropFlags(mId, flags) : false;
 }
 
 bool KZemPropertyHandle::HasMin() const
 {
-    return mPage ? Call<&KPage::HasMinMax>(mPage, mId, KInfo::eValueMin) : false;
+    return mPage ? KPageLock(mPage)->HasMinMax(mId, KInfo::eValueMin) : false;
 }
 
 bool KZemPropertyHandle::GetMin(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::GetMinMax>(mPage, mId, KInfo::eValueMin, dst, type) : false;
+    return mPage ? KPageLock(mPage)->GetMinMax(mId, KInfo::eValueMin, dst, type) : false;
 }
 
 bool KZemPropertyHandle::SetMin(const void* src, EZemType type)
 {
-    return mPage ? Call<&KPage::SetMinMax>(mPage, mId, KInfo::eValueMin, src, type) : false;
+    return mPage ? KPageLock(mPage)->SetMinMax(mId, KInfo::eValueMin, src, type) : false;
 }
 
 bool KZemPropertyHandle::HasSoftMin() const
 {
-    return mPage ? Call<&KPage::HasMinMax>(mPage, mId, KInfo::eValueSoftMin) : false;
+    return mPage ? KPageLock(mPage)->HasMinMax(mId, KInfo::eValueSoftMin) : false;
 }
 
 bool KZemPropertyHandle::GetSoftMin(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::GetMinMax>(mPage, mId, KInfo::eValueSoftMin, dst, type) : false;
+    return mPage ? KPageLock(mPage)->GetMinMax(mId, KInfo::eValueSoftMin, dst, type) : false;
 }
 
 bool KZemPropertyHandle::SetSoftMin(const void* src, EZemType type)
 {
-    return mPage ? Call<&KPage::SetMinMax>(mPage, mId, KInfo::eValueSoftMin, src, type) : false;
+    return mPage ? KPageLock(mPage)->SetMinMax(mId, KInfo::eValueSoftMin, src, type) : false;
 }
 
 bool KZemPropertyHandle::HasMax() const
 {
-    return mPage ? Call<&KPage::HasMinMax>(mPage, mId, KInfo::eValueMax) : false;
+    return mPage ? KPageLock(mPage)->HasMinMax(mId, KInfo::eValueMax) : false;
 }
 
 bool KZemPropertyHandle::GetMax(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::GetMinMax>(mPage, mId, KInfo::eValueMax, dst, type) : false;
+    return mPage ? KPageLock(mPage)->GetMinMax(mId, KInfo::eValueMax, dst, type) : false;
 }
 
 bool KZemPropertyHandle::SetMax(const void* src, EZemType type)
 {
-    return mPage ? Call<&KPage::SetMinMax>(mPage, mId, KInfo::eValueMax, src, type) : false;
+    return mPage ? KPageLock(mPage)->SetMinMax(mId, KInfo::eValueMax, src, type) : false;
 }
 
 bool KZemPropertyHandle::HasSoftMax() const
 {
-    return mPage ? Call<&KPage::HasMinMax>(mPage, mId, KInfo::eValueSoftMax) : false;
+    return mPage ? KPageLock(mPage)->HasMinMax(mId, KInfo::eValueSoftMax) : false;
 }
 
 bool KZemPropertyHandle::GetSoftMax(void* dst, EZemType type) const
 {
-    return mPage ? Call<&KPage::GetMinMax>(mPage, mId, KInfo::eValueSoftMax, dst, type) : false;
+    return mPage ? KPageLock(mPage)->GetMinMax(mId, KInfo::eValueSoftMax, dst, type) : false;
 }
 
 bool KZemPropertyHandle::SetSoftMax(const void* src, EZemType type)
 {
-    return mPage ? Call<&KPage::SetMinMax>(mPage, mId, KInfo::eValueSoftMax, src, type) : false;
+    return mPage ? KPageLock(mPage)->SetMinMax(mId, KInfo::eValueSoftMax, src, type) : false;
 }
 
 int KZemPropertyHandle::AddEnumValue(const char* name)
 {
-    return mPage ? Call<&KPage::AddEnumValue>(mPage, mId, name) : -1;
+    return mPage ? KPageLock(mPage)->AddEnumValue(mId, name) : -1;
 }
 
 void KZemPropertyHandle::InsertEnumValue(int index, const char* name)
 {
     if (mPage) {
-        Call<&KPage::InsertEnumValue>(mPage, mId, index, name);
+        KPageLock(mPage)->InsertEnumValue(mId, index, name);
     }
 }
 
 void KZemPropertyHandle::SetEnumValue(int index, const char* name)
 {
     if (mPage) {
-        Call<&KPage::SetEnumValue>(mPage, mId, index, name);
+        KPageLock(mPage)->SetEnumValue(mId, index, name);
     }
 }
 
 void KZemPropertyHandle::RemoveEnumValue(int index)
 {
     if (mPage) {
-        Call<&KPage::RemoveEnumValue>(mPage, mId, index);
+        KPageLock(mPage)->RemoveEnumValue(mId, index);
     }
 }
 
 int KZemPropertyHandle::GetEnumCount() const
 {
-    return mPage ? Call<&KPage::GetEnumCount>(mPage, mId) : 0;
+    return mPage ? KPageLock(mPage)->GetEnumCount(mId) : 0;
 }
 
 const char* KZemPropertyHandle::GetEnumValue(int index) const
 {
-    return mPage ? Call<&KPage::GetEnumValue>(mPage, mId, index) : "";
+    return mPage ? KPageLock(mPage)->GetEnumValue(mId, index) : "";
 }
 
 // The tree of properties.
 
 KZemPropertyHandle KZemPropertyHandle::GetParent() const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::GetParent>(mPage, mId)) : KZemPropertyHandle();
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->GetParent(mId)) : KZemPropertyHandle();
 }
 
 KZemPropertyHandle KZemPropertyHandle::GetChild() const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::GetChild>(mPage, mId)) : KZemPropertyHandle();
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->GetChild(mId)) : KZemPropertyHandle();
 }
 
 KZemPropertyHandle KZemPropertyHandle::GetSibling() const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::GetSibling>(mPage, mId)) : KZemPropertyHandle();
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->GetSibling(mId)) : KZemPropertyHandle();
 }
 
 KZemPropertyHandle KZemPropertyHandle::GetFirstDescendent() const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::GetFirstDescendent>(mPage, mId))
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->GetFirstDescendent(mId))
                  : KZemPropertyHandle();
 }
 
 KZemPropertyHandle KZemPropertyHandle::GetNextDescendent(const KZemPropertyHandle& previous) const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::GetNextDescendent>(mPage, mId, previous.mId))
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->GetNextDescendent(mId, previous.mId))
                  : KZemPropertyHandle();
 }
 
 bool KZemPropertyHandle::IsChildOf(const KZemPropertyHandle& parent) const
 {
-    return mPage && mPage == parent.mPage && Call<&KPage::IsChildOf>(mPage, mId, parent.mId);
+    return mPage && mPage == parent.mPage && KPageLock(mPage)->IsChildOf(mId, parent.mId);
 }
 
 bool KZemPropertyHandle::IsDescendentOf(const KZemPropertyHandle& ancestor) const
 {
-    return mPage && mPage == ancestor.mPage && Call<&KPage::IsDescendentOf>(mPage, mId, ancestor.mId);
+    return mPage && mPage == ancestor.mPage && KPageLock(mPage)->IsDescendentOf(mId, ancestor.mId);
 }
 
 bool KZemPropertyHandle::SetParent(const KZemPropertyHandle&)
@@ -332,7 +337,7 @@ bool KZemPropertyHandle::SetParent(const KZemPropertyHandle&)
 
 KZemPropertyHandle KZemPropertyHandle::Find(const char* name, bool caseSensitive) const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::FastFind>(mPage, mId, name, nullptr, caseSensitive))
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->FastFind(mId, name, nullptr, caseSensitive))
                  : KZemPropertyHandle();
 }
 
@@ -340,7 +345,7 @@ KZemPropertyHandle KZemPropertyHandle::Find(const char* name, const KZemProperty
                                             bool caseSensitive) const
 {
     return mPage ? KZemPropertyHandle(mPage,
-                                      Call<&KPage::FastFind>(mPage, mId, name, typeInfo.mPage, caseSensitive))
+                                      KPageLock(mPage)->FastFind(mId, name, typeInfo.mPage, caseSensitive))
                  : KZemPropertyHandle();
 }
 
@@ -353,16 +358,16 @@ KZemPropertyHandle KZemPropertyHandle::Find(const char* name, const KZemDataType
 KZemPropertyHandle KZemPropertyHandle::Find(const char* name, const char* childrenSeparators,
                                             bool caseSensitive) const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::Find>(mPage, mId, name, nullptr, caseSensitive,
-                                                                childrenSeparators))
+    return mPage ? KZemPropertyHandle(
+                       mPage, KPageLock(mPage)->Find(mId, name, nullptr, caseSensitive, childrenSeparators))
                  : KZemPropertyHandle();
 }
 
 KZemPropertyHandle KZemPropertyHandle::Find(const char* name, const char* childrenSeparators,
                                             const KZemPropertyHandle& typeInfo, bool caseSensitive) const
 {
-    return mPage ? KZemPropertyHandle(mPage, Call<&KPage::Find>(mPage, mId, name, typeInfo.mPage,
-                                                                caseSensitive, childrenSeparators))
+    return mPage ? KZemPropertyHandle(mPage, KPageLock(mPage)->Find(mId, name, typeInfo.mPage, caseSensitive,
+                                                                    childrenSeparators))
                  : KZemPropertyHandle();
 }
 
