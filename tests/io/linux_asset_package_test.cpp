@@ -39,13 +39,12 @@ TEST_F(LinuxAssetPackage, OldFilesAreKeptIfTheyCannotBeRenamedBack)
     // The reader moves the new files into place. Then it can't read this library, and restores the old files.
     ASSERT_TRUE(KZemAssetWriter(*manager).PackageReferenceLibrary(folder.Write("x.zem", "invalid").c_str(),
                                                                   package.c_str()));
-    constexpr int kMostRenames = 12;
-    for (int i = 0; i <= 2 * kMostRenames; ++i) {
+    const auto test = [&](bool canExchange, int renames) {
         const std::string library = folder.Write("to/x.zem", "old");
         folder.Write("to/x.zmf/a", "old");
         KZemAssetReader reader(*manager);
-        sCanExchange = i % 2 == 0;
-        sRemainingRenames = i / 2;
+        sCanExchange = canExchange;
+        sRemainingRenames = renames;
         EXPECT_FALSE(reader.ReadPackagedLibrary(package.c_str(), library.c_str()));
         sRemainingRenames = INT_MAX;
         sCanExchange = true;
@@ -57,11 +56,16 @@ TEST_F(LinuxAssetPackage, OldFilesAreKeptIfTheyCannotBeRenamedBack)
             if (entry.is_directory() || folder.Read(path.substr(folder.Path().size())) != "old") continue;
             ++oldFiles;
             // If the file is in a hidden folder, the message contains the path of this folder.
-            const size_t hidden = path.find("/.");
+            const size_t hidden = path.find("/.", folder.Path().size());
             if (hidden == std::string::npos) continue;
             EXPECT_NE(error.find(path.substr(0, path.find('/', hidden + 1))), std::string::npos) << error;
         }
-        EXPECT_EQ(oldFiles, 2) << i;
+        EXPECT_EQ(oldFiles, 2) << canExchange << ' ' << renames;
         std::filesystem::remove_all(folder / "to");
+    };
+    // The reader renames up to 12 times. Test a failure at each of them.
+    for (int renames = 0; renames < 12; ++renames) {
+        test(false, renames);
+        test(true, renames);
     }
 }

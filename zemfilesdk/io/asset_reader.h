@@ -55,7 +55,7 @@ public:
     /// An existing library file and media folder are replaced. However, subfolders of the old media folder
     /// are merged into the new one. If unpacking or reading fails, all existing files remain unchanged. If
     /// another program prevents this, the old files are kept next to the library under longer names, or in a
-    /// temporary folder. `GetLastErrorString` then returns a message with the path of the temporary folder.
+    /// temporary folder whose path is in the message of `GetLastErrorString`.
     bool ReadPackagedLibrary(const char* package, const char* libraryFile);
     /// Reads a library from its own file, not from a package. If the import fails, returns false, but doesn't
     /// copy the error of the importer to `GetError`.
