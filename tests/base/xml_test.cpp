@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/xml.h"
 
+#include <cfloat>
 #include <cstdlib>
 
 #include <libxml/parser.h>
@@ -239,7 +240,8 @@ TEST(XmlHelper, AttributeGettersConvertValueOrReturnDefault)
         {"Yes", true, 7, 0},         {"OFF", false, 7, 0},
         {"maybe", true, 7, 0},       {"12abc", true, 12, 12},
         {" -2.5e1x", true, -2, -25}, {"99999999999", true, 2147483647, 99999999999.0},
-        {"1e", true, 1, 0},          {"", true, 7, 0},
+        {"1e", true, 1, 0},          {"7e0e8", true, 7, 7},
+        {"1e999", true, 1, DBL_MAX}, {"", true, 7, 0},
     };
     const Parsed root("<a/>");
     for (const auto& c : cases) {

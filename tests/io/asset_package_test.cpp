@@ -484,6 +484,10 @@ TEST_F(AssetPackage, ReadPackagedLibraryExtractsMediaOnlyIntoMediaFolder)
         reader.ReadPackagedLibrary(MakePackage({"plain.zem"}).c_str(), (folder / "to/x.zem").c_str()));
     expected.erase("x.zmf/up");
     EXPECT_EQ(List("to"), expected);
+    // If nothing remains in the media folder, it is deleted.
+    folder.Write("flat/x.zmf/old");
+    ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "made.zpk").c_str(), (folder / "flat/x.zem").c_str()));
+    EXPECT_EQ(List("flat"), Files({{"x.zem", folder.Read("plain.zem")}}));
 }
 
 TEST_F(AssetPackage, OldLibrarySurvivesCrashWhileUnpacking)

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <limits>
 #include <string>
 #include <utility>
 #include <vector>
@@ -299,13 +300,14 @@ bool XmlHelper::setStringProp(xmlNode* node, const char* name, const char* value
 double XmlHelper::Cast(const char* text)
 {
     if (!text) return 0;
-    // Read only decimal numbers, as a stream does. Don't use a stream: with msvcrt.dll, it switches the
-    // locale of all threads while it converts the number.
+    // Return the same values as a stream. Don't use a stream: with msvcrt.dll, it switches the locale of all
+    // threads while it converts the number.
     const std::string number(text, std::strspn(text, " \t\n\v\f\r+-.0123456789eE"));
     const char* end = nullptr;
     const double value = ParseDouble(number.c_str(), &end);
-    const bool hasEmptyExponent = *end == 'e' || *end == 'E';
-    return hasEmptyExponent ? 0 : value;
+    const bool hasEmptyExponent = end == std::strpbrk(number.c_str(), "eE");
+    constexpr double kLargest = std::numeric_limits<double>::max();
+    return hasEmptyExponent ? 0 : std::clamp(value, -kLargest, kLargest);
 }
 
 void XmlHelper::recurseRead(xmlNode* node, ReadFunction callback, void* data)

@@ -129,8 +129,8 @@ KString GetMediaName(const KEntry& entry, const KString& prefix)
 ///
 /// The package is unpacked into a temporary folder next to the library. So the old files stay in use until
 /// all new ones have been written. Unless `Confirm` is called, the destructor restores the old files. If this
-/// fails, for example because another process has created files with the same names, the old files are kept
-/// in the temporary folder, and the message in `error` contains the path of this folder.
+/// fails, for example because another program uses the files, the old ones are kept in the temporary folder,
+/// and the message in `error` contains the path of this folder.
 class KUnpackedLibrary {
 public:
     KUnpackedLibrary(const KString& libraryFile, const KString& mediaFolder, KError& error) : mError(error)
@@ -188,9 +188,10 @@ public:
     void Confirm()
     {
         if (mMediaFolder.mState == eExchanged) {
-            // The import deletes the new media folder if it is empty.
+            // The import deletes the new media folder if it is empty. Create it again for the old subfolders.
             platform::MakeFolder(mMediaFolder.mPath);
             platform::MoveSubfolders(mMediaFolder.mDraft, mMediaFolder.mPath);
+            platform::DeleteEmptyFolder(mMediaFolder.mPath);
         }
         platform::DeleteFile(mLibraryFile.mDraft);
         platform::DeleteEmptyFolder(mFolder);
@@ -203,7 +204,6 @@ private:
         eDraft,      ///< The new file is in the temporary folder.
         eMoved,      ///< The new file is at its final path, where no file existed.
         eExchanged,  ///< The new file is at its final path, and the old one in the temporary folder.
-        eDisplaced,  ///< The old file is in the temporary folder, but moving the new one to its path failed.
     };
     struct KPart {
         std::string mPath;
@@ -213,27 +213,23 @@ private:
 
     static bool Enter(KPart& part)
     {
-        if (platform::GetEntryType(part.mPath) == platform::EntryType::Missing) {
-            if (platform::RenameFile(part.mDraft, part.mPath)) part.mState = eMoved;
-        } else {
-            const std::string identity = platform::GetIdentity(part.mDraft);
-            if (platform::ExchangeNames(part.mDraft, part.mPath)) {
-                part.mState = eExchanged;
-            } else if (platform::GetEntryType(part.mDraft) != platform::EntryType::Missing &&
-                       platform::GetIdentity(part.mDraft) != identity) {
-                part.mState = eDisplaced;
-            }
-        }
-        return part.mState == eMoved || part.mState == eExchanged;
+        const bool isTaken = platform::GetEntryType(part.mPath) != platform::EntryType::Missing;
+        // Pass the path of the old file first. Otherwise, `ExchangeNames` could fail and leave the old file
+        // in the temporary folder, which is then deleted.
+        if (!(isTaken ? platform::ExchangeNames(part.mPath, part.mDraft)
+                      : platform::RenameFile(part.mDraft, part.mPath)))
+            return false;
+        part.mState = isTaken ? eExchanged : eMoved;
+        return true;
     }
 
     /// Undoes `Enter`. Returns false if the old file is still in the temporary folder.
     static bool Leave(const KPart& part)
     {
         if (part.mState == eMoved) platform::RenameFile(part.mPath, part.mDraft);
-        if (part.mState == eMoved || part.mState == eDraft) return true;
+        if (part.mState != eExchanged) return true;
         // The new file can be missing, since the import deletes an empty media folder.
-        return (part.mState == eExchanged && platform::ExchangeNames(part.mDraft, part.mPath)) ||
+        return platform::ExchangeNames(part.mPath, part.mDraft) ||
                platform::RenameFile(part.mDraft, part.mPath);
     }
 

@@ -54,8 +54,8 @@ public:
     ///
     /// An existing library file and media folder are replaced. However, subfolders of the old media folder
     /// are merged into the new one. If unpacking or reading fails, all existing files remain unchanged. If
-    /// another process creates files with the same names in the meantime, the old files are kept in a
-    /// temporary folder, and `GetLastErrorString` returns a message with the path of this folder.
+    /// another program prevents this, the old files are kept next to the library under longer names, or in a
+    /// temporary folder whose path is in the message of `GetLastErrorString`.
     bool ReadPackagedLibrary(const char* package, const char* libraryFile);
     /// Reads a library from its own file, not from a package. If the import fails, returns false, but doesn't
     /// copy the error of the importer to `GetError`.

@@ -109,10 +109,12 @@ ZEMSDK_API void WaitForDisk(const std::string& name);
 ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 
 /// Renames the file `newFile` to `name`, and replaces the old file `name`. If there is an old file, `newFile`
-/// gets its permissions.
+/// gets its permissions and, if possible, its owner and group.
 ZEMSDK_API bool MoveOver(const std::string& newFile, const std::string& name);
 
-/// Exchanges the names of two files or folders, in a single step if the file system supports it.
+/// Exchanges the names of two files or folders, in a single step if the file system supports it. Otherwise,
+/// first adds a random suffix to the name of `first`. If the exchange then fails and can't be undone, `first`
+/// keeps this suffix.
 ZEMSDK_API bool ExchangeNames(const std::string& first, const std::string& second);
 
 }  // namespace zemsdk_vq_infra::platform

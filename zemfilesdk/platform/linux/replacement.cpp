@@ -471,12 +471,14 @@ bool MoveOver(const std::string& newFile, const std::string& name)
     constexpr mode_t kPermissions = 07777;
     const std::string from = NativePath(newFile);
     const std::string to = NativePath(name);
-    const Descriptor file(open(from.c_str(), kReference));
-    const Descriptor model(open(to.c_str(), kReference));
     struct stat old {};
-    if (file.IsOpen() && model.IsOpen()) {
+    const bool isReplaced = stat(to.c_str(), &old) == 0;
+    // Open only regular files: opening a pipe or a device can have side effects.
+    const Descriptor model(S_ISREG(old.st_mode) ? open(to.c_str(), kReference) : -1);
+    const Descriptor file(model.IsOpen() ? open(from.c_str(), kReference) : -1);
+    if (file.IsOpen()) {
         CopyFileAccess(file.Get(), model.Get());
-    } else if (stat(to.c_str(), &old) == 0) {
+    } else if (isReplaced) {
         chmod(from.c_str(), old.st_mode & kPermissions);
     }
     return std::rename(from.c_str(), to.c_str()) == 0;
