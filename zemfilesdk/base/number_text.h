@@ -40,8 +40,9 @@ ZEMSDK_API std::string FormatShortest(float value);
 /// Switches the calling thread to the "C" locale until the end of the scope, so that functions such as
 /// `printf` and `scanf` use a decimal point.
 ///
-/// In Windows programs that use msvcrt.dll as their C library, this has no effect on your own calls, since it
-/// would change the locale of all threads. Use the functions above instead. They work with every C library.
+/// In Windows programs that use msvcrt.dll as their C library, all threads share one locale. So this class
+/// doesn't change it there, and your own calls of `printf` can still use a decimal comma. Use the functions
+/// above instead. They work with every C library.
 class ZEMSDK_API KCLocaleScope {
 public:
     KCLocaleScope();

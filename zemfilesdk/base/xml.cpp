@@ -300,8 +300,8 @@ bool XmlHelper::setStringProp(xmlNode* node, const char* name, const char* value
 double XmlHelper::Cast(const char* text)
 {
     if (!text) return 0;
-    // Return the same values as a stream. Don't use a stream: with msvcrt.dll, it switches the locale of all
-    // threads while it converts the number.
+    // Return the same values as `std::istream`, also for invalid and too large numbers. Don't use a stream
+    // itself: with msvcrt.dll, it switches the locale of all threads while it converts the number.
     const std::string number(text, std::strspn(text, " \t\n\v\f\r+-.0123456789eE"));
     const char* end = nullptr;
     const double value = ParseDouble(number.c_str(), &end);

@@ -44,8 +44,8 @@ private:
     };
 
     uint64_t mDocumentId = kZemNoDocument;
-    /// Counts the cached names that have changed. Objects whose names are in the cache have a pointer to this
-    /// counter, because they can belong to another SDK manager.
+    /// Counts the cached names that have changed. Each object whose name is in the cache has a pointer to
+    /// this counter. It can't find the cache through its SDK manager, which can be another one.
     KChangeCounter::KOwner mChanges = KChangeCounter::Create();
     /// The version of `mChanges` for which `mClasses` is valid.
     uint64_t mVersion = 0;

@@ -47,8 +47,8 @@ private:
     mutable std::vector<KChange>* mChanges = nullptr;
 };
 
-/// While this object exists, properties change without notifying listeners, even later. Use it only for
-/// temporary changes, and also when you undo them.
+/// Listeners are never notified of properties that change while this object exists. Use it only for temporary
+/// changes. When you undo them, create another one.
 class ZEMSDK_API KZemSilentChanges {
 public:
     KZemSilentChanges();

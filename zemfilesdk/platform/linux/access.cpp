@@ -50,8 +50,8 @@ bool CopyPermissions(int file, int model)
     std::string list = GetAttribute(model, kAccessList);
     char* const listed = FindPermissions(list, kGroup);
     const char* const mask = FindPermissions(list, kMask);
-    // If a list has a mask, the mode contains the mask instead of the group's permissions. Don't give the
-    // group the permissions in the mask, since copying the list can fail.
+    // If a list has a mask, the mode contains the mask instead of the group's permissions. Calculate the
+    // group's permissions, because the mode alone applies if the list can't be copied.
     if (listed && mask) group = mode_t(*listed & *mask);
     // Only root can change the owner of a file. Other users can still set the group to one that they belong
     // to, so try this separately.

@@ -194,8 +194,8 @@ bool IsFoundByName(const KZemGeometry& geometry, const KZemLayerElementUV& uvs)
             const KZemLayerElementUV* other = layer->GetUVs(channel.mKind);
             if (!other || std::strcmp(other->GetName(), uvs.GetName()) != 0) continue;
             if (other != &uvs && !AreSame(*other, uvs)) return false;
-            // Textures find this UV set first. In other channels, this isn't certain, because
-            // `MoveUVSetsToDiffuse` can move their UV sets to a later layer.
+            // Textures find the first UV set in the diffuse channel. `MoveUVSetsToDiffuse` can move a UV set
+            // from another channel to a later layer, so continue the search after such a UV set.
             if (channel.mKind == Element::eDiffuseTextures) return true;
         }
     }
@@ -227,9 +227,9 @@ struct KZemMaterialConverter::KMeshLayers {
     /// Limits how often a texture is copied for a mesh. A texture can store only one strength and the name of
     /// only one UV set. If texture elements use the same texture, but different strengths or UV sets, the
     /// texture has to be copied. This is done only for the first elements that use the texture, up to this
-    /// number. In later elements, the texture keeps its UV set, and also its strength unless there is already
-    /// a copy with the right one. Without this limit, a small file with a thousand textures in each of a
-    /// thousand layers could need gigabytes of memory.
+    /// number. Later elements keep the texture's UV set, even if it is the wrong one. They use an existing
+    /// copy with the right strength, or else the texture itself. Without this limit, a small file with a
+    /// thousand textures in each of a thousand layers could need gigabytes of memory.
     static constexpr int kMaxElementsWithCopies = 16;
 
     struct KTextures {

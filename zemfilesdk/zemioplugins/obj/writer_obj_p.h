@@ -62,8 +62,8 @@ struct KZemObjLibrary {
     KNumberRenamingStrategy mUniquifier;
     std::unordered_set<std::string> mTakenNames;
     KZemTextureNames mTextureNames;
-    /// The names, from `mTextureNames`, of the texture files that have been copied or reported. Many
-    /// materials can use the same file.
+    /// The names, from `mTextureNames`, of the texture files that have been copied or reported as missing.
+    /// Many materials can use the same file.
     std::unordered_set<std::string> mKnownTextures;
 };
 

@@ -183,8 +183,8 @@ struct KZemWriterWXSPrivate {
 
     /// The short names that the copies of image files get.
     KZemTextureNames textureNames;
-    /// The short names of the images that have been copied or reported. Many materials can use the same
-    /// image.
+    /// The short names of the images that have been copied or reported as missing. Many materials can use the
+    /// same image.
     std::unordered_set<std::string> knownImages;
 
     // Animation tracks.
