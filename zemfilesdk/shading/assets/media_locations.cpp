@@ -97,7 +97,8 @@ void ChangeNamesOf(KZemObject& object, const Find& find)
         const KString name = ChangeNames(camera->GetBackgroundFileName(), find);
         if (!name.IsEmpty()) camera->SetBackgroundFileName(name);
     } else if (KZemContainer* container = KZemCheckedCast<KZemContainer>(&object)) {
-        const KString name = ChangeNames(container->TemplatePath.Get(), find);
+        const bool isLocal = IsLocal(container->TemplatePath);
+        const KString name = isLocal ? ChangeNames(container->TemplatePath.Get(), find) : KString();
         if (!name.IsEmpty()) container->TemplatePath.Set(name);
     } else if (KZemCheckedCast<KZemCache>(&object)) {
         KZemProperty file = object.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
