@@ -88,16 +88,6 @@ bool IsInherited(const KZemProperty& property)
     return property.GetValueInheritType() != eInheritTypeLocal;
 }
 
-/// Returns the document and all documents that contain it, starting with the innermost one.
-std::vector<const KZemDocument*> GetDocumentsAround(const KZemDocument* document)
-{
-    std::vector<const KZemDocument*> documents;
-    std::set<const KZemDocument*> seen;
-    for (; document && seen.insert(document).second; document = document->GetDocument())
-        documents.push_back(document);
-    return documents;
-}
-
 }  // namespace
 
 KZemNamesFromFile::KZemNamesFromFile()
@@ -292,10 +282,19 @@ void KZemNamedPaths::Restore() const
     }
 }
 
+std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* document)
+{
+    std::vector<const KZemDocument*> documents;
+    std::set<const KZemDocument*> seen;
+    for (; document && seen.insert(document).second; document = document->GetDocument())
+        documents.push_back(document);
+    return documents;
+}
+
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document)
 {
     if (path.IsEmpty() || !GetIsRelativePath(path)) return KString();
-    for (const KZemDocument* each : GetDocumentsAround(document)) {
+    for (const KZemDocument* each : KZemGetDocumentsAround(document)) {
         const KString folder = KZemGetDocumentPaths(*each).mDocumentEmbeddedUrl;
         const KString file = MakeFullPath(folder, path);
         if (!folder.IsEmpty() && platform::IsRegularFile(file.Buffer()) &&
@@ -434,7 +433,7 @@ std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(c
 
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name)
 {
-    const std::vector<const KZemDocument*> documents = GetDocumentsAround(&document);
+    const std::vector<const KZemDocument*> documents = KZemGetDocumentsAround(&document);
     std::vector<KString> paths;
     if (GetIsRelativePath(name)) {
         for (const KZemDocument* each : documents) {

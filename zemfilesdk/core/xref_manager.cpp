@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <set>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
@@ -83,9 +82,8 @@ void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& fo
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;
-    std::set<const KZemDocument*> seen;
     bool isHosts = document != nullptr;
-    for (const KZemDocument* each = document; each && seen.insert(each).second; each = each->GetDocument()) {
+    for (const KZemDocument* each : KZemGetDocumentsAround(document)) {
         const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*each);
         AddFolders(documentPaths, folders);
         isHosts = isHosts && documentPaths.AreUnknown();
