@@ -3,7 +3,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
-#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
@@ -115,8 +114,9 @@ void KZemDocument::SetDocument(KZemDocument* document)
     // If this document has no file of its own, the file names in it are relative to the documents that
     // contain it. Make the names absolute before it leaves these documents.
     const bool isLeaving = current && (!document || document->GetRootDocument() != GetRootDocument());
-    if (isLeaving && KZemGetDocumentPaths(*this).AreUnknown())
-        ForMembersWithin(*this, [](KZemObject* member) { KZemKeepFiles(*member); });
+    if (isLeaving && KZemGetDocumentPaths(*this).AreUnknown()) {
+        for (KZemObject* member : KZemGetMembersRelativeTo(*this)) KZemKeepFiles(*member);
+    }
     if (current) DisconnectDstObject(current);
     if (document && !IsConnectedDstObject(document)) ConnectDstObject(document);
 }

@@ -10,6 +10,7 @@
 #include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/thread_value_p.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/notification_batch_p.h"
@@ -289,6 +290,22 @@ std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* docu
     for (; document && seen.insert(document).second; document = document->GetDocument())
         documents.push_back(document);
     return documents;
+}
+
+std::vector<KZemObject*> KZemGetMembersRelativeTo(const KZemDocument& document)
+{
+    std::vector<KZemObject*> members;
+    std::vector<const KZemDocument*> documents = {&document};
+    std::set<const KZemDocument*> seen = {&document};
+    for (size_t i = 0; i < documents.size(); ++i) {
+        for (KZemObject* member : KZemSources(*documents[i])) {
+            members.push_back(member);
+            const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
+            if (inner && KZemGetDocumentPaths(*inner).AreUnknown() && seen.insert(inner).second)
+                documents.push_back(inner);
+        }
+    }
+    return members;
 }
 
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document)
