@@ -323,8 +323,7 @@ TEST_F(EmbeddedMedia, SetRoomForMediaLimitsTotalSizeOfEmbeddedFiles)
 
 TEST_F(EmbeddedMedia, MediaFolderIsNextToSceneOrChosenByXRefManager)
 {
-    static std::string projects;
-    projects = mFolder / "projects";
+    const std::string projects = mFolder / "projects";
     std::filesystem::create_directory(projects);
     // Not a real manager: the hook below ignores its argument.
     const auto& manager = reinterpret_cast<const KZemXRefManager&>(projects);
@@ -346,9 +345,12 @@ TEST_F(EmbeddedMedia, MediaFolderIsNextToSceneOrChosenByXRefManager)
     EXPECT_EQ(file.GetContainerTemplateDirectory("/../rig", true).Buffer(), mFolder / "Scene.zmf/templates");
 
     gZemEngineHooks.mGetXRefProjectUrl = [](const KZemXRefManager&, const char* project) {
-        return std::string(project) == "EmbeddedFileProject" ? projects.c_str() : nullptr;
+        return std::string(project) == "EmbeddedFileProject" ? "projects" : nullptr;
     };
-    // With a manager, the media folder is in the folder of the project "EmbeddedFileProject".
+    // With a manager, the media folder is in the folder of the project "EmbeddedFileProject". Its path is
+    // absolute, even if the folder of the project is relative to the current folder.
+    const std::filesystem::path previous = std::filesystem::current_path();
+    std::filesystem::current_path(mFolder.Path());
     file.ProjectSetXRefManager(&manager);
     ASSERT_TRUE(file.ProjectCreate(scene.c_str(), nullptr, true, false));
     const std::string managed = file.GetMediaDirectory(true).Buffer();
@@ -364,4 +366,5 @@ TEST_F(EmbeddedMedia, MediaFolderIsNextToSceneOrChosenByXRefManager)
         inMemory.ProjectSetXRefManager(&manager);
         EXPECT_EQ(inMemory.GetMediaDirectory(true).Buffer(), projects + "/");
     });
+    std::filesystem::current_path(previous);
 }

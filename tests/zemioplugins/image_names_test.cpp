@@ -57,24 +57,45 @@ protected:
 
 TEST_P(ImageNames, RelativeImageNamesIgnoreLaterChangesOfCurrentFolder)
 {
-    // The host sets two image names while "named" is the current folder. The second image doesn't exist yet
-    // at this time. Later, the current folder is "elsewhere", which contains other images with the same
-    // names.
+    // The host sets three image names while "named" is the current folder. Only the first image exists at
+    // this time. Later, the current folder is "elsewhere", which contains other images with the same names.
     folder.Write("named/early.png", "the early one");
-    folder.Write("elsewhere/early.png", "a wrong one");
-    folder.Write("elsewhere/late.png", "a wrong one");
+    for (const char* name : {"early.png", "late.png", "nested.png"})
+        folder.Write(std::string("elsewhere/") + name, "a wrong one");
     fs::create_directory(folder / "scenes");
     fs::current_path(folder / "named");
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemTexture::Create(scene, "early")->SetFileName("early.png");
     KZemTexture::Create(scene, "late")->SetFileName("late.png");
+    KZemTexture::Create(KZemDocument::Create(scene, "inner"), "nested")->SetFileName("nested.png");
     folder.Write("named/late.png", "the late one");
+    folder.Write("named/nested.png", "the nested one");
     Save(scene, "../scenes/s.zem");
     fs::current_path(folder / "elsewhere");
     const std::string whole = SaveWithEmbeddedImages(Load(folder / "scenes/s.zem"));
     // The saved file contains the embedded images.
     EXPECT_NE(whole.find("the early one"), whole.npos);
     EXPECT_NE(whole.find("the late one"), whole.npos);
+    EXPECT_NE(whole.find("the nested one"), whole.npos);
+    EXPECT_EQ(whole.find("a wrong one"), whole.npos);
+}
+
+TEST_P(ImageNames, SceneSavedInAnotherFolderFindsImagesWithRelativeNames)
+{
+    folder.Write("before/p.png", "the right one");
+    folder.Write("before/nested.png", "the nested one");
+    for (const char* name : {"p.png", "nested.png"})
+        folder.Write(std::string("elsewhere/") + name, "a wrong one");
+    fs::create_directory(folder / "after");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    Save(scene, folder / "before/s.zem");
+    // These names are relative to "before", the folder of the scene.
+    KZemTexture::Create(scene, "t")->SetFileName("p.png");
+    KZemTexture::Create(KZemDocument::Create(scene, "inner"), "t")->SetFileName("nested.png");
+    Save(scene, folder / "after/s.zem");
+    const std::string whole = SaveWithEmbeddedImages(Load(folder / "after/s.zem"));
+    EXPECT_NE(whole.find("the right one"), whole.npos);
+    EXPECT_NE(whole.find("the nested one"), whole.npos);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 

@@ -109,6 +109,12 @@ void KZemDocument::SetDocument(KZemDocument* document)
     // of its own members.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
+    // If this document has no file of its own, the file names in it are relative to the documents that
+    // contain it. Make the names absolute before it leaves these documents.
+    const bool isLeaving = current && (!document || document->GetRootDocument() != GetRootDocument());
+    if (isLeaving && KZemGetDocumentPaths(*this).AreUnknown()) {
+        for (KZemObject* member : KZemGetMembersRelativeTo(*this)) KZemKeepFiles(*member);
+    }
     if (current) DisconnectDstObject(current);
     if (document && !IsConnectedDstObject(document)) ConnectDstObject(document);
 }

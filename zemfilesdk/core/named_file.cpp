@@ -10,6 +10,7 @@
 #include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/base/thread_value_p.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/notification_batch_p.h"
@@ -86,16 +87,6 @@ KString MakeAbsolute(const KString& path)
 bool IsInherited(const KZemProperty& property)
 {
     return property.GetValueInheritType() != eInheritTypeLocal;
-}
-
-/// Returns the document and all documents that contain it, starting with the innermost one.
-std::vector<const KZemDocument*> GetDocumentsAround(const KZemDocument* document)
-{
-    std::vector<const KZemDocument*> documents;
-    std::set<const KZemDocument*> seen;
-    for (; document && seen.insert(document).second; document = document->GetDocument())
-        documents.push_back(document);
-    return documents;
 }
 
 }  // namespace
@@ -292,10 +283,35 @@ void KZemNamedPaths::Restore() const
     }
 }
 
+std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* document)
+{
+    std::vector<const KZemDocument*> documents;
+    std::set<const KZemDocument*> seen;
+    for (; document && seen.insert(document).second; document = document->GetDocument())
+        documents.push_back(document);
+    return documents;
+}
+
+std::vector<KZemObject*> KZemGetMembersRelativeTo(const KZemDocument& document)
+{
+    std::vector<KZemObject*> members;
+    std::vector<const KZemDocument*> documents = {&document};
+    std::set<const KZemDocument*> seen = {&document};
+    for (size_t i = 0; i < documents.size(); ++i) {
+        for (KZemObject* member : KZemSources(*documents[i])) {
+            members.push_back(member);
+            const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
+            if (inner && KZemGetDocumentPaths(*inner).AreUnknown() && seen.insert(inner).second)
+                documents.push_back(inner);
+        }
+    }
+    return members;
+}
+
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document)
 {
     if (path.IsEmpty() || !GetIsRelativePath(path)) return KString();
-    for (const KZemDocument* each : GetDocumentsAround(document)) {
+    for (const KZemDocument* each : KZemGetDocumentsAround(document)) {
         const KString folder = KZemGetDocumentPaths(*each).mDocumentEmbeddedUrl;
         const KString file = MakeFullPath(folder, path);
         if (!folder.IsEmpty() && platform::IsRegularFile(file.Buffer()) &&
@@ -434,7 +450,7 @@ std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(c
 
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name)
 {
-    const std::vector<const KZemDocument*> documents = GetDocumentsAround(&document);
+    const std::vector<const KZemDocument*> documents = KZemGetDocumentsAround(&document);
     std::vector<KString> paths;
     if (GetIsRelativePath(name)) {
         for (const KZemDocument* each : documents) {

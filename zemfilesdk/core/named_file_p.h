@@ -89,6 +89,14 @@ const KZemDocument* KZemGetBaseDocument(const KZemProperty& property);
 ZEMSDK_API KString KZemMakePathsAbsolute(const KString& paths, const KZemDocument* document);
 ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 
+/// Returns the document and all documents that contain it, starting with the innermost one. Returns an empty
+/// list for null.
+std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* document);
+
+/// Returns the objects whose relative file names are relative to `document`: its members, and those of nested
+/// documents that have no file of their own.
+std::vector<KZemObject*> KZemGetMembersRelativeTo(const KZemDocument& document);
+
 /// Returns the absolute path of an extracted media file. `path` is relative to the media folder of
 /// `document`, or to that of a document which contains `document`. Returns an empty string if there is no
 /// such file.

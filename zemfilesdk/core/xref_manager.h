@@ -40,7 +40,7 @@ public:
     /// Adds a project with the folder `url`. If there is a project with the same name, changes its folder
     /// instead, and keeps its position in the search order. Always returns true.
     ///
-    /// A relative `url` starts in the current folder. You can change the current folder afterwards.
+    /// If `url` is relative, each search for a file resolves it from the current folder.
     bool AddXRefProject(const char* name, const char* url);
     /// Works like the overload without `extension`, and ignores `extension`.
     bool AddXRefProject(const char* name, const char* extension, const char* url);
@@ -90,8 +90,6 @@ private:
         KString mName;
         KString mExtension;
         KString mUrl;
-        /// The absolute path of the folder.
-        KString mFolder;
     };
 
     const KProject* FindProject(const char* name) const;

@@ -65,7 +65,9 @@ KString GetNameInFolder(const KString& folder, const KString& file)
 /// or if the folder can't be used.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
-    KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
+    const KString url = gZemEngineHooks.GetXRefProjectUrl(manager, project);
+    // The scene stores this path, so it must stay valid if the host changes the current folder.
+    KString folder = url.IsEmpty() ? url : KFullPath(url);
     if (folder.IsEmpty() || !EnsureFolder(folder)) return KString();
     KAppendPathSeparator(folder);
     if (engine.mProjectName.IsEmpty()) return folder;

@@ -11,8 +11,8 @@ class KZemXRefManager;
 /// so the layers store pointers to their functions here.
 struct KZemEngineHooks {
     bool (*mIsGenuine)(KZemWriter& writer) = nullptr;
-    /// Returns the absolute path of the folder that was added to `manager` under the name `project`. Returns
-    /// null if there is no such folder.
+    /// Returns the URL of the XRef project `project`: the folder that was added to `manager` under this name.
+    /// Returns null if there is no such folder.
     const char* (*mGetXRefProjectUrl)(const KZemXRefManager& manager, const char* project) = nullptr;
 
     /// Whether `writer` belongs to the library, and not to a plug-in. Returns true if `mIsGenuine` is null.

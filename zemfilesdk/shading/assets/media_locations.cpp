@@ -97,7 +97,8 @@ void ChangeNamesOf(KZemObject& object, const Find& find)
         const KString name = ChangeNames(camera->GetBackgroundFileName(), find);
         if (!name.IsEmpty()) camera->SetBackgroundFileName(name);
     } else if (KZemContainer* container = KZemCheckedCast<KZemContainer>(&object)) {
-        const KString name = ChangeNames(container->TemplatePath.Get(), find);
+        const bool isLocal = IsLocal(container->TemplatePath);
+        const KString name = isLocal ? ChangeNames(container->TemplatePath.Get(), find) : KString();
         if (!name.IsEmpty()) container->TemplatePath.Set(name);
     } else if (KZemCheckedCast<KZemCache>(&object)) {
         KZemProperty file = object.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
@@ -619,10 +620,12 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             };
             if (!paths.IsEmpty() && !hasCopy(folder) && !hasCopy(media)) property.Set(&paths, eZemString);
         }
-        // Lights, cameras and containers also store file names outside of URL properties. `KZemKeepFiles`
-        // makes these absolute too.
+        // Lights, cameras, containers, and textures without a video store file names outside of URL
+        // properties. `KZemKeepFiles` makes these absolute too.
+        const KZemTexture* texture = KZemCheckedCast<KZemTexture>(member);
         const bool hasText = KZemCheckedCast<KZemLight>(member) || KZemCheckedCast<KZemCamera>(member) ||
-                             KZemCheckedCast<KZemContainer>(member);
+                             KZemCheckedCast<KZemContainer>(member) ||
+                             (texture && !texture->GetSrcObject(KZemVideo::ClassId));
         if (hasText && !member->IsAReferenceTo()) KZemKeepFiles(*member);
     }
 }
@@ -631,7 +634,7 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
 
 void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
 {
-    if (LeavesFolder(document, newFile)) KeepFilesBeside(KZemListSources<KZemObject>(document), newFile);
+    if (LeavesFolder(document, newFile)) KeepFilesBeside(KZemGetMembersRelativeTo(document), newFile);
 }
 
 void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
@@ -650,7 +653,7 @@ void KZemKeepMedia(KZemDocument& document, const char* newFile)
     // If the document has no file yet, its relative names come from the host. They are relative to the
     // current folder, so make them absolute.
     if (KZemGetDocumentPaths(document).AreUnknown()) {
-        for (KZemObject* member : KZemListSources<KZemObject>(document)) {
+        for (KZemObject* member : KZemGetMembersRelativeTo(document)) {
             if (!member->IsAReferenceTo()) KZemKeepFiles(*member);
         }
     }

@@ -4,7 +4,6 @@
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -12,10 +11,9 @@
 
 namespace zemsdk_vq_infra {
 
-namespace {
-
-void KeepOwnFiles(KZemObject& object)
+void KZemKeepFiles(KZemObject& object)
 {
+    const KZemNotificationBatch changes;
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
@@ -53,19 +51,6 @@ void KeepOwnFiles(KZemObject& object)
         const KString path = KZemMakePathsAbsolute(container->TemplatePath.Get(), home);
         if (!path.IsEmpty()) container->TemplatePath.Set(path);
     }
-}
-
-}  // namespace
-
-void KZemKeepFiles(KZemObject& object)
-{
-    const KZemNotificationBatch changes;
-    KeepOwnFiles(object);
-    // If a nested document has no file of its own, the names in it are relative to the documents that contain
-    // it.
-    const KZemDocument* document = KZemCheckedCast<KZemDocument>(&object);
-    if (!document || !KZemGetDocumentPaths(*document).AreUnknown()) return;
-    ForMembersWithin(*document, [](KZemObject* member) { KeepOwnFiles(*member); });
 }
 
 }  // namespace zemsdk_vq_infra
