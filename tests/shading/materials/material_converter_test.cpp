@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 #include <random>
 #include <sstream>
 #include <utility>
@@ -759,6 +760,26 @@ TEST_F(MaterialConverter, LayersWithSameStrengthShareCopyOfTexture)
         ASSERT_NE(texture, nullptr) << i;
         EXPECT_EQ(texture->GetDefaultAlpha(), getStrength(i)) << i;
     }
+}
+
+TEST_F(MaterialConverter, PolygonsShareCopyOfTextureIfElementContainsTextureForEachPolygon)
+{
+    constexpr int kPolygonCount = 20;
+    std::vector<int> indices(kPolygonCount);
+    std::iota(indices.begin(), indices.end(), 0);
+    // "a" uses the UV set "x" on the first mesh, and "y" on the second. So the second mesh needs a copy.
+    KZemMesh *earlier = Mesh(1, {0}), *mesh = Mesh(kPolygonCount, {0});
+    UVs(earlier, 0, kDiffuse, "x", 1);
+    Paint(earlier, 0, kDiffuse, {a}, {0});
+    UVs(mesh, 0, kDiffuse, "x", 1);
+    UVs(mesh, 1, kDiffuse, "y", 2);
+    Paint(mesh, 1, kDiffuse, std::vector<KZemTexture*>(kPolygonCount, a), indices);
+    Node({earlier}, {Material("n")});
+    KZemNode* node = Node({mesh}, {m});
+    ASSERT_TRUE(ToMaterials());
+    // If some polygons had another copy than the others, the node would need two materials.
+    ASSERT_EQ(node->GetMaterialCount(), 1);
+    EXPECT_STREQ(KZemCheckedCast<KZemTexture>(TextureOn(node->GetMaterial(0)))->mUVSet.Get().Buffer(), "y");
 }
 
 TEST_F(MaterialConverter, TexturesAreNotCopiedForLayersWhosePolygonsDoNotUseThem)
