@@ -425,7 +425,8 @@ try {
     if (error != eNoError) return mImpl->Fail(error);
     if (!library.MoveIntoPlace()) return mImpl->Fail(eNotUnpacked);
     if (!ReadLibrary(path)) return false;
-    library.Confirm();
+    // Retry if memory runs out: after `Confirm` has moved some of the old files, they can't be restored.
+    KRetryOnAllocFailure([&] { library.Confirm(); });
     return true;
 } catch (const std::bad_alloc&) {
     KZemReportOutOfMemory(mImpl->mError, ePackageNotRead);

@@ -113,8 +113,8 @@ ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 ZEMSDK_API bool MoveOver(const std::string& newFile, const std::string& name);
 
 /// Exchanges the names of two files or folders, in a single step if the file system supports it. Otherwise,
-/// first adds a random suffix to the name of `first`. If the exchange then fails and can't be undone, `first`
-/// keeps this suffix.
+/// temporarily adds a random suffix to the name of `first`. If the exchange then fails and can't be undone,
+/// `first` keeps this suffix.
 ZEMSDK_API bool ExchangeNames(const std::string& first, const std::string& second);
 
 }  // namespace zemsdk_vq_infra::platform

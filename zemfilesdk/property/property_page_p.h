@@ -18,9 +18,9 @@ inline std::recursive_mutex& KZemClassPageMutex()
 using KZemClassPageLock = KSharedStateLock;
 
 struct KZemClassPage {
-    /// Lets several threads use the properties on `page` at the same time. The functions of
-    /// `KZemPropertyHandle` then lock `KZemClassPageMutex`, except those that connect or destroy properties.
-    /// Call this before other threads can use the page.
+    /// Lets several threads use the properties on `page` at the same time. `KZemPropertyHandle` then locks
+    /// `KZemClassPageMutex` while it reads, changes, finds or adds properties, but not while it connects or
+    /// destroys them. Call this before other threads can use the page.
     static void Share(KZemPropertyPage& page) { page.mIsShared = true; }
     static bool IsShared(const KZemPropertyPage& page) { return page.mIsShared; }
 
