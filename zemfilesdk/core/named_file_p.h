@@ -118,6 +118,10 @@ private:
 /// function is defined in `shading/images/kept_files.cpp`, because it needs the classes for images.
 void KZemKeepFiles(KZemObject& object);
 
+/// Call this before a nested document leaves the document that contains it. If the nested document has no
+/// file of its own, calls `KZemKeepFiles` for the objects in it.
+void KZemKeepFilesWithin(const KZemDocument& document);
+
 /// Call this before an object is destroyed. If clones in other documents read relative file names from the
 /// object, they get the absolute paths instead.
 void KZemKeepFilesOfClones(const KZemObject& original);

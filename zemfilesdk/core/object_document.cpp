@@ -444,9 +444,14 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
         ContentLoad();
     }
     // Check the class of the container first: few containers are documents, and `GetDocument` is slower.
-    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying && !mPrivate->mIsPutOff &&
         container->Is(KZemDocument::ClassId) && container == GetDocument()) {
         KZemKeepFiles(*this);
+        // If a nested document is removed from its container, also keep the files of the objects in it. But
+        // if the direction is `eZemConnectDirectionDst`, the document only moves. `KZemDocument::SetDocument`
+        // has then already decided whether this is necessary.
+        const KZemDocument* document = KZemCheckedCast<KZemDocument>(this);
+        if (document && event.GetDirection() == eZemConnectDirectionSrc) KZemKeepFilesWithin(*document);
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mPreviousDocument = container->GetUniqueID();
