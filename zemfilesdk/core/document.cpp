@@ -123,8 +123,8 @@ void KZemDocument::SetDocument(KZemDocument* document)
     // of its own members.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
-    // Moving a document often changes nothing for the file names in it. Don't make them absolute in this
-    // case, because this is slow for deeply nested documents, which readers and writers move many times.
+    // Make the file names in this document absolute if its new container belongs to another file. Otherwise,
+    // keep them: readers and writers often move nested documents within a scene, which has to be fast.
     if (current && FindDocumentWithFile(*current) != (document ? FindDocumentWithFile(*document) : nullptr))
         KZemKeepFilesWithin(*this);
     if (current) DisconnectDstObject(current);

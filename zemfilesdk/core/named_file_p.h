@@ -93,8 +93,8 @@ ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 /// list for null.
 std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* document);
 
-/// Returns the objects whose relative file names are relative to `document`: its members, and those of nested
-/// documents that have no file of their own.
+/// Returns the objects whose relative file names are relative to `document`: its members, and the members of
+/// nested documents that have no file of their own.
 std::vector<KZemObject*> KZemGetMembersRelativeTo(const KZemDocument& document);
 
 /// Returns the absolute path of an extracted media file. `path` is relative to the media folder of

@@ -447,9 +447,8 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying && !mPrivate->mIsPutOff &&
         container->Is(KZemDocument::ClassId) && container == GetDocument()) {
         KZemKeepFiles(*this);
-        // If a nested document is removed from its container, also keep the files of the objects in it. But
-        // if the direction is `eZemConnectDirectionDst`, the document only moves. `KZemDocument::SetDocument`
-        // has then already decided whether this is necessary.
+        // The objects in a nested document leave together with it. Skip this for `DisconnectDstObject`, which
+        // `KZemDocument::SetDocument` calls after it has handled these objects.
         const KZemDocument* document = KZemCheckedCast<KZemDocument>(this);
         if (document && event.GetDirection() == eZemConnectDirectionSrc) KZemKeepFilesWithin(*document);
     }
