@@ -1,5 +1,8 @@
 #include "zemfilesdk/core/document.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
@@ -102,6 +105,17 @@ void KZemDocument::Clear()
     KZemCollection::Clear();
 }
 
+/// Returns the document to whose file the names in `document` are relative: the innermost one that has a
+/// file, starting with `document` itself. If there is no such file, returns the root document.
+static const KZemDocument* FindDocumentWithFile(const KZemDocument& document)
+{
+    const std::vector<const KZemDocument*> documents = KZemGetDocumentsAround(&document);
+    const auto found = std::find_if(documents.begin(), documents.end(), [](const KZemDocument* each) {
+        return !KZemGetDocumentPaths(*each).AreUnknown();
+    });
+    return found != documents.end() ? *found : documents.back();
+}
+
 void KZemDocument::SetDocument(KZemDocument* document)
 {
     const KZemNotificationBatch changes;
@@ -109,12 +123,10 @@ void KZemDocument::SetDocument(KZemDocument* document)
     // of its own members.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
-    // If this document has no file of its own, the file names in it are relative to the documents that
-    // contain it. Make the names absolute before it leaves these documents.
-    const bool isLeaving = current && (!document || document->GetRootDocument() != GetRootDocument());
-    if (isLeaving && KZemGetDocumentPaths(*this).AreUnknown()) {
-        for (KZemObject* member : KZemGetMembersRelativeTo(*this)) KZemKeepFiles(*member);
-    }
+    // Make the file names in this document absolute if its new container belongs to another file. Otherwise,
+    // keep them: readers and writers often move nested documents within a scene, which has to be fast.
+    if (current && FindDocumentWithFile(*current) != (document ? FindDocumentWithFile(*document) : nullptr))
+        KZemKeepFilesWithin(*this);
     if (current) DisconnectDstObject(current);
     if (document && !IsConnectedDstObject(document)) ConnectDstObject(document);
 }

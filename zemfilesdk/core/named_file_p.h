@@ -93,8 +93,8 @@ ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 /// list for null.
 std::vector<const KZemDocument*> KZemGetDocumentsAround(const KZemDocument* document);
 
-/// Returns the objects whose relative file names are relative to `document`: its members, and those of nested
-/// documents that have no file of their own.
+/// Returns the objects whose relative file names are relative to `document`: its members, and the members of
+/// nested documents that have no file of their own.
 std::vector<KZemObject*> KZemGetMembersRelativeTo(const KZemDocument& document);
 
 /// Returns the absolute path of an extracted media file. `path` is relative to the media folder of
@@ -117,6 +117,10 @@ private:
 /// Makes the relative file names of an object absolute. Call this before the object leaves its document. The
 /// function is defined in `shading/images/kept_files.cpp`, because it needs the classes for images.
 void KZemKeepFiles(KZemObject& object);
+
+/// Call this before a nested document leaves the document that contains it. If the nested document has no
+/// file of its own, calls `KZemKeepFiles` for the objects in it.
+void KZemKeepFilesWithin(const KZemDocument& document);
 
 /// Call this before an object is destroyed. If clones in other documents read relative file names from the
 /// object, they get the absolute paths instead.

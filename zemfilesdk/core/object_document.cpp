@@ -444,9 +444,13 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
         ContentLoad();
     }
     // Check the class of the container first: few containers are documents, and `GetDocument` is slower.
-    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying && !mPrivate->mIsPutOff &&
         container->Is(KZemDocument::ClassId) && container == GetDocument()) {
         KZemKeepFiles(*this);
+        // The objects in a nested document leave together with it. Skip this for `DisconnectDstObject`, which
+        // `KZemDocument::SetDocument` calls after it has handled these objects.
+        const KZemDocument* document = KZemCheckedCast<KZemDocument>(this);
+        if (document && event.GetDirection() == eZemConnectDirectionSrc) KZemKeepFilesWithin(*document);
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mPreviousDocument = container->GetUniqueID();

@@ -38,19 +38,33 @@ void KZemKeepFiles(KZemObject& object)
 
     // The loop above changes only URL properties. The file names of textures, lights, cameras and containers
     // are stored in other ways, so change them here.
+    const auto keep = [home](KZemPropertyMember<KString>& property) {
+        const bool isLocal = property.GetValueInheritType() == eInheritTypeLocal;
+        const KString path = isLocal ? KZemMakePathsAbsolute(property.Get(), home) : KString();
+        if (!path.IsEmpty()) property.Set(path);
+    };
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
+        // Reference clones have a copy of the original's name, which is relative to the original's document.
+        const auto* original = KZemCheckedCast<KZemTexture>(texture->GetReferenceTo());
+        const KString name = texture->GetFileName();
+        const bool isCopy = original && original->GetFileName() == name;
         if (!texture->GetSrcObject(KZemVideo::ClassId))
-            texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));
+            texture->SetFileName(KZemMakePathsAbsolute(name, isCopy ? original->GetDocument() : home));
     } else if (KZemLight* light = KZemCheckedCast<KZemLight>(&object)) {
-        const KString path = KZemMakePathsAbsolute(light->FileName.Get(), home);
-        if (!path.IsEmpty()) light->FileName.Set(path);
+        keep(light->FileName);
     } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
         const KString path = KZemMakePathsAbsolute(camera->GetBackgroundFileName(), home);
         if (!path.IsEmpty()) camera->SetBackgroundFileName(path);
     } else if (KZemContainer* container = KZemCheckedCast<KZemContainer>(&object)) {
-        const KString path = KZemMakePathsAbsolute(container->TemplatePath.Get(), home);
-        if (!path.IsEmpty()) container->TemplatePath.Set(path);
+        keep(container->TemplatePath);
     }
+}
+
+void KZemKeepFilesWithin(const KZemDocument& document)
+{
+    if (!KZemGetDocumentPaths(document).AreUnknown()) return;
+    const KZemNotificationBatch changes;
+    for (KZemObject* member : KZemGetMembersRelativeTo(document)) KZemKeepFiles(*member);
 }
 
 }  // namespace zemsdk_vq_infra
