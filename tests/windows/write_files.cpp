@@ -48,7 +48,9 @@ private:
             const std::string from = texture.GetFileName().Buffer();
             if (from.empty()) continue;
             const std::string to = "images/" + std::string(texture.GetName()) + ".tif";
-            std::filesystem::copy_file(std::filesystem::u8path(from), std::filesystem::u8path(to));
+            // Two textures with the same name use the same image.
+            std::filesystem::copy_file(std::filesystem::u8path(from), std::filesystem::u8path(to),
+                                       std::filesystem::copy_options::skip_existing);
             texture.SetFileName(to.c_str());
         }
     }

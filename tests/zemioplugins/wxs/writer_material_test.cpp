@@ -146,8 +146,8 @@ TEST_F(WxsMaterialWriter, MissingTextureFilesAreReportedAndExistingFilesAreKept)
         AddTextured({MakeTexture(parent + "gone/lost.png", false), MakeTexture(parent + "folder.png", false),
                      MakeTexture(parent + "maps/kept.png", false)});
     Write();
-    EXPECT_THAT(message, HasSubstr("Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n"));
-    for (const char* text : {"gone/lost.png", "Texture filename: \"kept.png\" is already used"}) {
+    for (const std::string& text : {"Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n",
+                                    std::string("Texture filename: \"kept.png\" is already used")}) {
         EXPECT_NE(message.find(text), std::string::npos) << text;
         EXPECT_EQ(message.find(text), message.rfind(text)) << text;
     }
