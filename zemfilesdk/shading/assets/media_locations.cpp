@@ -644,12 +644,6 @@ void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
     const int firstNew = KZemMarkMembersSeen(document);
     for (int i = firstNew; KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
         members.push_back(member);
-    // `KZemMarkMembersSeen` ignores objects in nested documents, so check these objects each time.
-    for (const KZemDocument* inner : KZemSources<KZemDocument>(document)) {
-        if (!KZemGetDocumentPaths(*inner).AreUnknown()) continue;
-        const std::vector<KZemObject*> within = KZemGetMembersRelativeTo(*inner);
-        members.insert(members.end(), within.begin(), within.end());
-    }
     KeepFilesBeside(members, newFile);
 }
 
