@@ -76,6 +76,5 @@ TEST_F(KeptFiles, ReferenceClonesStillUseImagesOfOriginalsAfterTheyMove)
     const KZemLight* lightClone = light->TypedClone(inner, KZemObject::eReferenceClone);
     inner->SetDocument(NewScene("next"));
     EXPECT_EQ(textureClone->GetFileName().Buffer(), folder / "scene/wood.png");
-    light->FileName.Set("stone.png");
-    EXPECT_EQ(lightClone->FileName.Get(), "stone.png");
+    EXPECT_EQ(lightClone->FileName.Get().Buffer(), folder / "scene/wood.png");
 }

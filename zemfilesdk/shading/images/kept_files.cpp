@@ -45,8 +45,7 @@ void KZemKeepFiles(KZemObject& object)
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(name, isCopy ? original->GetDocument() : home));
     } else if (KZemLight* light = KZemCheckedCast<KZemLight>(&object)) {
-        const bool isLocal = light->FileName.GetValueInheritType() == eInheritTypeLocal;
-        const KString path = isLocal ? KZemMakePathsAbsolute(light->FileName.Get(), home) : KString();
+        const KString path = KZemMakePathsAbsolute(light->FileName);
         if (!path.IsEmpty()) light->FileName.Set(path);
     } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
         const KString path = KZemMakePathsAbsolute(camera->GetBackgroundFileName(), home);
