@@ -86,13 +86,17 @@ TEST_P(ImageNames, SceneSavedInAnotherFolderFindsImagesWithRelativeNames)
     folder.Write("before/nested.png", "the nested one");
     for (const char* name : {"p.png", "nested.png"})
         folder.Write(std::string("elsewhere/") + name, "a wrong one");
-    fs::create_directory(folder / "after");
+    for (const char* name : {"before/copied.png", "after/copied.png"}) folder.Write(name, "a copied one");
     KZemScene* scene = KZemScene::Create(manager, "");
     Save(scene, folder / "before/s.zem");
     // These names are relative to "before", the folder of the scene.
     KZemTexture::Create(scene, "t")->SetFileName("p.png");
     KZemTexture::Create(KZemDocument::Create(scene, "inner"), "t")->SetFileName("nested.png");
+    KZemTexture* copied = KZemTexture::Create(scene, "copied");
+    copied->SetFileName("copied.png");
     Save(scene, folder / "after/s.zem");
+    // The new folder contains a copy of this image, so the name still leads to it.
+    EXPECT_EQ(copied->GetFileName(), "copied.png");
     const std::string whole = SaveWithEmbeddedImages(Load(folder / "after/s.zem"));
     EXPECT_NE(whole.find("the right one"), whole.npos);
     EXPECT_NE(whole.find("the nested one"), whole.npos);

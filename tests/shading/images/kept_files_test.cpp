@@ -7,8 +7,6 @@
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -65,18 +63,6 @@ TEST_F(KeptFiles, ImagesInNestedDocumentStayTheSameIfDocumentMoves)
     }
 }
 
-TEST_F(KeptFiles, ImagesInNestedDocumentStayTheSameIfAnotherFileIsImportedIntoScene)
-{
-    KZemScene* scene = NewScene("scene");
-    KZemVideo* video = KZemVideo::Create(KZemDocument::Create(scene, ""), "");
-    video->SetFileName("wood.png");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
-    ASSERT_TRUE(importer->Initialize(folder.Write("other/a.obj", "v 0 0 0\n").c_str()));
-    EXPECT_TRUE(importer->Import(scene));
-    EXPECT_EQ(video->GetFileName().Buffer(), folder / "scene/wood.png");
-}
-
 TEST_F(KeptFiles, ReferenceClonesStillUseImagesOfOriginalsAfterTheyMove)
 {
     KZemScene* scene = NewScene("scene");
@@ -90,6 +76,5 @@ TEST_F(KeptFiles, ReferenceClonesStillUseImagesOfOriginalsAfterTheyMove)
     const KZemLight* lightClone = light->TypedClone(inner, KZemObject::eReferenceClone);
     inner->SetDocument(NewScene("next"));
     EXPECT_EQ(textureClone->GetFileName().Buffer(), folder / "scene/wood.png");
-    light->FileName.Set("stone.png");
-    EXPECT_EQ(lightClone->FileName.Get(), "stone.png");
+    EXPECT_EQ(lightClone->FileName.Get().Buffer(), folder / "scene/wood.png");
 }

@@ -605,6 +605,14 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
 {
     const KString folder = ExtractDirectory(KFullPath(newFile));
     const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
+    // Whether the file at `path` has a copy in `folder` or `media`, to which the relative `name` leads. The
+    // name can stay relative in this case.
+    const auto hasCopy = [&](const KString& name, const KString& path) {
+        const auto isIn = [&](const KString& directory) {
+            return platform::HaveSameContent(path.Buffer(), MakeFullPath(directory, name).Buffer());
+        };
+        return *newFile && (isIn(folder) || isIn(media));
+    };
     for (KZemObject* member : members) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
             if (!IsLocal(property)) continue;
@@ -612,21 +620,21 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             // Files in the media folder belong to the document, so their names stay relative.
             if (!KZemFindEmbeddedFile(names, KZemGetBaseDocument(property)).IsEmpty()) continue;
             const KString paths = KZemMakePathsAbsolute(property);
-            // Whether `directory` already contains a copy of the file at the same relative path. The name can
-            // stay relative in this case.
-            const auto hasCopy = [&](const KString& directory) {
-                return *newFile &&
-                       platform::HaveSameContent(paths.Buffer(), MakeFullPath(directory, names).Buffer());
-            };
-            if (!paths.IsEmpty() && !hasCopy(folder) && !hasCopy(media)) property.Set(&paths, eZemString);
+            if (!paths.IsEmpty() && !hasCopy(names, paths)) property.Set(&paths, eZemString);
         }
-        // Lights, cameras, containers, and textures without a video store file names outside of URL
-        // properties. `KZemKeepFiles` makes these absolute too.
-        const KZemTexture* texture = KZemCheckedCast<KZemTexture>(member);
-        const bool hasText = KZemCheckedCast<KZemLight>(member) || KZemCheckedCast<KZemCamera>(member) ||
-                             KZemCheckedCast<KZemContainer>(member) ||
-                             (texture && !texture->GetSrcObject(KZemVideo::ClassId));
-        if (hasText && !member->IsAReferenceTo()) KZemKeepFiles(*member);
+        if (member->IsAReferenceTo()) continue;
+        // Lights, cameras, and textures without a video store file names outside of URL properties.
+        // `KZemKeepFiles` makes these absolute too.
+        KString name;
+        if (const KZemTexture* texture = KZemCheckedCast<KZemTexture>(member)) {
+            if (!texture->GetSrcObject(KZemVideo::ClassId)) name = texture->GetFileName();
+        } else if (const KZemLight* light = KZemCheckedCast<KZemLight>(member)) {
+            name = light->FileName.Get();
+        } else if (const KZemCamera* camera = KZemCheckedCast<KZemCamera>(member)) {
+            name = camera->GetBackgroundFileName();
+        }
+        const KString path = name.IsEmpty() ? name : KZemMakePathsAbsolute(name, member->GetDocument());
+        if (!path.IsEmpty() && !hasCopy(name, path)) KZemKeepFiles(*member);
     }
 }
 
@@ -644,12 +652,6 @@ void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
     const int firstNew = KZemMarkMembersSeen(document);
     for (int i = firstNew; KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
         members.push_back(member);
-    // `KZemMarkMembersSeen` ignores objects in nested documents, so check these objects each time.
-    for (const KZemDocument* inner : KZemSources<KZemDocument>(document)) {
-        if (!KZemGetDocumentPaths(*inner).AreUnknown()) continue;
-        const std::vector<KZemObject*> within = KZemGetMembersRelativeTo(*inner);
-        members.insert(members.end(), within.begin(), within.end());
-    }
     KeepFilesBeside(members, newFile);
 }
 

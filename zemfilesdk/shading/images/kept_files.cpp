@@ -1,7 +1,6 @@
 // Keeps the file names of objects valid when the objects move to another document.
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
@@ -36,13 +35,8 @@ void KZemKeepFiles(KZemObject& object)
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
-    // The loop above changes only URL properties. The file names of textures, lights, cameras and containers
-    // are stored in other ways, so change them here.
-    const auto keep = [home](KZemPropertyMember<KString>& property) {
-        const bool isLocal = property.GetValueInheritType() == eInheritTypeLocal;
-        const KString path = isLocal ? KZemMakePathsAbsolute(property.Get(), home) : KString();
-        if (!path.IsEmpty()) property.Set(path);
-    };
+    // The loop above changes only URL properties. The file names of textures, lights and cameras are stored
+    // in other ways, so change them here.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         // Reference clones have a copy of the original's name, which is relative to the original's document.
         const auto* original = KZemCheckedCast<KZemTexture>(texture->GetReferenceTo());
@@ -51,12 +45,11 @@ void KZemKeepFiles(KZemObject& object)
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(name, isCopy ? original->GetDocument() : home));
     } else if (KZemLight* light = KZemCheckedCast<KZemLight>(&object)) {
-        keep(light->FileName);
+        const KString path = KZemMakePathsAbsolute(light->FileName);
+        if (!path.IsEmpty()) light->FileName.Set(path);
     } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
         const KString path = KZemMakePathsAbsolute(camera->GetBackgroundFileName(), home);
         if (!path.IsEmpty()) camera->SetBackgroundFileName(path);
-    } else if (KZemContainer* container = KZemCheckedCast<KZemContainer>(&object)) {
-        keep(container->TemplatePath);
     }
 }
 
