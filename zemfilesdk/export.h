@@ -19,6 +19,12 @@
 #define ZEMSDK_PLUGIN_API ZEMSDK_API
 #endif
 
+// Microsoft's compiler warns if an exported class has a member or a base class that isn't exported, such as
+// `std::string`. This is safe, because hosts use the same standard library.
+#if defined(_MSC_VER)
+#pragma warning(disable : 4251 4275)
+#endif
+
 /// `ZEMSDK_PRINTF` lets the compiler check the arguments of a function that works like `printf`. `format` is
 /// the position of the format string, and `arguments` that of the first value. The first parameter has the
 /// position 1, or 2 in a member function.
