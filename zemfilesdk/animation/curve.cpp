@@ -32,7 +32,7 @@ constexpr uint32_t kFewCountedSize = kStepSize + kBlockSize;
 // without checking for memory. If there are no keys, the last key has the index -1, so the block starts at
 // the second blank key. The blank keys are constant: a setter crashes instead of changing them for all
 // curves.
-constexpr KFCurveKey kBlankKeys[1 + kBlockSize / sizeof(KFCurveKey)];
+constexpr KFCurveKey kBlankKeys[1 + kBlockSize / sizeof(KFCurveKey)] = {};
 KFCurveKey* const kBlankBlocks[kStepSize / sizeof(KFCurveKey*)] = {const_cast<KFCurveKey*>(kBlankKeys + 1)};
 KFCurveKey** const kNoBlocks = const_cast<KFCurveKey**>(kBlankBlocks);
 

@@ -9,7 +9,7 @@
 
 namespace zemsdk_vq_infra {
 
-constexpr KFCurveNode::Candidate KFCurveNode::kNoCandidate;
+const KFCurveNode::Candidate KFCurveNode::kNoCandidate;
 
 // The total candidate, which contains the values of the node with all its layers combined.
 

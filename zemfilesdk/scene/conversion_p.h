@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/math/matrix.h"
 #include "zemfilesdk/property/property.h"
+#include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
 
@@ -14,7 +15,6 @@ class KFCurve;
 class KZemAnimCurveKFCurve;
 class KZemAnimCurveNode;
 class KZemAxisSystem;
-class KZemNode;
 class KZemScene;
 class KZemTakeNode;
 

@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 using Private = KZemSdkManagerPrivate;
 
-constexpr std::initializer_list<Private::KListedClass> Private::sListedClasses = {
+const std::initializer_list<Private::KListedClass> Private::sListedClasses = {
     {eImageConverters, KZemImageConverter::ClassId},
     {eNodes, KZemNode::ClassId},
     {eTextures, KZemTexture::ClassId},

@@ -43,12 +43,15 @@ void ConvertPixels(const unsigned char* from, unsigned char* to, size_t count, b
     }
 }
 
+using KKernel = void (*)(const unsigned char* from, unsigned char* to, size_t count, bool swapRedAndBlue);
+
 template <class To, class From>
-auto ChooseKernel(int toChannels, int fromChannels)
+KKernel ChooseKernel(int toChannels, int fromChannels)
 {
-    if (toChannels == 3)
-        return fromChannels == 3 ? ConvertPixels<To, From, 3, 3> : ConvertPixels<To, From, 3, 4>;
-    return fromChannels == 3 ? ConvertPixels<To, From, 4, 3> : ConvertPixels<To, From, 4, 4>;
+    if (toChannels == 3 && fromChannels == 3) return ConvertPixels<To, From, 3, 3>;
+    if (toChannels == 3) return ConvertPixels<To, From, 3, 4>;
+    if (fromChannels == 3) return ConvertPixels<To, From, 4, 3>;
+    return ConvertPixels<To, From, 4, 4>;
 }
 
 bool IsBlueFirst(KZemImagePixelFormat::PixelEncoding encoding)
@@ -78,7 +81,7 @@ void KZemImagePixelFormat::ConvertData(const void* source, const KZemImagePixelF
     if (ChannelNumber() == 0 || sourceFormat.ChannelNumber() == 0) return;
     WithTypeOf(*this, [&](auto to) {
         WithTypeOf(sourceFormat, [&](auto from) {
-            const auto kernel =
+            const KKernel kernel =
                 ChooseKernel<decltype(to), decltype(from)>(ChannelNumber(), sourceFormat.ChannelNumber());
             kernel(static_cast<const unsigned char*>(source), static_cast<unsigned char*>(destination),
                    size_t(width) * size_t(height), IsBlueFirst(mPixel) != IsBlueFirst(sourceFormat.mPixel));
