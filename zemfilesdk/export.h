@@ -19,6 +19,12 @@
 #define ZEMSDK_PLUGIN_API ZEMSDK_API
 #endif
 
+// Exported classes have members and base classes that aren't exported, such as `std::vector`, because their
+// code is in headers. Microsoft's compiler would print hundreds of warnings about them.
+#if defined(_MSC_VER)
+#pragma warning(disable : 4251 4275)
+#endif
+
 /// `ZEMSDK_PRINTF` lets the compiler check the arguments of a function that works like `printf`. `format` is
 /// the position of the format string, and `arguments` that of the first value. The first parameter has the
 /// position 1, or 2 in a member function.
