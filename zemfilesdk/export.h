@@ -41,3 +41,15 @@
 #define ZEMSDK_PRINTF(format, arguments)
 #define ZEMSDK_VIEW
 #endif
+
+/// `ZEMSDK_CATCH_ASSIGNMENT_TO_COPY` declares operators that catch assignments to the result of a getter,
+/// which would only change a copy. The second operator is deprecated instead of deleted: otherwise g++ would
+/// warn about `memcpy` into objects of the class. Microsoft's compiler doesn't accept the second operator,
+/// because a class can have only one default copy assignment there.
+#if defined(_MSC_VER)
+#define ZEMSDK_CATCH_ASSIGNMENT_TO_COPY(Class) Class& operator=(Class&&)&& = delete
+#else
+#define ZEMSDK_CATCH_ASSIGNMENT_TO_COPY(Class)                                                               \
+    Class& operator=(Class&&)&& = delete;                                                                    \
+    [[deprecated("it changes a copy")]] Class& operator=(const Class&)&& = default
+#endif

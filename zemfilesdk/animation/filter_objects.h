@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 // `KZemKFCurveFilterOwner` hides `GetLastErrorID` and `GetLastErrorString` of its base class on purpose, so
 // turn off the warning.
-#if defined(__GNUC__)
+#if defined(__GNUC__) || defined(__clang__)
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Woverloaded-virtual"
 #endif
@@ -187,7 +187,7 @@ public:
     void SetTestForPath(bool test) { mFilter.SetTestForPath(test); }
 };
 
-#if defined(__GNUC__)
+#if defined(__GNUC__) || defined(__clang__)
 #pragma GCC diagnostic pop
 #endif
 

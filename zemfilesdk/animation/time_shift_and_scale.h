@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Moves all keys from time t to scale × (t + shift), even those outside the time span of the filter. For
+/// Moves all keys from time `t` to `scale * (t + shift)`, even those outside the time span of the filter. For
 /// example, a scale of 0.5 doubles the speed. `Reset` doesn't change the shift and the scale.
 class ZEMSDK_API KFCurveFilterTimeShiftAndScale : public KFCurveFilter {
 public:

@@ -50,7 +50,7 @@ public:
         KDefault(double x, double y, double z) : KDefault(zemVectorTemplate3<double>(x, y, z)) {}
         KDefault(double x, double y, double z, double w) : KDefault(zemVectorTemplate4<double>(x, y, z, w)) {}
 
-        void WriteTo(KZemProperty& property, bool checkValueEquality) const;
+        ZEMSDK_API void WriteTo(KZemProperty& property, bool checkValueEquality) const;
 
     private:
         std::shared_ptr<const void> mValue;

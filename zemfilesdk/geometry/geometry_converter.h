@@ -193,7 +193,7 @@ public:
     /// Returns a new mesh with the layers and the pivot of the surface, but without control points and
     /// polygons.
     KZemMesh* CreateMeshFromParametricSurface(const KZemGeometry* surface);
-    /// Adds triangles with UVs to a mesh whose control points are a grid of `uCount` × `vCount` samples.
+    /// Adds triangles with UVs to a mesh whose control points are a grid of `uCount` by `vCount` samples.
     /// `evaluator` determines whether the surface is closed. `reverse` reverses the winding.
     void TriangulateContinuousSurface(KZemMesh* mesh, KZEMSurfaceEvaluator* evaluator, unsigned int uCount,
                                       unsigned int vCount, bool reverse = false);

@@ -313,7 +313,7 @@ class KZemLayerElementArrayTemplate : public KZemLayerElementArray {
 public:
     explicit KZemLayerElementArrayTemplate(EZemType type = kType) : KZemLayerElementArray(type)
     {
-        if (std::is_same_v<T, KZemSurfaceMaterial*> || std::is_same_v<T, KZemTexture*>) {
+        if constexpr (std::is_same_v<T, KZemSurfaceMaterial*> || std::is_same_v<T, KZemTexture*>) {
             WatchForDestroyedItems();
         }
     }

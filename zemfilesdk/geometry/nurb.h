@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 /// don't support it. This class only stores the surface: `KZemGeometryConverter` converts it to a mesh.
 ///
 /// A control point consists of x, y, z and its weight. x, y and z aren't multiplied by the weight. The grid
-/// of control points is stored row by row, so U changes fastest. The normal is the cross product V × U.
+/// of control points is stored row by row, so U changes fastest. The normal is the cross product of V and U.
 class ZEMSDK_API KZemNurb : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurb);
 

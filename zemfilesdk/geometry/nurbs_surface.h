@@ -14,7 +14,7 @@ class KZemNode;
 /// A control point consists of x, y, z and its weight. x, y and z aren't multiplied by the weight. The grid
 /// of control points is stored row by row, so U changes fastest.
 ///
-/// The normal is the cross product U × V. `SetFlipNormals(true)` inverts it.
+/// The normal is the cross product of U and V. `SetFlipNormals(true)` inverts it.
 class ZEMSDK_API KZemNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurbsSurface);
 

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 /// surface: `KZemGeometryConverter` converts it to a mesh.
 ///
 /// The grid of control points is stored row by row, so U changes fastest. The normal is the cross product
-/// V × U.
+/// of V and U.
 class ZEMSDK_API KZemPatch : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemPatch);
 

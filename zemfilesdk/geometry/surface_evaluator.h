@@ -82,7 +82,7 @@ public:
     /// Sets the number of control points from the start of one patch to the start of the next.
     void SetUStride(unsigned int stride);
     void SetVStride(unsigned int stride);
-    /// Sets the basis functions as a 4 × 4 matrix, which is copied. The matrix has a row for each control
+    /// Sets the basis functions as a 4 by 4 matrix, which is copied. The matrix has a row for each control
     /// point of a patch, with the coefficients of t^3, t^2, t and 1.
     void SetUBasisMatrix(const double* matrix);
     void SetVBasisMatrix(const double* matrix);

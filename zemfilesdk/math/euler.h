@@ -191,7 +191,7 @@ inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
 }
 
 /// Gets the Y and Z angles of a swing in the order `eSphericXYZ`, in radians. The unit quaternion of the
-/// swing is (0, y, z, w). If y² z² is at most `threshold`, this product counts as 0.
+/// swing is (0, y, z, w). If `y * y * z * z` is at most `threshold`, this product counts as 0.
 inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z, double threshold)
 {
     const double v = y * y * z * z;

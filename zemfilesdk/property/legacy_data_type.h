@@ -140,13 +140,13 @@ public:
 #define ZEMSDK_DATA_TYPE(Class, Base)                                                                        \
     class ZEMSDK_API Class : public Base {                                                                   \
     public:                                                                                                  \
-        using Base::Base;                                                                                    \
+        constexpr explicit Class(const char* name, bool add = true) : Base(name, add) {}                     \
         static KDataType* const DataType;                                                                    \
     }
 #define ZEMSDK_DATA_TYPE_WITH_MEMBERS(Class, Base)                                                           \
     class ZEMSDK_API Class : public Base {                                                                   \
     public:                                                                                                  \
-        using Base::Base;                                                                                    \
+        constexpr explicit Class(const char* name, bool add = true) : Base(name, add) {}                     \
         const char* GetMemberName(int index) const override;                                                 \
         static KDataType* const DataType;                                                                    \
     }

@@ -12,7 +12,7 @@ class KZemMesh;
 /// name in `zemioplugins/deformation.h`, which describes the parameters.
 class ZEMSDK_API KZemBakingWriter : public KZemWriter {
 public:
-    using KZemWriter::KZemWriter;
+    KZemBakingWriter(KZemSdkManager& manager, int pluginID) : KZemWriter(manager, pluginID) {}
 
     /// Moves `vertices` by the offsets of the mesh's shapes. Ignores `node`.
     void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);

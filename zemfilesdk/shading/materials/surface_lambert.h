@@ -38,8 +38,9 @@ public:
     /// Returns the property for a height map. Connect a normal map to `FindProperty(sNormalMap)` instead.
     KZemTypedProperty<zemVectorTemplate3<double>> GetBump() const { return mBump; }
     KZemTypedProperty<double> GetBumpFactor() const { return mBumpFactor; }
-    /// Returns the transparent color. The opacity is 1 - transparent color × `GetTransparencyFactor`. By
-    /// default, the color is black and the factor is 0, so the material is opaque until you set both.
+    /// Returns the transparent color. The opacity is 1 minus the product of this color and
+    /// `GetTransparencyFactor`. By default, the color is black and the factor is 0, so the material is opaque
+    /// until you set both.
     KZemTypedProperty<zemVectorTemplate3<double>> GetTransparentColor() const { return mTransparentColor; }
     KZemTypedProperty<double> GetTransparencyFactor() const { return mTransparencyFactor; }
     KZemTypedProperty<zemVectorTemplate3<double>> GetDisplacementColor() const { return mDisplacementColor; }

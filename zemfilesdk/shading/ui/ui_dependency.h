@@ -54,10 +54,6 @@ private:
     bool mNot;
 };
 
-extern template class KZemPropertyValueCondition<int>;
-extern template class KZemPropertyValueCondition<float>;
-extern template class KZemPropertyValueCondition<bool>;
-
 /// A rule that enables, disables, shows or hides a node of a user interface and its descendants, depending on
 /// a condition.
 ///

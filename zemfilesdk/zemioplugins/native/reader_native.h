@@ -15,7 +15,8 @@ class KReaderState;
 class ZEMSDK_API KZemReaderNative : public KZemReader {
 public:
     using KZemReader::FileOpen;
-    using KZemReader::KZemReader;
+
+    KZemReaderNative(KZemSdkManager& manager, int pluginID) : KZemReader(manager, pluginID) {}
 
     void GetVersion(int& major, int& minor, int& revision) override;
     /// Opens a file. `flags` specify what to read from it immediately: the axis system and the unit, the

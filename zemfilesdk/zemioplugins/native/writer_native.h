@@ -24,8 +24,9 @@ enum EZemFileMode : int32_t {
 class ZEMSDK_API KZemWriterNative : public KZemWriter {
 public:
     using KZemWriter::FileCreate;
-    using KZemWriter::KZemWriter;
     using KZemWriter::Write;
+
+    KZemWriterNative(KZemSdkManager& manager, int pluginID) : KZemWriter(manager, pluginID) {}
 
     bool FileCreate(char* fileName) override;
     /// Returns false if no file is open, or if any data could not be written.
