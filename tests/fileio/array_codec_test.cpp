@@ -2,7 +2,12 @@
 
 #include <zlib.h>
 
+#include <cstdlib>
+#include <new>
 #include <random>
+
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -114,6 +119,23 @@ TEST(ArrayCodec, CompressionAndDecompressionFailIfOutputDoesntFit)
         EXPECT_LT(codec.DecompressBuffer(buffer, stream.data(), int(stream.size())), 0) << capacity;
         EXPECT_TRUE(block == data.substr(0, capacity));
     }
+}
+
+TEST(ArrayCodec, CompressionWithoutMemoryThrowsAndFreesWhatItHasAllocated)
+{
+    static int room, blocks;  // The number of allocations that still succeed, and of allocated blocks.
+    blocks = 0;
+    SetMallocHandler([](size_t size) { return room-- > 0 ? ++blocks, std::malloc(size) : nullptr; });
+    SetFreeHandler([](void* block) { --blocks, std::free(block); });
+    for (const int available : {0, 1, 2}) {
+        const KThrowOnAllocFailure throwing;
+        KZemFieldZlib codec;
+        room = available;
+        EXPECT_THROW(codec.StartCompressBuffer(), std::bad_alloc);
+        EXPECT_EQ(blocks, 0) << available;
+    }
+    SetMallocHandler(std::malloc);
+    SetFreeHandler(std::free);
 }
 
 TEST(ArrayCodec, DecompressionFailsIfStreamIsDamagedOrOutputDoesntFit)

@@ -10,12 +10,32 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+void* Malloc(size_t size)
+{
+    return std::malloc(size);
+}
+
+void* Calloc(size_t count, size_t size)
+{
+    return std::calloc(count, size);
+}
+
+void* Realloc(void* block, size_t size)
+{
+    return std::realloc(block, size);
+}
+
+void Free(void* block)
+{
+    std::free(block);
+}
+
 // The initial values are constants, so the hooks already work when the constructors of global objects
-// allocate memory.
-KMallocHandler gMalloc = std::malloc;
-KCallocHandler gCalloc = std::calloc;
-KReallocHandler gRealloc = std::realloc;
-KFreeHandler gFree = std::free;
+// allocate memory. `std::malloc` itself isn't a constant on Windows, because it's in another DLL.
+KMallocHandler gMalloc = Malloc;
+KCallocHandler gCalloc = Calloc;
+KReallocHandler gRealloc = Realloc;
+KFreeHandler gFree = Free;
 KMsizeHandler gMsize = platform::UsableBlockSize;
 
 KMallocHandler_Debug gMallocDebug = nullptr;

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <string>
 
 #include <libxml/SAX2.h>
@@ -88,7 +89,14 @@ xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* syst
     const char* file = parser->input ? parser->input->filename : nullptr;
     const KText base(file ? xmlURIEscapeStr(reinterpret_cast<const xmlChar*>(file), BAD_CAST "/") : nullptr);
     const KText address(xmlBuildURI(systemId, static_cast<const xmlChar*>(base.get())));
-    KSource* source = address ? OpenAddress(GetText(address)) : nullptr;
+    KSource* source = nullptr;
+    try {
+        if (address) source = OpenAddress(GetText(address));
+    } catch (const std::bad_alloc&) {
+        // An exception must not pass through C functions. Let parsing fail instead.
+        xmlStopParser(parser);
+        parser->wellFormed = 0;
+    }
     if (!source) return nullptr;
     xmlParserInputBuffer* buffer =
         xmlParserInputBufferCreateIO(ReadBytes, CloseSource, source, XML_CHAR_ENCODING_NONE);

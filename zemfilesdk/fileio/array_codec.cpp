@@ -8,6 +8,7 @@
 #include <zlib.h>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -21,8 +22,11 @@ constexpr int kBatchSize = 4096;
 constexpr int kSmallElement = 1024;
 constexpr int kWorthCompressing = 1024;
 
+/// Allocates memory for zlib. Returns null if there is none, because an exception must not pass through C
+/// functions.
 voidpf Allocate(voidpf, uInt items, uInt size)
 {
+    const KThrowOnAllocFailure returningNull(false);
     return ZemSdkMalloc(size_t(items) * size);
 }
 
@@ -37,6 +41,14 @@ z_stream MakeStream()
     stream.zalloc = Allocate;
     stream.zfree = Release;
     return stream;
+}
+
+/// Returns `status`, the result of a function of zlib. If it reports a lack of memory, throws
+/// `std::bad_alloc` while `KThrowOnAllocFailure` is active.
+int CheckMemory(int status)
+{
+    if (status == Z_MEM_ERROR) KThrowOnAllocFailure::ReturnNullOrThrow();
+    return status;
 }
 
 /// Returns the result that reports a failure after `count` bytes: -`count`, or -1 if `count` is 0, because 0
@@ -107,7 +119,7 @@ KZemFieldZlib::KZemCookie* KZemFieldZlib::StartCompressBuffer()
     KZemImpl& impl = GetImpl();
     if (impl.mCompression) return nullptr;
     std::unique_ptr<KZemCookie> cookie(new (std::nothrow) KZemCookie);
-    if (!cookie || deflateInit(&cookie->mStream, impl.mLevel) != Z_OK) return nullptr;
+    if (!cookie || CheckMemory(deflateInit(&cookie->mStream, impl.mLevel)) != Z_OK) return nullptr;
     cookie->mEnd = deflateEnd;
     impl.mCompression = std::move(cookie);
     return impl.mCompression.get();
@@ -201,7 +213,7 @@ KZemFieldZlib::KZemCookie* KZemFieldZlib::StartDecompressBuffer()
     KZemImpl& impl = GetImpl();
     if (impl.mDecompression) return nullptr;
     std::unique_ptr<KZemCookie> cookie(new (std::nothrow) KZemCookie);
-    if (!cookie || inflateInit(&cookie->mStream) != Z_OK) return nullptr;
+    if (!cookie || CheckMemory(inflateInit(&cookie->mStream)) != Z_OK) return nullptr;
     cookie->mEnd = inflateEnd;
     impl.mDecompression = std::move(cookie);
     return impl.mDecompression.get();
@@ -218,7 +230,7 @@ int KZemFieldZlib::DecompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsum
     do {
         stream.next_out = cookie->mOutput;
         stream.avail_out = kOutputSize;
-        status = inflate(&stream, Z_NO_FLUSH);
+        status = CheckMemory(inflate(&stream, Z_NO_FLUSH));
         const int produced = kOutputSize - int(stream.avail_out);
         taken = status != Z_NEED_DICT && status != Z_DATA_ERROR && status != Z_MEM_ERROR &&
                 (produced == 0 || consumer.Write(cookie->mOutput, produced) == produced);
@@ -247,14 +259,14 @@ bool KZemFieldZlib::DecompressBlock(void* block, int blockSize, const void* data
 {
     if (!block || blockSize < 0 || !data || size < 1) return false;
     z_stream stream = MakeStream();
-    if (inflateInit(&stream) != Z_OK) return false;
+    if (CheckMemory(inflateInit(&stream)) != Z_OK) return false;
     stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
     stream.avail_in = uInt(size);
     stream.next_out = static_cast<Bytef*>(block);
     stream.avail_out = uInt(blockSize);
     const int status = inflate(&stream, Z_FINISH);
     inflateEnd(&stream);
-    return status == Z_STREAM_END && stream.avail_in == 0 && stream.avail_out == 0;
+    return CheckMemory(status) == Z_STREAM_END && stream.avail_in == 0 && stream.avail_out == 0;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -702,7 +702,7 @@ KZemFieldArray<T> KZemFieldInstance::GetValueArray(int index, bool swap, bool* d
 }
 
 #define ZEM_GET_ARRAY(OPERATION, TYPE)                                                                       \
-    template ZEMSDK_API KZemFieldArray<TYPE> KZemFieldInstance::GetValueArray(int, bool, bool*);             \
+    template ZEMSDK_API KZemFieldArray<TYPE> KZemFieldInstance::GetValueArray<TYPE>(int, bool, bool*);       \
     KZemFieldArray<TYPE> KZemFieldInstance::OPERATION(int index, bool swap, KZemFieldList&)                  \
     {                                                                                                        \
         return GetValueArray<TYPE>(index, swap);                                                             \

@@ -21,6 +21,7 @@ constexpr auto kFileRenameInfoEx = static_cast<FILE_INFO_BY_HANDLE_CLASS>(22);
 constexpr DWORD kDeleteFlag = 0x1;
 constexpr DWORD kPosixSemanticsFlag = 0x2;
 constexpr DWORD kIgnoreReadOnlyFlag = 0x10;
+constexpr ULONG kIgnoreCase = 0x40;         // OBJ_CASE_INSENSITIVE
 constexpr ULONG kDontFollowLinks = 0x1000;  // OBJ_DONT_REPARSE
 
 /// Whether the reparse tag of a file means that the file is a link. Other files with such a tag are ordinary
@@ -91,7 +92,7 @@ Handle OpenInside(const Handle& folder, const std::wstring& path, unsigned long 
     attributes.Length = sizeof attributes;
     attributes.RootDirectory = folder.Get();
     attributes.ObjectName = &name;
-    attributes.Attributes = OBJ_CASE_INSENSITIVE | kDontFollowLinks;
+    attributes.Attributes = kIgnoreCase | kDontFollowLinks;
     HANDLE file = nullptr;
     IO_STATUS_BLOCK result{};
     const NTSTATUS status =
