@@ -49,18 +49,17 @@ struct KZipCloser {
 };
 using KZipArchive = std::unique_ptr<void, KZipCloser>;
 
-/// Opens the file of an archive for minizip, whose own function doesn't accept all names on Windows.
-/// `name` can be null.
-voidpf OpenStream(voidpf, const void* name, int)
-{
-    return platform::OpenFile(platform::NativePath(static_cast<const char*>(name)), "rb");
-}
-
+/// Opens an archive. `path` can be null.
 KZipArchive OpenArchive(const char* path)
 {
+    // minizip's own function doesn't accept all names on Windows. Open the file before minizip is called,
+    // because an exception must not pass through C functions.
+    FILE* stream = platform::OpenFile(platform::NativePath(path), "rb");
+    if (!stream) return nullptr;
     zlib_filefunc64_def functions;
     fill_fopen64_filefunc(&functions);
-    functions.zopen64_file = OpenStream;
+    functions.zopen64_file = [](voidpf opened, const void*, int) { return opened; };
+    functions.opaque = stream;
     return KZipArchive(unzOpen2_64(path, &functions));
 }
 

@@ -325,22 +325,18 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
     return KZemAssetWriter::eNoError;
 }
 
-/// Opens the file of the archive for minizip, and stores it in `*stream`. Uses `platform::OpenFile`, because
-/// `fopen` could follow a symbolic link that another user has put there.
-voidpf OpenArchive(voidpf stream, const void* name, int)
-{
-    return *static_cast<FILE**>(stream) = platform::OpenFile(static_cast<const char*>(name), "wb");
-}
-
 KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles& files)
 {
     KZemAssetWriter::EError error = KZemAssetWriter::ePackageNotCreated;
     const bool isReplaced = platform::ReplaceFileBy(package.Buffer(), [&](const std::string& name) {
+        // minizip would use `fopen`, which could follow a symbolic link that another user has put there. Open
+        // the file before minizip is called, because an exception must not pass through C functions.
+        FILE* stream = platform::OpenFile(name, "wb");
+        if (!stream) return false;
         zlib_filefunc64_def functions;
         fill_fopen64_filefunc(&functions);
-        functions.zopen64_file = OpenArchive;
-        FILE* stream = nullptr;
-        functions.opaque = &stream;
+        functions.zopen64_file = [](voidpf opened, const void*, int) { return opened; };
+        functions.opaque = stream;
         const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
         error = WriteEntries(archive, stream, files);
