@@ -20,6 +20,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
+#include "zemfilesdk/io/zip_stream_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
@@ -56,10 +57,7 @@ KZipArchive OpenArchive(const char* path)
     // because an exception must not pass through C functions.
     FILE* stream = platform::OpenFile(platform::NativePath(path), "rb");
     if (!stream) return nullptr;
-    zlib_filefunc64_def functions;
-    fill_fopen64_filefunc(&functions);
-    functions.zopen64_file = [](voidpf opened, const void*, int) { return opened; };
-    functions.opaque = stream;
+    zlib_filefunc64_def functions = KZemGetZipFunctions(stream);
     return KZipArchive(unzOpen2_64(path, &functions));
 }
 

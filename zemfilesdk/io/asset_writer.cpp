@@ -26,6 +26,7 @@
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/io/thread_options_p.h"
+#include "zemfilesdk/io/zip_stream_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -333,10 +334,7 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
         // the file before minizip is called, because an exception must not pass through C functions.
         FILE* stream = platform::OpenFile(name, "wb");
         if (!stream) return false;
-        zlib_filefunc64_def functions;
-        fill_fopen64_filefunc(&functions);
-        functions.zopen64_file = [](voidpf opened, const void*, int) { return opened; };
-        functions.opaque = stream;
+        zlib_filefunc64_def functions = KZemGetZipFunctions(stream);
         const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
         error = WriteEntries(archive, stream, files);
