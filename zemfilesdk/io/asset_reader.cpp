@@ -20,6 +20,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
+#include "zemfilesdk/io/zip_stream_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
@@ -49,18 +50,14 @@ struct KZipCloser {
 };
 using KZipArchive = std::unique_ptr<void, KZipCloser>;
 
-/// Opens the file of an archive for minizip, whose own function doesn't accept all names on Windows.
-/// `name` can be null.
-voidpf OpenStream(voidpf, const void* name, int)
-{
-    return platform::OpenFile(platform::NativePath(static_cast<const char*>(name)), "rb");
-}
-
+/// Opens an archive. `path` can be null.
 KZipArchive OpenArchive(const char* path)
 {
-    zlib_filefunc64_def functions;
-    fill_fopen64_filefunc(&functions);
-    functions.zopen64_file = OpenStream;
+    // minizip's own function doesn't accept all names on Windows. Open the file before minizip is called,
+    // because an exception must not pass through C functions.
+    FILE* stream = platform::OpenFile(platform::NativePath(path), "rb");
+    if (!stream) return nullptr;
+    zlib_filefunc64_def functions = KZemGetZipFunctions(stream);
     return KZipArchive(unzOpen2_64(path, &functions));
 }
 

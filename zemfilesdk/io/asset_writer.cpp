@@ -26,6 +26,7 @@
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/io/thread_options_p.h"
+#include "zemfilesdk/io/zip_stream_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -325,22 +326,15 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
     return KZemAssetWriter::eNoError;
 }
 
-/// Opens the file of the archive for minizip, and stores it in `*stream`. Uses `platform::OpenFile`, because
-/// `fopen` could follow a symbolic link that another user has put there.
-voidpf OpenArchive(voidpf stream, const void* name, int)
-{
-    return *static_cast<FILE**>(stream) = platform::OpenFile(static_cast<const char*>(name), "wb");
-}
-
 KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles& files)
 {
     KZemAssetWriter::EError error = KZemAssetWriter::ePackageNotCreated;
     const bool isReplaced = platform::ReplaceFileBy(package.Buffer(), [&](const std::string& name) {
-        zlib_filefunc64_def functions;
-        fill_fopen64_filefunc(&functions);
-        functions.zopen64_file = OpenArchive;
-        FILE* stream = nullptr;
-        functions.opaque = &stream;
+        // minizip would use `fopen`, which could follow a symbolic link that another user has put there. Open
+        // the file before minizip is called, because an exception must not pass through C functions.
+        FILE* stream = platform::OpenFile(name, "wb");
+        if (!stream) return false;
+        zlib_filefunc64_def functions = KZemGetZipFunctions(stream);
         const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
         error = WriteEntries(archive, stream, files);

@@ -53,7 +53,7 @@ private:
         void Scan(T& number) const
         {
             T read = 0;
-            if (KLineScanner(mValue).Read(read) && std::isfinite(read)) number = read;
+            if (KLineScanner(mValue).Read(read) && std::isfinite(double(read))) number = read;
         }
     };
 

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 namespace wxsftk {
 
-constexpr Layout kRaw = {Layout::kRawBytes, 0, {}};
+const Layout kRaw = {Layout::kRawBytes, 0, {}};
 
 namespace {
 
