@@ -44,8 +44,8 @@
 
 /// `ZEMSDK_CATCH_ASSIGNMENT_TO_COPY` declares operators that catch assignments to the result of a getter,
 /// which would only change a copy. The second operator is deprecated instead of deleted: otherwise g++ would
-/// warn about `memcpy` into objects of the class. Microsoft's compiler doesn't accept the second operator,
-/// because a class can have only one default copy assignment there.
+/// warn about `memcpy` into objects of the class. Microsoft's compiler would reject the second operator,
+/// because it accepts only one defaulted copy assignment in a class.
 #if defined(_MSC_VER)
 #define ZEMSDK_CATCH_ASSIGNMENT_TO_COPY(Class) Class& operator=(Class&&)&& = delete
 #else
