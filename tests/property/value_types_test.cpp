@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -12,9 +13,12 @@ namespace {
 
 TEST(ValueTypes, EachTypeHasExpectedSizeAndNewValuesAreZero)
 {
+    // The last types contain a `std::vector`, whose size depends on the compiler and its options.
+    constexpr size_t kList = sizeof(std::vector<int>);
     // The sizes in bytes, in the order of `EZemType`.
-    const size_t sizes[eZemTypeCount] = {0,  1,   1, 2, 2, 4, 8,  8,  2,  1,  4,  4,  8,  16, 24,
-                                         32, 128, 4, 8, 8, 1, 24, 24, 10, 24, 24, 24, 24, 24, 24};
+    const size_t sizes[eZemTypeCount] = {0, 1,  1,  2,  2,     4,     8,     8,     2,     1,
+                                         4, 4,  8,  16, 24,    32,    128,   4,     8,     8,
+                                         1, 24, 24, 10, kList, kList, kList, kList, kList, kList};
     for (int i = 0; i < eZemTypeCount; i++) {
         const EZemType type = EZemType(i);
         EXPECT_EQ(zemGetSize(type), sizes[i]) << i;
