@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
+#include <cstdlib>
 #include <functional>
 #include <initializer_list>
 #include <iostream>
@@ -76,7 +76,7 @@ protected:
             int calls = 0;
             for (const auto& destroyer : destroyers) calls += destroyer->calls;
             if (calls == 0) std::cerr << "No listener was called.\n";
-            _exit(calls == 0);
+            std::_Exit(calls == 0);
         };
         EXPECT_EXIT(run(), testing::ExitedWithCode(0), "") << name;
     }
