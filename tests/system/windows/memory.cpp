@@ -29,17 +29,23 @@ double GetHeapInUse()
     return bytes;
 }
 
+/// Returns null if there isn't enough memory.
+static void* TryToAllocate(size_t size) noexcept
+{
+    try {
+        return ::operator new(size);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
 void ShareOperatorNewWithLibrary()
 {
-    // The linker has replaced the functions only in the program. The library calls those in the DLL of the
-    // compiler.
+    // The linker has replaced the functions only in the program. With MinGW, the library calls those in the
+    // DLL of the compiler.
     const auto allocate = [](size_t size) { return ::operator new(size); };
-    const auto tryToAllocate = [](size_t size, const std::nothrow_t&) noexcept -> void* {
-        try {
-            return ::operator new(size);
-        } catch (const std::bad_alloc&) {
-            return nullptr;
-        }
+    const auto tryToAllocate = [](size_t size, const std::nothrow_t&) noexcept {
+        return TryToAllocate(size);
     };
     const auto release = [](void* block) noexcept { ::operator delete(block); };
     const auto releaseSized = [](void* block, size_t) noexcept { ::operator delete(block); };
@@ -60,4 +66,12 @@ void ShareOperatorNewWithLibrary()
         {"_ZdaPvy", reinterpret_cast<void*>(+releaseSized)},
     };
     for (const auto& f : functions) RedirectCalls(FindFunction(L"libstdc++-6.dll", f.name), f.replacement);
+
+    // Visual Studio links these operators into the library itself, where they call `malloc` and `free`.
+    for (const wchar_t* library : {L"zemfilesdk.dll", L"zemfilesdkd.dll"}) {
+        for (const wchar_t* runtime : {L"ucrtbase.dll", L"ucrtbased.dll"}) {
+            RedirectCalls(FindFunction(runtime, "malloc"), reinterpret_cast<void*>(TryToAllocate), library);
+            RedirectCalls(FindFunction(runtime, "free"), reinterpret_cast<void*>(+release), library);
+        }
+    }
 }
