@@ -98,12 +98,12 @@ protected:
     /// Returns a function that creates an object and calls `change` for it. A listener then destroys the
     /// object. `prepare` is called before there is a listener.
     template <class T>
-    std::function<void()> ChangeNew(
-        const std::function<void(T&)>& change, const std::function<void(T&)>& prepare = [](T&) {})
+    std::function<void()> ChangeNew(const std::function<void(T&)>& change,
+                                    const std::function<void(T&)>& prepare = nullptr)
     {
         return [=] {
             T* object = T::Create(scene, "object");
-            prepare(*object);
+            if (prepare) prepare(*object);
             DestroyWhenChanged(*object, *object);
             change(*object);
         };
