@@ -125,7 +125,7 @@ TEST(Threads, SlotHasValueOfEachThreadAndDestroysItAtEndOfThread)
         thread_local Local local;
         local.value = 1;
     }).join();
-    // On Windows, the value of `Local` may remain.
+    // On Windows, the value that `Local` has set isn't always destroyed.
     EXPECT_TRUE(destroyed == 320 || (kIsWindows && destroyed == 20)) << destroyed;
     EXPECT_EQ(slot.Get(), &values[0]);
     slot.Set(nullptr);
