@@ -9,6 +9,7 @@
 #include "tests/system/memory.h"
 #include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/base/change_counter_p.h"
+#include "zemfilesdk/base/compiler_p.h"
 #include "zemfilesdk/math/kernel_types.h"
 
 using namespace zemsdk_vq_infra;
@@ -213,19 +214,19 @@ static int gAllocations = 0;
 
 // Counts the allocations with `new`, including those of the library. If these functions were inlined, the
 // compiler would warn about mismatched allocation functions.
-[[gnu::noinline]] void* operator new(size_t size)
+ZEMSDK_NOINLINE void* operator new(size_t size)
 {
     ++gAllocations;
     if (void* block = std::malloc(size)) return block;
     throw std::bad_alloc();
 }
 
-[[gnu::noinline]] void operator delete(void* block) noexcept
+ZEMSDK_NOINLINE void operator delete(void* block) noexcept
 {
     std::free(block);
 }
 
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept
+ZEMSDK_NOINLINE void operator delete(void* block, size_t) noexcept
 {
     std::free(block);
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <initializer_list>
 #include <memory>
 #include <new>
 #include <vector>
@@ -16,6 +17,9 @@ using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
 
 namespace {
+
+/// Changes the key with the given index.
+using Edit = void (*)(KFCurve&, int);
 
 void Fill(KFCurve& curve, int count)
 {
@@ -94,7 +98,7 @@ TEST(Curve, KeysAreKeptWhenSmallFirstBlockGrows)
     const auto append = [](KFCurve& curve, int i) { curve.KeyAppendFast(KTime(i), 0.0f); };
     const auto set = [](KFCurve& curve, int i) { curve.KeySet(i, KTime(i), 0.0f, KFCURVE_INTERP_LINEAR, 0); };
     const auto setTcb = [](KFCurve& curve, int i) { curve.KeySetTCB(i, KTime(i), 0.0f); };
-    for (void (*grow)(KFCurve&, int) : {+add, +append, +set, +setTcb}) {
+    for (const Edit grow : std::initializer_list<Edit>{add, append, set, setTcb}) {
         KFCurve curve;
         // At first, the curve allocates memory for a few keys only. But `GetRecordingMemory` already counts a
         // block of 25 keys with 1,024 bytes, and 256 bytes for the pointers to blocks.
@@ -122,7 +126,7 @@ TEST(Curve, KeysCanBeSetFromFirstToLastOrLastToFirstWithoutResizeKeyBuffer)
         EXPECT_TRUE(curve.KeySet(i, key)) << i;
     };
     constexpr int count = 900;
-    for (void (*write)(KFCurve&, int) : {+set, +setTcb, +setWhole}) {
+    for (const Edit write : std::initializer_list<Edit>{set, setTcb, setWhole}) {
         KFCurve rising, falling;
         for (int i = 0; i < count; ++i) {
             write(rising, i);

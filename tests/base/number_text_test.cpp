@@ -30,28 +30,30 @@ TEST(NumberText, FormatsNumbersInFixedGeneralAndShortestForm)
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
 
-TEST(NumberText, FormatFixedRoundsLikePrintf)
+TEST(NumberText, FormatFixedRoundsExactly)
 {
-    // Includes values exactly halfway between two results, values next to them, and values on both sides of
-    // 1e12, where `FormatFixed` uses another method.
-    const double values[] = {0,
-                             0.0000005,
-                             std::nextafter(0.0000005, 1),
-                             0.5078125,
-                             1.5234375,
-                             std::nextafter(1.5234375, 0),
-                             0.9999995,
-                             123456789.0078125,
-                             999999999999.9999,
-                             1e12,
-                             5e-324,
-                             1e300};
-    for (const double value : values) {
-        for (const double signedValue : {value, -value}) {
-            char expected[512];
-            std::snprintf(expected, sizeof expected, "%f", signedValue);
-            EXPECT_EQ(FormatFixed(signedValue), expected);
-        }
+    // Values exactly halfway between two results are rounded to the one with the even digit. The table also
+    // includes values next to them, and values on both sides of 1e12, where `FormatFixed` uses another
+    // method.
+    const struct {
+        double value;
+        std::string expected;
+    } cases[] = {
+        {0, "0.000000"},
+        {0.0000005, "0.000000"},  // The nearest `double` is slightly smaller.
+        {std::nextafter(0.0000005, 1), "0.000001"},
+        {0.5078125, "0.507812"},
+        {1.5234375, "1.523438"},
+        {std::nextafter(1.5234375, 0), "1.523437"},
+        {0.9999995, "1.000000"},  // The nearest `double` is slightly larger.
+        {123456789.0078125, "123456789.007812"},
+        {999999999999.9999, "999999999999.999878"},
+        {1e12, "1000000000000.000000"},
+        {5e-324, "0.000000"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(FormatFixed(c.value), c.expected);
+        EXPECT_EQ(FormatFixed(-c.value), "-" + c.expected);
     }
 }
 

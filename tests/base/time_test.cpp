@@ -1,7 +1,9 @@
 #include "zemfilesdk/base/time.h"
 
+#include <chrono>
 #include <cmath>
 #include <limits>
+#include <thread>
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -284,8 +286,7 @@ TEST_F(Time, TimeSpansIntersectOnlyIfTheirDirectionsMatch)
 TEST_F(Time, GetSystemTimerMeasuresRealTime)
 {
     const KTime before = KTime::GetSystemTimer();
-    const timespec pause = {0, 5000000};  // 5 ms.
-    nanosleep(&pause, nullptr);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_GE((KTime::GetSystemTimer() - before).GetMilliSeconds(), 4);
 }
 

@@ -39,12 +39,12 @@ struct Variables {
 /// The recipe for plug-ins uses this function of examples/own_format.cpp.
 static void RegisterStars(KZemSdkManager&) {}
 
-#pragma GCC diagnostic push
+#ifdef __GNUC__
 // Some recipes don't use their results.
 #pragma GCC diagnostic ignored "-Wunused-variable"
 #pragma GCC diagnostic ignored "-Wunused-but-set-variable"
+#endif
 #include "editing_code.h"
-#pragma GCC diagnostic pop
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "tests/fileio/record_sink.h"
+#include "zemfilesdk/base/compiler_p.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -23,7 +24,7 @@ uint32_t ReadNumber(const std::string& content, size_t at, bool swap)
 {
     uint32_t value = 0;
     std::memcpy(&value, content.data() + at, sizeof value);
-    return swap ? __builtin_bswap32(value) : value;
+    return swap ? KSwapBytes(value) : value;
 }
 
 }  // namespace

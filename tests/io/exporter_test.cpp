@@ -2,8 +2,6 @@
 #include <set>
 
 #include <gmock/gmock.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include "tests/io/scripted_format.h"
 #include "tests/system/crash.h"

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <iterator>
 
+#include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
 
@@ -61,9 +62,10 @@ TEST(Replacement, CopyToNewFileNeverReplacesFilesLinksOrFolders)
     const TemporaryFolder folder;
     folder.Write("new", "new");
     folder.Write("file", "old");
-    std::error_code noLink;
-    std::filesystem::create_symlink("nothing", folder / "link", noLink);
-    if (noLink) folder.Write("link");  // MinGW's C++ library can't create links.
+    if (CanMakeLinks())
+        MakeLink("nothing", folder / "link");
+    else
+        folder.Write("link");
     std::filesystem::create_directory(folder / "folder");
     for (const char* name : {"file", "link", "folder"}) {
         EXPECT_FALSE(CopyToNewFile(folder / "new", folder / name));

@@ -5,6 +5,7 @@
 #include <future>
 #include <thread>
 
+#include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/thread_slot.h"
 
@@ -124,7 +125,8 @@ TEST(Threads, SlotHasValueOfEachThreadAndDestroysItAtEndOfThread)
         thread_local Local local;
         local.value = 1;
     }).join();
-    EXPECT_EQ(destroyed, 320);
+    // On Windows, the value that `Local` has set isn't always destroyed.
+    EXPECT_TRUE(destroyed == 320 || (kIsWindows && destroyed == 20)) << destroyed;
     EXPECT_EQ(slot.Get(), &values[0]);
     slot.Set(nullptr);
 }

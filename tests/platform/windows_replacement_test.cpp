@@ -164,9 +164,12 @@ TEST(WindowsReplacement, CommitFailsIfAnotherFileHasTakenNameOfTemporaryFile)
 TEST(WindowsReplacement, TemporaryFileHasPathThatOtherLibrariesCanOpen)
 {
     // Many libraries support only paths with up to 259 characters.
+    constexpr size_t kMaxLength = 259;
     const TemporaryFolder folder;
-    const std::string name = folder / std::string(259 - (folder / "").size(), 'a');
-    const auto write = [](const std::string& path) { return bool(std::ofstream(path) << "new"); };
+    const std::string name = folder / std::string(kMaxLength - (folder / "").size(), 'a');
+    const auto write = [](const std::string& path) {
+        return path.size() <= kMaxLength && std::ofstream(std::filesystem::u8path(path)) << "new";
+    };
     EXPECT_TRUE(ReplaceFileBy(name, write));
     EXPECT_EQ(HasContent(name), true);
 }

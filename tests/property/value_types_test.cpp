@@ -102,28 +102,39 @@ uint32_t BitsOf(float value)
     return bits;
 }
 
-#if defined(__FLT16_MANT_DIG__)
+/// Returns the number that a half float represents. Its bits are the sign, 5 bits for the exponent, and 10
+/// for the fraction.
+float ReadHalfFloat(int bits)
+{
+    const int exponent = bits >> 10 & 31, fraction = bits & 1023;
+    float size = 0;
+    if (exponent == 0)
+        size = std::ldexp(float(fraction), -24);
+    else if (exponent < 31)
+        size = std::ldexp(float(1024 + fraction), exponent - 25);
+    else
+        size = fraction ? NAN : INFINITY;
+    return std::copysign(size, bits & 0x8000 ? -1.0f : 1.0f);
+}
+
 TEST(HalfFloat, ConvertsEveryBitPatternToFloatAndBack)
 {
-    // Compares the conversions with those of the compiler's own half float, `_Float16`.
     for (int i = 0; i <= 0xFFFF; i++) {
         const unsigned short bits = (unsigned short)i;
         zemHalfFloat half;
         std::memcpy(static_cast<void*>(&half), &bits, sizeof bits);
-        _Float16 expected;
-        std::memcpy(&expected, &bits, sizeof bits);
+        const float expected = ReadHalfFloat(bits);
         if (std::isnan(half.value())) {
             // Only the sign of a NaN is kept. All other bits are set.
-            ASSERT_TRUE(std::isnan(float(expected))) << i;
+            ASSERT_TRUE(std::isnan(expected)) << i;
             ASSERT_EQ(BitsOf(half.value()), i & 0x8000 ? 0xFFFFFFFFu : 0x7FFFFFFFu) << i;
             ASSERT_EQ(zemHalfFloat(half.value()).internal_value(), (i & 0x8000) | 0x7FFF) << i;
         } else {
-            ASSERT_EQ(BitsOf(half.value()), BitsOf(float(expected))) << i;
+            ASSERT_EQ(BitsOf(half.value()), BitsOf(expected)) << i;
             ASSERT_EQ(zemHalfFloat(half.value()).internal_value(), i);
         }
     }
 }
-#endif
 
 TEST(HalfFloat, ConversionFromFloatTruncatesInsteadOfRounding)
 {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
+#include <cstdlib>
 #include <functional>
 #include <initializer_list>
 #include <iostream>
@@ -76,7 +76,7 @@ protected:
             int calls = 0;
             for (const auto& destroyer : destroyers) calls += destroyer->calls;
             if (calls == 0) std::cerr << "No listener was called.\n";
-            _exit(calls == 0);
+            std::_Exit(calls == 0);
         };
         EXPECT_EXIT(run(), testing::ExitedWithCode(0), "") << name;
     }
@@ -98,12 +98,12 @@ protected:
     /// Returns a function that creates an object and calls `change` for it. A listener then destroys the
     /// object. `prepare` is called before there is a listener.
     template <class T>
-    std::function<void()> ChangeNew(
-        const std::function<void(T&)>& change, const std::function<void(T&)>& prepare = [](T&) {})
+    std::function<void()> ChangeNew(const std::function<void(T&)>& change,
+                                    const std::function<void(T&)>& prepare = nullptr)
     {
         return [=] {
             T* object = T::Create(scene, "object");
-            prepare(*object);
+            if (prepare) prepare(*object);
             DestroyWhenChanged(*object, *object);
             change(*object);
         };

@@ -21,7 +21,7 @@ namespace {
 constexpr KZemNode::EPivotSet kSource = KZemNode::eSourceSet;
 constexpr KZemNode::EPivotSet kDestination = KZemNode::eDestinationSet;
 
-constexpr void (KZemNode::*kPivotSetters[])(KZemNode::EPivotSet, const KZemVector4&) = {
+void (KZemNode::*const kPivotSetters[])(KZemNode::EPivotSet, const KZemVector4&) = {
     &KZemNode::SetRotationOffset, &KZemNode::SetRotationPivot, &KZemNode::SetScalingOffset,
     &KZemNode::SetScalingPivot,   &KZemNode::SetPreRotation,   &KZemNode::SetPostRotation,
 };

@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
+#include <new>
 #include <set>
-#include <utility>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
@@ -23,7 +23,15 @@ std::mutex sUnsyncedMutex;
 
 FileReplacement::~FileReplacement()
 {
-    Undo();
+    // `Undo` needs a little memory. If there is none, try again, because the user's file must be restored.
+    constexpr int kAttempts = 100;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        try {
+            Undo();
+            return;
+        } catch (const std::bad_alloc&) {
+        }
+    }
 }
 
 bool FileReplacement::IsInPlace() const
@@ -67,9 +75,10 @@ bool FileReplacement::CommitNew(EWait wait)
 bool FileReplacement::Undo()
 {
     mState->RemoveTemporary();
-    if (!std::exchange(mState->mIsWritingInPlace, false)) return true;
+    if (!mState->mIsWritingInPlace) return true;
     const int reason = errno;
     const bool isBack = mState->Restore();
+    mState->mIsWritingInPlace = false;
     errno = reason;
     return isBack;
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <sstream>
 #include <variant>
 
@@ -50,7 +51,8 @@ std::string NameOf(const IAssetInstance& instance)
 std::string Dump(const IAssetInstance& instance)
 {
     std::ostringstream out;
-    out << std::hexfloat << NameOf(instance) << ' ' << instance.schema()->name().value() << ' '
+    out.precision(std::numeric_limits<double>::max_digits10);
+    out << NameOf(instance) << ' ' << instance.schema()->name().value() << ' '
         << instance.schema()->typeName().value();
     IPropertyConstTable* table = instance.constProperties(0);
     for (; table->valid(); table->next()) {
@@ -320,9 +322,8 @@ TEST_F(AssetLibrary, ReadingLibraryRestoresAllValuesAndCyclicConnections)
     reader.reset();
     ASSERT_NE(read, nullptr);
     EXPECT_EQ(Dump(*read), Dump(*material));
-    // The property "Colors" has disabled connections (0) and two colors in hexadecimal notation.
-    EXPECT_NE(Dump(*read).find("Colors 8 4 / 0: 0x0p+0,0x0p+0,0x0p+0,0x0p+0 0x1p-2,-0x1p+0,0x1p+1,0x1p-1\n"),
-              std::string::npos);
+    // The property "Colors" has disabled connections (0) and two colors.
+    EXPECT_NE(Dump(*read).find("Colors 8 4 / 0: 0,0,0,0 0.25,-1,2,0.5\n"), std::string::npos);
     const auto readBitmap = Own(Property(*read, 7).connection(0));
     EXPECT_EQ(Dump(*readBitmap), Dump(*bitmap));
     EXPECT_EQ(Own(Property(*readBitmap, 1).connection(0)).get(), read.get());

@@ -12,13 +12,14 @@ void* FindFunction(const wchar_t* library, const char* name)
     return module ? reinterpret_cast<void*>(GetProcAddress(module, name)) : nullptr;
 }
 
-void RedirectCalls(void* function, void* replacement)
+void RedirectCalls(void* function, void* replacement, const wchar_t* caller)
 {
     std::vector<HMODULE> modules(1000);
     DWORD size = 0;
     EnumProcessModules(GetCurrentProcess(), modules.data(), DWORD(modules.size() * sizeof(HMODULE)), &size);
     modules.resize(size / sizeof(HMODULE));
     for (const HMODULE module : modules) {
+        if (caller && module != GetModuleHandleW(caller)) continue;
         auto* const start = reinterpret_cast<char*>(module);
         const auto* dosHeader = reinterpret_cast<const IMAGE_DOS_HEADER*>(start);
         const auto* headers = reinterpret_cast<const IMAGE_NT_HEADERS*>(start + dosHeader->e_lfanew);

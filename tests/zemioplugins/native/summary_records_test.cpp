@@ -1,5 +1,3 @@
-#include <sys/stat.h>
-
 #include "tests/system/special_files.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/native/record_fixture.h"
