@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <utility>
 
 #include <libxml/SAX2.h>
 #include <libxml/entities.h>
@@ -81,6 +82,12 @@ KSource* OpenAddress(const char* address)
     return source ? source : OpenSource(name);
 }
 
+/// The functions that the parser calls while `KReadXmlFile` reads a file.
+struct KHandler : xmlSAXHandler {
+    /// Whether one of the functions has run out of memory.
+    bool mLacksMemory = false;
+};
+
 /// Opens the external subset of a DTD for the parser, which calls this function. `systemId` is the address of
 /// the subset.
 xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* systemId)
@@ -93,9 +100,8 @@ xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* syst
     try {
         if (address) source = OpenAddress(GetText(address));
     } catch (const std::bad_alloc&) {
-        // An exception must not pass through C functions. Let parsing fail instead.
-        xmlStopParser(parser);
-        parser->wellFormed = 0;
+        // An exception must not pass through C functions. `KReadXmlFile` throws it again.
+        static_cast<KHandler*>(parser->sax)->mLacksMemory = true;
     }
     if (!source) return nullptr;
     xmlParserInputBuffer* buffer =
@@ -161,14 +167,16 @@ xmlDoc* KReadXmlFile(const char* name, int options, xmlParserCtxt* context)
     xmlParserCtxt* parser = context ? context : own.get();
     if (!parser) return nullptr;
 
-    const xmlSAXHandler previous = *parser->sax;
-    parser->sax->resolveEntity = ResolveEntity;
-    parser->sax->entityDecl = DeclareEntity;
+    KHandler handler{*parser->sax};
+    handler.resolveEntity = ResolveEntity;
+    handler.entityDecl = DeclareEntity;
+    xmlSAXHandler* const previous = std::exchange(parser->sax, &handler);
     xmlDoc* document = xmlCtxtReadIO(parser, ReadBytes, nullptr, source.get(), nativeName.c_str(), nullptr,
                                      options | XML_PARSE_NONET);
-    *parser->sax = previous;
-    if (document && KXmlEntitiesFit(*document)) return document;
+    parser->sax = previous;
+    if (document && !handler.mLacksMemory && KXmlEntitiesFit(*document)) return document;
     xmlFreeDoc(document);
+    if (handler.mLacksMemory) throw std::bad_alloc();
     return nullptr;
 }
 

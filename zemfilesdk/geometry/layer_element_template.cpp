@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 int KZemRemapLayerElementIndices(KZemLayerElement& element, KZemLayerElementArrayTemplate<int>& indices,
                                  KZemLayerElement::EMappingMode mode)
 {
-    constexpr int kDone = 1, kLacksData = 0, kUnsupported = -1;
+    static constexpr int kDone = 1, kLacksData = 0, kUnsupported = -1;
     // Files can contain unknown mapping modes. Leave the element unchanged then, and report success.
     const auto otherMode = [](int other) {
         return other > KZemLayerElement::eAllSame ? kDone : kUnsupported;

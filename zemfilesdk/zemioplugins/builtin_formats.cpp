@@ -1,6 +1,7 @@
 // Registers the library's own readers and writers, with the import and export options of their formats.
 
 #include <iterator>
+#include <type_traits>
 #include <utility>
 
 #include "zemfilesdk/io/importer.h"
@@ -270,17 +271,28 @@ void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNati
 // The registry calls `FillSettings` and `GetInfo` without any data that identifies the format. So each row of
 // `kReaders` and `kWriters` has its own instances of these templates.
 
-template <const auto& TABLE, size_t ROW>
-void FillSettings(KZemIOSettings& settings)
+/// Returns a row of `kReaders` if `Base` is `KZemReader`, and of `kWriters` otherwise.
+template <class Base, size_t ROW>
+const auto& GetFormat()
 {
-    AddGroup(settings, TABLE[ROW].mOptions, TABLE[ROW].mIsNative);
+    if constexpr (std::is_same_v<Base, KZemReader>) {
+        return kReaders[ROW];
+    } else {
+        return kWriters[ROW];
+    }
 }
 
-template <class Base, const auto& TABLE, size_t ROW>
+template <class Base, size_t ROW>
+void FillSettings(KZemIOSettings& settings)
+{
+    AddGroup(settings, GetFormat<Base, ROW>().mOptions, GetFormat<Base, ROW>().mIsNative);
+}
+
+template <class Base, size_t ROW>
 void* GetInfo(typename Base::KInfoRequest request, int subID)
 {
     static const int kNativeMark = 1;
-    const auto& format = TABLE[ROW];
+    const auto& format = GetFormat<Base, ROW>();
     const void* answer = nullptr;
     if (request == Base::eInfoExtensions) answer = format.mExtensions;
     if (request == Base::eInfoDescriptions) answer = format.mDescriptions;
@@ -293,8 +305,8 @@ template <size_t... ROWS>
 void RegisterReaders(KZemIOPluginRegistry& registry, std::index_sequence<ROWS...>)
 {
     int first = 0, count = 0;
-    (registry.RegisterReader(kReaders[ROWS].mCreate, GetInfo<KZemReader, kReaders, ROWS>, first, count,
-                             FillSettings<kReaders, ROWS>),
+    (registry.RegisterReader(kReaders[ROWS].mCreate, GetInfo<KZemReader, ROWS>, first, count,
+                             FillSettings<KZemReader, ROWS>),
      ...);
 }
 
@@ -302,8 +314,8 @@ template <size_t... ROWS>
 void RegisterWriters(KZemIOPluginRegistry& registry, std::index_sequence<ROWS...>)
 {
     int first = 0, count = 0;
-    (registry.RegisterWriter(kWriters[ROWS].mCreate, GetInfo<KZemWriter, kWriters, ROWS>, first, count,
-                             FillSettings<kWriters, ROWS>),
+    (registry.RegisterWriter(kWriters[ROWS].mCreate, GetInfo<KZemWriter, ROWS>, first, count,
+                             FillSettings<KZemWriter, ROWS>),
      ...);
 }
 

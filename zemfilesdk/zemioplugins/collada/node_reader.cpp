@@ -598,7 +598,7 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
         // renames the copy, both have the same initial name. So nodes that still use their initial name come
         // first. Other nodes are found by their name, or by the id that the writer would make from it.
         using KGetId = std::string (*)(const KZemNode&);
-        constexpr KGetId kGetIds[] = {
+        const KGetId kGetIds[] = {
             [](const KZemNode& node) -> std::string {
                 return std::strcmp(node.GetName(), node.GetInitialName()) == 0 ? node.GetName() : "";
             },

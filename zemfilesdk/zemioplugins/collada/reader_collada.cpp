@@ -523,7 +523,7 @@ bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZe
 const KZemReaderColladaPrivate::KLibraryKind* KZemReaderColladaPrivate::FindLibraryKind(xmlNode* library)
 {
     using Reader = KZemReaderColladaPrivate;
-    static constexpr KLibraryKind kKinds[] = {
+    static const KLibraryKind kKinds[] = {
         {"library_images", "IMAGE", "image",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportImage(child); }},
         {"library_effects", nullptr, "effect",

@@ -189,8 +189,8 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
     // `kCoarse` is a length in the scene. If a reference node scales the scene, the curves contain lengths
     // before this scaling, so divide the precision by the scale factor.
     const double precision = kCoarse * factor / mPrivate->scale;
-    return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision}, *mPrivate,
-                    values, {0, 0, 0},
+    return SetTrack({node ? KZemProperty(node->mLclTranslation) : KZemProperty(), keyCount, keys, precision},
+                    *mPrivate, values, {0, 0, 0},
                     [&](const pointwxs& point) { return wxs::PointToScene(point) * factor; });
 }
 
@@ -198,7 +198,7 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
 bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                              const kfrotkeywxs* values)
 {
-    KTrack track = {node ? node->mLclRotation : KZemProperty(), values ? keyCount : 0, keys};
+    KTrack track = {node ? KZemProperty(node->mLclRotation) : KZemProperty(), values ? keyCount : 0, keys};
     track.isRotation = true;
     const KZemVector4 first = values ? GetAngles(wxs::RotationToScene(*values)) : KZemVector4(0, 0, 0);
     KZemQuaternion rotation(0, 0, 0, 1);
@@ -224,8 +224,8 @@ bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
 bool KZemReaderWXS::CreateScaleDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                                const pointwxs* values)
 {
-    return SetTrack({node ? node->mLclScaling : KZemProperty(), keyCount, keys, kFine}, *mPrivate, values,
-                    {1, 1, 1}, wxs::ScaleToScene);
+    return SetTrack({node ? KZemProperty(node->mLclScaling) : KZemProperty(), keyCount, keys, kFine},
+                    *mPrivate, values, {1, 1, 1}, wxs::ScaleToScene);
 }
 
 bool KZemReaderWXS::CreateColorDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
@@ -242,8 +242,8 @@ bool KZemReaderWXS::CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
                                              const float* values)
 {
     KZemCamera* camera = node ? node->GetCamera() : nullptr;
-    if (!SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, *mPrivate, values,
-                  {kDefaultFieldOfView, 0, 0}, ToVector))
+    if (!SetTrack({camera ? KZemProperty(camera->FieldOfView) : KZemProperty(), keyCount, keys}, *mPrivate,
+                  values, {kDefaultFieldOfView, 0, 0}, ToVector))
         return false;
     if (camera) {
         wxs::FitFilmToView(*camera);
@@ -256,16 +256,16 @@ bool KZemReaderWXS::CreateRollDataFromWXSAnim(KZemNode* node, ulongwxs keyCount,
                                               const float* values)
 {
     KZemCamera* camera = node ? node->GetCamera() : nullptr;
-    return SetTrack({camera ? camera->Roll : KZemProperty(), keyCount, keys}, *mPrivate, values, {0, 0, 0},
-                    ToVector);
+    return SetTrack({camera ? KZemProperty(camera->Roll) : KZemProperty(), keyCount, keys}, *mPrivate, values,
+                    {0, 0, 0}, ToVector);
 }
 
 bool KZemReaderWXS::CreateScalarDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                                 const float* values)
 {
     KZemLight* light = node ? node->GetLight() : nullptr;
-    return SetTrack({light ? light->ConeAngle : KZemProperty(), keyCount, keys}, *mPrivate, values,
-                    {kDefaultConeAngle, 0, 0}, ToVector);
+    return SetTrack({light ? KZemProperty(light->ConeAngle) : KZemProperty(), keyCount, keys}, *mPrivate,
+                    values, {kDefaultConeAngle, 0, 0}, ToVector);
 }
 
 bool KZemReaderWXS::ImportMeshAnim()

@@ -81,7 +81,7 @@ struct KRow {
 // records between these tables.
 
 // clang-format off
-constexpr KRow kPositionRows[] = {
+const KRow kPositionRows[] = {
     {"Position",                     &KZemCamera::Position},
     {"Up",                           &KZemCamera::UpVector},
     {"LookAt",                       &KZemCamera::InterestPosition},
@@ -89,10 +89,10 @@ constexpr KRow kPositionRows[] = {
     {"TurnTable",                    &KZemCamera::TurnTable},
     {"Type",                         &KZemCamera::CameraProjectionType,     KZemCamera::ePerspective},
 };
-constexpr KRow kLockRows[] = {
+const KRow kLockRows[] = {
     {"CameraLock",                   &KZemCamera::LockMode,                 false, true},
 };
-constexpr KRow kLensRows[] = {
+const KRow kLensRows[] = {
     {"FocalLength",                  &KZemCamera::FocalLength},
     {"Aperture",                     &KZemCamera::FieldOfView},
     {"FieldOfViewXProperty",         &KZemCamera::FieldOfViewX},
@@ -100,12 +100,12 @@ constexpr KRow kLensRows[] = {
     {"OpticalCenterXProperty",       &KZemCamera::OpticalCenterX},
     {"OpticalCenterYProperty",       &KZemCamera::OpticalCenterY},
 };
-constexpr KRow kPlateRows[] = {
+const KRow kPlateRows[] = {
     {"ViewFrustumPlane",             &KZemCamera::ViewFrustumBackPlaneMode, KZemCamera::eWhenMedia},
     {"ForegroundTransparent",        &KZemCamera::ShowFrontplate,           true, true},
     {"BackgroundTreshold",           &KZemCamera::BackgroundAlphaTreshold,  0.5},
 };
-constexpr KRow kViewRows[] = {
+const KRow kViewRows[] = {
     {"ViewFrustumPlaneDistance",     &KZemCamera::BackPlaneDistance,        100.0},
     {"ViewFrustumPlaneDistanceMode", &KZemCamera::BackPlaneDistanceMode,    KZemCamera::eRelativeToInterest},
     {"ViewLookAt",                   &KZemCamera::ViewCameraToLookAt,       true},

@@ -255,9 +255,9 @@ void KZemWriterZem6Impl::FlattenDocumentHierarchy(KZemDocument& document, Zem6Ty
         for (KZemObject* member : KZemSources(*inner)) {
             // Documents can contain each other, so `document` can be a member too. Don't move it into itself.
             if (member == &document) continue;
-            hierarchy.mEntries.push_back({member, inner, inner->IsRootMember(member),
-                                          member->GetInitialName(), member->GetName(),
-                                          (prefix + member->GetNameOnly().Buffer()).c_str()});
+            hierarchy.mEntries.push_back(
+                {member, inner, inner->IsRootMember(member), member->GetInitialName(), member->GetName(),
+                 (prefix + member->GetNameOnly().Buffer()).c_str(), KZemNamedPaths(*member)});
         }
     }
     for (const auto& entry : hierarchy.mEntries) {

@@ -101,7 +101,7 @@ struct Zem6TypeObjectHierarchy {
         /// The name that the object has while it is in the outermost document. It starts with the names of
         /// the nested documents that contain the object.
         KString mWrittenName;
-        KZemNamedPaths mPaths = KZemNamedPaths(*mObject);
+        KZemNamedPaths mPaths;
     };
     std::vector<KEntry> mEntries;
 };

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <initializer_list>
 
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
 
@@ -11,6 +10,7 @@ namespace zemsdk_vq_infra::wxsftk {
 // tag among their siblings, the type of their record, and where their children start in the file.
 
 constexpr int kRankCount = 36;
+constexpr int kMaxFields = 6;
 
 /// A field of a record, `offset` bytes after the start of the record in memory.
 struct Field {
@@ -32,19 +32,20 @@ struct Field {
     size_t size;
 };
 
-/// A type of record: its size in memory, and its fields in the order of the file.
+/// A type of record: its size in memory, and its fields in the order of the file. Unused elements of `fields`
+/// are plain fields of 0 bytes.
 struct Layout {
     enum Form : ubytewxs { kNone, kRawBytes, kFields };
 
     Form form;
     size_t size;
-    std::initializer_list<Field> fields;
+    Field fields[kMaxFields];
 
     /// Whether the record consists of all bytes after the header of the chunk, including those of any
     /// children.
     bool IsWholeContent() const
     {
-        return form == kRawBytes || (form == kFields && fields.begin()->kind == Field::kContent);
+        return form == kRawBytes || (form == kFields && fields[0].kind == Field::kContent);
     }
 };
 

@@ -50,7 +50,7 @@ struct Terminated {
 /// ERR_STRING_TOO_LONG: it could be written to a file, but not read again. Null is valid.
 inline bool CheckTextFits(ulongwxs tag, const char* text)
 {
-    const auto limit = static_cast<ulongwxs>(LayoutOf(tag).fields.begin()->size);
+    const auto limit = static_cast<ulongwxs>(LayoutOf(tag).fields[0].size);
     if (text != nullptr && !ftkerrwxs) CheckStringLengthwxs(text, limit);
     return !ftkerrwxs;
 }
