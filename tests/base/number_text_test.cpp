@@ -9,15 +9,15 @@ using namespace zemsdk_vq_infra;
 
 TEST(NumberText, FormatsNumbersInFixedGeneralAndShortestForm)
 {
-    // `fixed` is the expected result of `FormatFixed`. It is null for 1e300, whose 301 digits come from
-    // `snprintf`.
+    // `fixed` is the expected result of `FormatFixed`. It is null for 1e300 and -1e300, whose 301 digits come
+    // from `snprintf`.
     const struct {
         double value;
         int decimals;
         const char* fixed;
     } cases[] = {
         {2.5, 6, "2.500000"},         {-0.0, 1, "-0.0"},    {1e300, 0, nullptr},
-        {123456.789, 2, "123456.79"}, {INFINITY, 6, "inf"},
+        {123456.789, 2, "123456.79"}, {INFINITY, 6, "inf"}, {-1e300, 6, nullptr},
     };
     for (const auto& c : cases) {
         char expected[512];

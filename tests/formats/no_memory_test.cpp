@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <iterator>
 #include <new>
 #include <string>
 #include <utility>
@@ -24,6 +25,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -341,6 +343,31 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
         EXPECT_EQ(std::filesystem::file_size(std::filesystem::u8path(file)), whole)
             << "number of allocations: " << FailingAllocation::count;
     });
+}
+
+TEST_F(NoMemory, FileReplacementRestoresFileAndDeletesTemporaryOneEvenWithoutMemory)
+{
+    const TemporaryFolder folder;
+    for (const bool isInPlace : {false, true}) {
+        // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each
+        // time. If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+        FailEachAllocation(1, [&] {
+            // Only the destructor should run out of memory. So set `FailingAllocation::index` to 0 until
+            // then, and keep its value in `failing`.
+            const int64_t failing = std::exchange(FailingAllocation::index, 0);
+            const std::string name = folder.Write("a", "old");
+            {
+                platform::FileReplacement file(name);
+                ASSERT_TRUE(isInPlace ? file.BeginInPlace() : file.Begin());
+                ASSERT_TRUE(file.Write("new content"));
+                FailingAllocation::index = failing;
+            }
+            FailingAllocation::index = 0;
+            EXPECT_EQ(folder.Read("a"), "old") << "failing allocation: " << failing;
+            const std::filesystem::directory_iterator files(std::filesystem::u8path(folder.Path()));
+            EXPECT_EQ(std::distance(begin(files), end(files)), 1) << "failing allocation: " << failing;
+        });
+    }
 }
 
 TEST_F(NoMemory, ColladaImportWithUnboundMaterialReportsFailureOrReadsMesh)

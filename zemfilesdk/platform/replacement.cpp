@@ -3,13 +3,13 @@
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
-#include <new>
 #include <set>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement_p.h"
+#include "zemfilesdk/platform/retry_on_alloc_failure.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -23,15 +23,7 @@ std::mutex sUnsyncedMutex;
 
 FileReplacement::~FileReplacement()
 {
-    // `Undo` needs a little memory. If there is none, try again, because the user's file must be restored.
-    constexpr int kAttempts = 100;
-    for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        try {
-            Undo();
-            return;
-        } catch (const std::bad_alloc&) {
-        }
-    }
+    KRetryOnAllocFailure([this] { Undo(); });
 }
 
 bool FileReplacement::IsInPlace() const

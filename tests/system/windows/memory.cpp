@@ -87,7 +87,9 @@ void ShareOperatorNewWithLibrary()
     };
     for (const auto& f : functions) RedirectCalls(FindFunction(L"libstdc++-6.dll", f.name), f.replacement);
 
-    // Visual Studio links these operators into the library itself, where they call `malloc` and `free`.
+    // With MinGW, the library calls `malloc` and `free` only for other purposes. Don't redirect these calls.
+    if (GetModuleHandleW(L"libstdc++-6.dll")) return;
+    // Visual Studio links the operators into the library itself, where they call `malloc` and `free`.
     for (const wchar_t* library : {L"zemfilesdk.dll", L"zemfilesdkd.dll"}) {
         for (const wchar_t* runtime : {L"ucrtbase.dll", L"ucrtbased.dll"}) {
             RedirectCalls(FindFunction(runtime, "malloc"), reinterpret_cast<void*>(TryToAllocate), library);

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/platform/files.h"
@@ -360,9 +361,9 @@ bool FileReplacement::SystemState::BackUpOldFile()
         if (GetEntryType(mFile) != EntryType::Missing) return Fail(EEXIST);
     } else if (!CopyOldFile(mFile)) {
         // The disk can have enough space for the new file, but not for a copy of the old one.
-        const std::string name = MakeNameBeside(mFile, "");
+        std::string name = MakeNameBeside(mFile, "");
         if (RenameFile(mFile, name)) {
-            mKept = name;
+            mKept = std::move(name);  // Copying the name could fail, and `Restore` needs it.
             mIsWritingInPlace = true;
             const DWORD attributes = mOldInfo.FileAttributes & (kKeptAttributes | FILE_ATTRIBUTE_ENCRYPTED);
             return CreateNew(mFile, GetAccess(mKept, false), attributes).IsOpen() || FailWithLastError();
