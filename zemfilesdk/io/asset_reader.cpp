@@ -53,8 +53,6 @@ using KZipArchive = std::unique_ptr<void, KZipCloser>;
 /// Opens an archive. `path` can be null.
 KZipArchive OpenArchive(const char* path)
 {
-    // minizip's own function doesn't accept all names on Windows. Open the file before minizip is called,
-    // because an exception must not pass through C functions.
     FILE* stream = platform::OpenFile(platform::NativePath(path), "rb");
     if (!stream) return nullptr;
     zlib_filefunc64_def functions = KZemGetZipFunctions(stream);

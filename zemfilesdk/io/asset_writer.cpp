@@ -330,8 +330,6 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
 {
     KZemAssetWriter::EError error = KZemAssetWriter::ePackageNotCreated;
     const bool isReplaced = platform::ReplaceFileBy(package.Buffer(), [&](const std::string& name) {
-        // minizip would use `fopen`, which could follow a symbolic link that another user has put there. Open
-        // the file before minizip is called, because an exception must not pass through C functions.
         FILE* stream = platform::OpenFile(name, "wb");
         if (!stream) return false;
         zlib_filefunc64_def functions = KZemGetZipFunctions(stream);

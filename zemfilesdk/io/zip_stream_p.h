@@ -9,10 +9,13 @@
 namespace zemsdk_vq_infra {
 
 /// Returns the functions with which minizip uses `stream`, the open file of an archive. minizip also closes
-/// it, even if it can't open the archive.
+/// the stream, even if it can't open the archive.
 ///
-/// minizip's own functions are unsuitable. On Windows, minizip can be linked to another C library than this
-/// library, for example if only one of them was built for Debug. Each C library can only use its own streams.
+/// Open the file with `platform::OpenFile` before you call minizip, because an exception must not pass
+/// through C functions. minizip's own functions are unsuitable: `fopen` could follow a symbolic link that
+/// another user has put there. On Windows, `fopen` doesn't accept all names, and minizip can be linked to
+/// another C library than this library, for example if only one of them was built for Debug. Each C library
+/// can only use its own streams.
 inline zlib_filefunc64_def KZemGetZipFunctions(FILE* stream)
 {
     zlib_filefunc64_def functions = {};
@@ -27,7 +30,7 @@ inline zlib_filefunc64_def KZemGetZipFunctions(FILE* stream)
     functions.ztell64_file = [](voidpf, voidpf file) {
         return ZPOS64_T(platform::TellFile(static_cast<FILE*>(file)));
     };
-    // The numbers of minizip's origins are those of `SEEK_SET`, `SEEK_CUR` and `SEEK_END`.
+    // minizip's values for `origin` equal `SEEK_SET`, `SEEK_CUR` and `SEEK_END`.
     functions.zseek64_file = [](voidpf, voidpf file, ZPOS64_T offset, int origin) {
         return platform::SeekFile(static_cast<FILE*>(file), int64_t(offset), origin) ? 0L : -1L;
     };

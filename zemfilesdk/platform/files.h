@@ -33,8 +33,9 @@ ZEMSDK_API FILE* OpenFile(const std::string& name, const std::string& mode);
 /// such as "wb", also create missing subfolders.
 ZEMSDK_API FILE* OpenFileInside(const std::string& folder, const std::string& name, const std::string& mode);
 
-/// Opens a file like `OpenFile`, but returns a descriptor, which the caller owns. Returns -1 on failure. Use
-/// this function for libraries that expect a descriptor.
+/// Opens a file like `OpenFile`, but returns a descriptor, which the caller owns. Returns -1 on failure. On
+/// Windows, don't pass the descriptor to other libraries: they can have another C runtime, which doesn't know
+/// the descriptor.
 ZEMSDK_API int OpenDescriptor(const std::string& name, const std::string& mode);
 
 /// `SeekFile` moves to a position in the file, and `TellFile` returns the current position, or -1 on failure.

@@ -22,8 +22,6 @@ namespace zemsdk_vq_infra {
 
 using Row = KZemOwnershipRule;
 
-// These constants aren't `constexpr`, because Microsoft's compiler would give them internal linkage.
-
 // clang-format off
 const std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemDocument::ClassId,            KZemObject::ClassId,              Row::eNone,      Row::eDestroyed},
