@@ -3,12 +3,14 @@
 #include <cstdlib>
 #include <filesystem>
 #include <iterator>
+#include <memory>
 #include <new>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <libxml/parser.h>
 #include <libxml/xmlmemory.h>
 
 #include "tests/formats/failing_allocation.h"
@@ -18,6 +20,7 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -342,6 +345,37 @@ TEST_F(NoMemory, FailedColladaExportKeepsPreviousFile)
         // the size must never change.
         EXPECT_EQ(std::filesystem::file_size(std::filesystem::u8path(file)), whole)
             << "number of allocations: " << FailingAllocation::count;
+    });
+}
+
+TEST_F(NoMemory, XmlFileIsReadWithItsExternalDtdOrNotAtAll)
+{
+    // Don't let allocations of libxml2 fail: it can ignore the DTD then, and still return a document.
+    xmlMemSetup(xmlRelease, xmlAllocate, xmlReallocate, xmlDuplicate);
+    const TemporaryFolder folder;
+    folder.Write("a.dtd", "<!ENTITY e 'known'>");
+    const std::string file = folder.Write("a.xml", "<!DOCTYPE a SYSTEM 'a.dtd'><a v='&e;'/>");
+    const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(xmlNewParserCtxt(),
+                                                                          xmlFreeParserCtxt);
+    const resolveEntitySAXFunc resolveEntity = parser->sax->resolveEntity;
+    // `FailEachAllocation` runs this code repeatedly, and lets a different memory allocation fail each time.
+    // If the code sets `FailingAllocation::index` to 0, all later allocations succeed.
+    FailEachAllocation(1, [&] {
+        const int64_t failing = FailingAllocation::index;
+        xmlNode* root = nullptr;
+        try {
+            root =
+                XmlHelper::getFileRootNode(file.c_str(), XML_PARSE_DTDLOAD | XML_PARSE_NOERROR, parser.get());
+        } catch (const std::bad_alloc&) {
+        }
+        FailingAllocation::index = 0;
+        if (root) {
+            EXPECT_STREQ(XmlHelper::getStringProp(root, "v", ""), "known")
+                << "failing allocation: " << failing;
+        }
+        XmlHelper::freeXmlDoc(root);
+        // Afterwards, the parser has its own functions again.
+        EXPECT_EQ(parser->sax->resolveEntity, resolveEntity) << "failing allocation: " << failing;
     });
 }
 
