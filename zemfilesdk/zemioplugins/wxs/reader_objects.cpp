@@ -88,8 +88,9 @@ bool KZemReaderWXS::ConvertSpotlightWXStoZM(const lightwxs* record, KZemLight* l
     light->SetLightType(KZemLight::eSpotLight);
     const spotlightwxs* spot = record->spot;
     if (!spot || !spot->projector || !spot->projectorname) return true;
-    const KString found = mPrivate->textureFiles.FindMissing(mManager, GetFolder(), spot->projectorname);
-    light->FileName.Set(found.IsEmpty() ? KString(spot->projectorname) : found);
+    const std::string image = mPrivate->longNames.Expand(spot->projectorname);
+    const KString found = mPrivate->textureFiles.FindMissing(mManager, GetFolder(), image.c_str());
+    light->FileName.Set(found.IsEmpty() ? KString(image.c_str()) : found);
     return true;
 }
 

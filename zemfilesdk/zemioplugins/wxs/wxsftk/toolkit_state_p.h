@@ -9,6 +9,8 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
+class KLongNames;
+
 /// The data that the toolkit keeps between calls: errors, open files and the list of nodes.
 ///
 /// Each reader and writer of WXS files has its own state. So several of them can run in parallel, and each
@@ -51,6 +53,8 @@ public:
     ErrorEntrywxs errors[kOverflowError + 1] = {};
     /// The error record of the running import, or null.
     KError* readerError = nullptr;
+    /// The long names of the running import, or null. While it is null, long names are read errors.
+    KLongNames* longNames = nullptr;
     KFileTable files;
     ulongwxs lastSerial = 0;
     hierentrywxs* firstEntry = nullptr;
