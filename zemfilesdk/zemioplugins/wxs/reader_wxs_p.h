@@ -116,7 +116,7 @@ struct KZemReaderWXSPrivate {
     /// these materials.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> materialsOfMesh;
     /// The nodes that this import has created, by name. If several nodes have the same name, only the first
-    /// one is in the map. The placeholders of long names lead to the nodes too.
+    /// one is in the map. Long names are in the map twice: in full, and as the placeholder from the records.
     std::unordered_map<std::string, KZemNode*> nodesByName;
 
     /// How many more keys the import may create by splitting large rotations into smaller ones. Without this

@@ -14,13 +14,13 @@ constexpr size_t kPlaceholderLength = 10;
 
 std::string KLongNames::Shorten(const std::string& name, size_t limit)
 {
-    // Also replace short names that contain `kMark`, so that `Expand` can't confuse them with placeholders.
+    // `Expand` could confuse a short name that contains `kMark` with a placeholder, so replace it too.
     if (name.size() <= limit && name.find(kMark) == std::string::npos) return name;
-    std::string& placeholder = mPlaceholders[name];
+    std::string& placeholder = mPlaceholdersByName[name];
     if (placeholder.empty()) {
-        placeholder = std::to_string(kFirstNumber + mNames.size());
+        placeholder = std::to_string(kFirstNumber + mNamesByPlaceholder.size());
         placeholder[0] = kMark;
-        mNames[placeholder] = name;
+        mNamesByPlaceholder[placeholder] = name;
     }
     return placeholder;
 }
@@ -28,8 +28,8 @@ std::string KLongNames::Shorten(const std::string& name, size_t limit)
 std::string KLongNames::Expand(std::string text) const
 {
     for (size_t start = 0; (start = text.find(kMark, start)) != std::string::npos;) {
-        const auto found = mNames.find(text.substr(start, kPlaceholderLength));
-        if (found == mNames.end()) {
+        const auto found = mNamesByPlaceholder.find(text.substr(start, kPlaceholderLength));
+        if (found == mNamesByPlaceholder.end()) {
             ++start;
         } else {
             text.replace(start, kPlaceholderLength, found->second);

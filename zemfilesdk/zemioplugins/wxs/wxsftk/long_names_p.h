@@ -12,15 +12,16 @@ namespace zemsdk_vq_infra::wxsftk {
 /// placeholders can be compared and searched for like names.
 class KLongNames {
 public:
-    /// Returns `name` if it has at most `limit` characters, and otherwise its placeholder. Placeholders have
-    /// 10 characters, which is the lowest limit of all names.
+    /// Returns `name` if it has at most `limit` characters, and otherwise its placeholder. Short names that
+    /// could be confused with a placeholder get one too. Placeholders have 10 characters, so they fit into
+    /// every record.
     std::string Shorten(const std::string& name, size_t limit);
     /// Replaces each placeholder in `text` by its name.
     std::string Expand(std::string text) const;
 
 private:
-    std::unordered_map<std::string, std::string> mPlaceholders;
-    std::unordered_map<std::string, std::string> mNames;
+    std::unordered_map<std::string, std::string> mPlaceholdersByName;
+    std::unordered_map<std::string, std::string> mNamesByPlaceholder;
 };
 
 }  // namespace zemsdk_vq_infra::wxsftk
