@@ -709,6 +709,23 @@ double PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& 
     return hasInverse ? errors / distances : std::numeric_limits<double>::infinity();
 }
 
+/// Sets the points and the matrix of `result`. `global` and `local` are the matrices of the node relative to
+/// the world and to its parent.
+///
+/// The positions of the points are global, because many programs ignore the nodes in the file. But if the
+/// node is far away, tiny or flat, the mesh would lose its shape. The positions are then relative to the
+/// parent. If the mesh would still lose its shape, they are relative to the node itself.
+void PlaceMesh(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& global, const KZemXMatrix& local)
+{
+    // The second limit is higher: programs that ignore the nodes would show all meshes without a parent in
+    // the same place if their positions were relative to their nodes.
+    constexpr double kMaxError = 0.01, kMaxErrorInParent = 0.1;
+    if (PlacePoints(result, mesh, global) > kMaxError &&
+        PlacePoints(result, mesh, local) > kMaxErrorInParent) {
+        PlacePoints(result, mesh, KZemXMatrix());
+    }
+}
+
 }  // namespace
 
 meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation, KZemVector4 rotation,
@@ -743,16 +760,9 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     ++state.meshCounter;
 
     KTriangles result;
-    // Many programs ignore the nodes in the file, so the positions of the points are global. But in a place
-    // that is far away, or if the parents are tiny or flat, the mesh would lose its shape. Then the positions
-    // are relative to the parent. If this isn't enough, they are relative to the node itself.
-    constexpr double kMaxError = 0.01, kMaxErrorInParent = 0.1;
     const KZemXMatrix local(translation, rotation, WithoutZeros(scaling));
-    const KZemXMatrix global = state.node ? state.GetGlobalMatrix(*state.node) : local;
-    if (PlacePoints(result, *mesh, global) > kMaxError &&
-        PlacePoints(result, *mesh, local) > kMaxErrorInParent) {
-        PlacePoints(result, *mesh, KZemXMatrix());
-    }
+    const auto global = state.globalMatrices.find(state.node);
+    PlaceMesh(result, *mesh, global != state.globalMatrices.end() ? global->second : local, local);
     result.uvs = ListUVs(*mesh, isTextured);
 
     const int ownMaterials = node ? node->GetMaterialCount() : 0;

@@ -481,7 +481,7 @@ KZemXMatrix KZemWriterWXSPrivate::GetGlobalMatrix(KZemNode& of) const
 {
     std::optional<KZemXMatrix> matrix;
     // If `hasUnit` is true, all children of the root node are reference nodes with the same scaling.
-    if (KZemNode* reference = hasUnit ? root->GetChild(0) : nullptr)
+    if (KZemNode* reference = hasUnit && root ? root->GetChild(0) : nullptr)
         matrix = GetMatrixIn(of, *reference, options.animation, GetTime(0));
     if (!matrix) matrix = GetWorld(of, options.animation, GetTime(0));
     if (axisConversion) KgeAffineMult(*matrix, *axisConversion, *matrix);

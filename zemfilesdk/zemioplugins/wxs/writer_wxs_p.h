@@ -157,6 +157,9 @@ struct KZemWriterWXSPrivate {
 
     // Meshes.
 
+    /// The results of `GetGlobalMatrix` for nodes with a mesh. `ExportZemNode` calculates them all at once:
+    /// each exported mesh makes the cached matrices of the nodes outdated.
+    std::unordered_map<const KZemNode*, KZemXMatrix> globalMatrices;
     /// The node that is being exported. Its mesh is written with the materials of this node. Null if a host
     /// calls `ConvMeshZMtoWXS` itself, which then uses the materials of the mesh's own node.
     KZemNode* node = nullptr;
