@@ -142,6 +142,23 @@ TEST_F(WxsRoundTrip, FileContainsGlobalPositionsOfVertices)
     }
 }
 
+TEST_F(WxsRoundTrip, MatrixOfMeshDoesNotMirrorIfOnlyParentDoes)
+{
+    KZemNode *parent = AddNode("parent"), *child = AddNode("quads", MakeQuads(1));
+    parent->AddChild(child);
+    parent->SetDefaultS({-1, 1, 1});
+    child->SetDefaultT({10, 0, 0});
+    const KZemScene* copy = ExportAndImport();
+    const wxs::KMeshRecord record = Mesh("quads");
+    // The matrix mirrors neither of the axes, and the quad covers the same area as in the scene.
+    EXPECT_THAT(record->locmatrix, testing::ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, -11, 0, 0));
+    EXPECT_EQ(wxs::PointToScene(record->vertexarray[0]), KZemVector4(-11, 0, 0));
+    EXPECT_EQ(wxs::PointToScene(record->vertexarray[3]), KZemVector4(-10, 1, 0));
+    KZemNode* node = copy->GetRootNode()->FindChild("quads", true);
+    EXPECT_EQ(node->GetGlobalFromDefaultTake().MultT(node->GetMesh()->GetControlPoints()[0]),
+              KZemVector4(-10, 0, 0));
+}
+
 TEST_F(WxsRoundTrip, MeshesKeepTheirShapeIfTheyAreFarAwayTinyOrFlat)
 {
     // For each mesh: the position and the scaling of its node or its parent.

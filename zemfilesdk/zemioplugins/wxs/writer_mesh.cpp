@@ -686,6 +686,16 @@ KZemXMatrix MatrixToFile(const KZemXMatrix& matrix)
     return result;
 }
 
+/// Returns a matrix that mirrors a mesh, but keeps its bounding box.
+KZemXMatrix GetMirror(const KZemMesh& mesh)
+{
+    const KZemVector4* points = mesh.GetControlPoints();
+    const auto [low, high] =
+        std::minmax_element(points, points + mesh.GetControlPointsCount(),
+                            [](const KZemVector4& a, const KZemVector4& b) { return a.x < b.x; });
+    return {{low->x + high->x, 0, 0}, {}, {-1, 1, 1}};
+}
+
 /// Transforms the control points of a mesh by `matrix`, and sets the points and the matrix of `result`.
 ///
 /// Programs that read the nodes of the file apply the inverse of the matrix to the points. The file contains
@@ -715,11 +725,15 @@ double PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& 
 /// The positions of the points are global, because many programs ignore the nodes in the file. But if the
 /// node is far away, tiny or flat, the mesh would lose its shape. The positions are then relative to the
 /// parent. If the mesh would still lose its shape, they are relative to the node itself.
-void PlaceMesh(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& global, const KZemXMatrix& local)
+void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, const KZemXMatrix& local)
 {
     // The second limit is higher: programs that ignore the nodes would show all meshes without a parent in
     // the same place if their positions were relative to their nodes.
     constexpr double kMaxError = 0.01, kMaxErrorInParent = 0.1;
+    // Many programs that read the nodes mirror a mesh if its matrix does. They would also do this if only the
+    // parents mirror the mesh, and show it in the wrong place. So such a mesh gets a matrix that doesn't
+    // mirror. Programs that ignore the nodes then show the mesh in the right place, but not mirrored.
+    if (KgeDeterminant(global) < 0 && KgeDeterminant(local) > 0) global *= GetMirror(mesh);
     if (PlacePoints(result, mesh, global) > kMaxError &&
         PlacePoints(result, mesh, local) > kMaxErrorInParent) {
         PlacePoints(result, mesh, KZemXMatrix());
