@@ -671,6 +671,75 @@ KZemVector4 WithoutZeros(const KZemVector4& scaling)
     return {orOne(scaling.x), orOne(scaling.y), orOne(scaling.z)};
 }
 
+/// Converts a matrix to the axes and the precision of the file.
+KZemXMatrix MatrixToFile(const KZemXMatrix& matrix)
+{
+    // The first three rows are the axes of the file: X, -Z and Y in the scene.
+    const KZemVector4 rows[] = {matrix.GetRow(0), matrix.GetRow(2) * -1, matrix.GetRow(1), matrix.GetT()};
+    KZemXMatrix result;
+    for (int i = 0; i < 4; ++i) {
+        const pointwxs row = wxs::PointToFile(rows[i]);
+        result[i][0] = row.x;
+        result[i][1] = row.y;
+        result[i][2] = row.z;
+    }
+    return result;
+}
+
+/// Returns a matrix that mirrors a mesh, but keeps its bounding box.
+KZemXMatrix GetMirror(const KZemMesh& mesh)
+{
+    const KZemVector4* points = mesh.GetControlPoints();
+    const auto [low, high] =
+        std::minmax_element(points, points + mesh.GetControlPointsCount(),
+                            [](const KZemVector4& a, const KZemVector4& b) { return a.x < b.x; });
+    return {{low->x + high->x, 0, 0}, {}, {-1, 1, 1}};
+}
+
+/// Transforms the control points of a mesh by `matrix`, and sets the points and the matrix of `result`.
+///
+/// Programs that read the nodes of the file apply the inverse of the matrix to the points. The file contains
+/// 32-bit floats, so this changes the distances between the points. Returns the average error, as a fraction
+/// of the distance between neighboring points. It is infinite if the matrix has no inverse.
+double PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matrix)
+{
+    result.matrix = MatrixToFile(matrix);
+    result.points.resize(size_t(mesh.GetControlPointsCount()));
+    KZemXMatrix inverse;
+    const bool hasInverse = KgeAffineInverse(inverse, result.matrix);
+    const KZemVector4* points = mesh.GetControlPoints();
+    double errors = 0, distances = 0;
+    for (size_t i = 0; i < result.points.size(); ++i) {
+        const KZemVector4 point = wxs::VectorToFile(points[i]), placed = result.matrix.MultT(point);
+        const auto [x, y, z] = result.points[i] = {float(placed.x), float(placed.y), float(placed.z)};
+        errors += (inverse.MultT({x, y, z}) - point).Length();
+        // Consecutive control points are usually neighbors.
+        if (i > 0) distances += (points[i] - points[i - 1]).Length();
+    }
+    return hasInverse ? errors / distances : std::numeric_limits<double>::infinity();
+}
+
+/// Sets the points and the matrix of `result`. `global` and `local` are the matrices of the node relative to
+/// the world and to its parent.
+///
+/// The positions of the points are global, because many programs ignore the nodes in the file. But if the
+/// node is far away, tiny or flat, the mesh would lose its shape. The positions are then relative to the
+/// parent. If the mesh would still lose its shape, they are relative to the node itself.
+void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, const KZemXMatrix& local)
+{
+    // The second limit is higher: programs that ignore the nodes would show all meshes without a parent in
+    // the same place if their positions were relative to their nodes.
+    constexpr double kMaxError = 0.01, kMaxErrorInParent = 0.1;
+    // Many programs that read the nodes mirror a mesh if its matrix does. They would also do this if only the
+    // parents mirror the mesh, and show it in the wrong place. So such a mesh gets a matrix that doesn't
+    // mirror. Programs that ignore the nodes then show the mesh in the right place, but not mirrored.
+    if (KgeDeterminant(global) < 0 && KgeDeterminant(local) > 0) global *= GetMirror(mesh);
+    if (PlacePoints(result, mesh, global) > kMaxError &&
+        PlacePoints(result, mesh, local) > kMaxErrorInParent) {
+        PlacePoints(result, mesh, KZemXMatrix());
+    }
+}
+
 }  // namespace
 
 meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation, KZemVector4 rotation,
@@ -705,14 +774,9 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     ++state.meshCounter;
 
     KTriangles result;
-    scaling = WithoutZeros(scaling);
-    const KZemXMatrix place(translation, rotation, scaling);
-    const KZemQuaternion turn = KZemXMatrix({}, rotation, {1, 1, 1}).GetQ();
-    result.matrix.SetTQS(wxs::VectorToFile(translation), wxs::RotationToFile(turn),
-                         wxs::ScaleToFile(scaling));
-    result.points.resize(size_t(mesh->GetControlPointsCount()));
-    for (size_t i = 0; i < result.points.size(); ++i)
-        result.points[i] = wxs::PointToFile(place.MultT(mesh->GetControlPoints()[i]));
+    const KZemXMatrix local(translation, rotation, WithoutZeros(scaling));
+    const auto global = state.globalMatrices.find(state.node);
+    PlaceMesh(result, *mesh, global != state.globalMatrices.end() ? global->second : local, local);
     result.uvs = ListUVs(*mesh, isTextured);
 
     const int ownMaterials = node ? node->GetMaterialCount() : 0;
