@@ -125,6 +125,14 @@ bool KDrawingReader::GetRecord()
     return false;
 }
 
+bool KDrawingReader::GetRecordOfSection()
+{
+    if (!GetRecord()) return false;
+    const std::string_view keyword = mPair.Word();
+    mPair.mIsHeld = keyword == "SECTION" || keyword == "EOF";
+    return !mPair.mIsHeld && keyword != "ENDSEC";
+}
+
 void KDrawingReader::Seek(const KFilePosition& position)
 {
     mLines.Seek(position.mPosition);
@@ -166,10 +174,10 @@ void KDrawingReader::ReadTables()
     // If a layer in the table has no name or no color, it gets that of the previous layer.
     std::string_view name;
     int color = 0;
-    while (GetRecord() && mPair.Word() != "ENDSEC") {
+    while (GetRecordOfSection()) {
         if (mPair.Word() != "TABLE" || !GetLine()) continue;
         const bool isLayerTable = mPair.Is(eName, "LAYER");
-        while (GetRecord() && mPair.Word() != "ENDTAB") {
+        while (GetRecordOfSection() && mPair.Word() != "ENDTAB") {
             if (!isLayerTable || mPair.Word() != "LAYER") continue;
             while (GetGroup()) {
                 if (mPair.mCode == eName) name = mPair.mValue;

@@ -113,6 +113,9 @@ private:
     bool GetGroup();
     /// Skips all pairs up to the first pair of the next record. Returns false at the end of the file.
     bool GetRecord();
+    /// Like `GetRecord`, but also returns false at the end of the section. Some programs don't write ENDSEC.
+    /// If the next section or EOF ends the section, the next call of `GetLine` finds that record again.
+    bool GetRecordOfSection();
     KFilePosition Tell() const { return {mLines.Tell(), mPair}; }
     void Seek(const KFilePosition& position);
 
@@ -156,9 +159,12 @@ private:
     bool ReadPolyline(std::string_view& layer, GetArrays getArrays);
     void ReadPolylineByLayer(KLayers& layers);
     bool ReadPolylineToArrays(std::optional<KArrays>& arrays);
+    /// Goes to the next record if it is a VERTEX. Otherwise returns false, and the next call of `GetRecord`
+    /// finds the record: it isn't always a SEQEND.
+    bool GetVertex();
     /// Reads a VERTEX, which is either a point or a face, and adds it to `arrays`. The point indices of the
-    /// face are relative to the first point of the POLYLINE. Returns whether another VERTEX follows.
-    bool ReadVertex(KArrays& arrays, int color);
+    /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE.
+    void ReadVertex(KArrays& arrays, int color, std::string_view layer);
     static KArrays& AddLayer(std::string_view name, KLayers& layers);
     int GetEntityColor(int ownColor, std::string_view layer) const;
 
