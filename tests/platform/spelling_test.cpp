@@ -57,6 +57,29 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
     EXPECT_EQ(search.Find(folder.Path(), climb + file.substr(file.find('/') + 1)), file);
 }
 
+TEST(SpellingSearch, FindByStartFindsOnlyWantedFileWithDifferentlySpelledStart)
+{
+    const TemporaryFolder folder;
+    for (const char* file : {"caf\xC3\xA9.png", "caf\xC3\xA9.txt", "wood1.png", "wood2.png", "oak.png/x"})
+        folder.Write(file);
+    const struct {
+        const char* start;
+        const char* file;
+    } cases[] = {
+        {"CAFE\xCC\x81", "caf\xC3\xA9.png"},  // The accent is a separate character.
+        {"wood", ""},                         // Two files begin with this name.
+        {"Wood2", "wood2.png"},
+        {"oak", ""},  // Matches only a folder.
+        {"zebra", ""},
+    };
+    const auto isWanted = [](const std::string& name) { return name.find(".png") != name.npos; };
+    platform::SpellingSearch search;
+    for (const auto& c : cases) {
+        const std::string file = *c.file ? platform::NativePath(folder / c.file) : "";
+        EXPECT_EQ(search.FindByStart(folder.Path(), c.start, isWanted), file) << c.start;
+    }
+}
+
 TEST(SpellingSearch, FindsNewFilesInCachedFolder)
 {
     // All `SpellingSearch` objects share a cache with the files of some folders. A new file must be found

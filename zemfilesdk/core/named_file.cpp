@@ -164,6 +164,11 @@ KString KZemCorrectSpelling(platform::SpellingSearch& spellings, const KString& 
     return found.IsEmpty() ? path : found;
 }
 
+bool KZemLeadsOut(const char* path)
+{
+    return platform::NativePath(KCleanPath(path).Buffer()).rfind("../", 0) == 0;
+}
+
 std::vector<KString> KZemSplitPaths(const KString& paths)
 {
     std::vector<KString> all;

@@ -62,6 +62,9 @@ ZEMSDK_API KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, 
 /// `path` if it finds none.
 KString KZemCorrectSpelling(platform::SpellingSearch& spellings, const KString& path);
 
+/// Whether a relative path leads out of the folder to which it is relative, as `../wood.png` does.
+bool KZemLeadsOut(const char* path);
+
 /// Splits the value of a URL property into its paths. This is faster than calling `KString::GetToken` for
 /// each path.
 ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);

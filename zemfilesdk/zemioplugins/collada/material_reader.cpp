@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/math/vector_template.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
