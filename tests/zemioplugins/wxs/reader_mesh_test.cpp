@@ -1,3 +1,5 @@
+#include <array>
+
 #include "tests/zemioplugins/wxs/scene_fixture.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -160,6 +162,28 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
         const KZemVector4 points[] = {{1, 3, -2}, {4, 3, -2}, {1, 3, -5}};
         for (int i = 0; i < 3; ++i)
             EXPECT_LT(WorldPoint(Node("Box"), i).Distance(points[i]), 1e-4) << c.name << ", point " << i;
+    }
+}
+
+TEST_F(WxsMeshes, MirroredMeshWithoutNodeGetsReversedWindingOrder)
+{
+    // Without a node, the mesh keeps the global positions in the file, which MESH_MATRIX has mirrored.
+    const std::string mirror = "    MESH_MATRIX -1 0 0 0 1 0 0 0 1 0 0 0\n";
+    const std::string rotation = "    MESH_MATRIX -1 0 0 0 -1 0 0 0 1 0 0 0\n";
+    const struct {
+        std::string matrix, nodes;
+        std::array<int, 3> corners;
+    } cases[] = {
+        {mirror, "", {0, 2, 1}},
+        {rotation, "", {0, 1, 2}},
+        {mirror, zemsdk_vq_infra::Node(""), {0, 1, 2}},
+    };
+    for (const auto& c : cases) {
+        scene = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Read(kPoints + c.matrix + "    FACE_ARRAY 1 0 1 2 7\n", c.nodes));
+        const KZemMesh& mesh = *Node("Box").GetMesh();
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(mesh.GetPolygonVertex(0, i), c.corners[size_t(i)]) << c.matrix << c.nodes;
     }
 }
 

@@ -187,8 +187,15 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     KState& state = *mPrivate;
     const size_t faceCount = CountValidFaces(*record);
     const size_t cornerCount = kCorners * faceCount;
-    const auto getVertex = [&](size_t corner) {
-        return GetVertex(record->facearray[corner / kCorners], corner % kCorners);
+    // If the file has no nodes for meshes, vertices keep their global positions. But the faces in the file
+    // have the winding order of the local space. So reverse this order if the matrix mirrors the mesh.
+    KZemXMatrix toObject = GetMatrixToObject(*record);
+    const bool isReversed = !state.hasMeshNodes && KgeDeterminant(toObject) < 0;
+    if (!state.hasMeshNodes) toObject = KZemXMatrix();
+    const auto getVertex = [&](size_t index) {
+        const size_t corner = index % kCorners;
+        return GetVertex(record->facearray[index / kCorners],
+                         isReversed ? (kCorners - corner) % kCorners : corner);
     };
     const bool isSplit = record->smootharray && state.options.smoothgroup;
     const auto getGroups = [&](size_t corner) {
@@ -199,7 +206,6 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     for (size_t i = 0; i < cornerCount; ++i) controlPoints.Add(getVertex(i), getGroups(i));
     const std::vector<KControlPoints::KPoint>& points = controlPoints.GetAll();
 
-    const KZemXMatrix toObject = state.hasMeshNodes ? GetMatrixToObject(*record) : KZemXMatrix();
     const double factor = state.GetPositionScale();
     mesh->InitControlPoints(int(points.size()));
     if (mesh->GetControlPointsCount() != int(points.size())) throw std::bad_alloc();
