@@ -84,7 +84,6 @@ KZemNode* CreateNode(KZemSdkManager& manager, KState& state, const std::string& 
     // In WXS files, the global matrix of a node is the product of its local matrix and those of its
     // ancestors. The inherit type `eInheritRSrs` has the same effect.
     node->SetTransformationInheritType(eInheritRSrs);
-    state.nodesByName.emplace(name, node);
     state.nodesByName.emplace(fullName, node);
     return node;
 }
@@ -249,7 +248,7 @@ bool KZemReaderWXS::UniteWithParent(KZemNode* node, const char* parentName)
 
 bool KZemReaderWXS::Attach(KZemScene& scene, KZemNode* node, const char* parentName)
 {
-    if (*parentName && UniteWithParent(node, parentName)) return true;
+    if (*parentName && UniteWithParent(node, mPrivate->longNames.Expand(parentName).c_str())) return true;
     KZemNode* reference = mPrivate->referenceNode;
     (reference ? reference : scene.GetRootNode())->AddChild(node);
     return false;

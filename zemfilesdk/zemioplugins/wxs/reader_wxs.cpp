@@ -48,22 +48,32 @@ using KState = KZemReaderWXSPrivate;
 using wxsftk::Duplicate;
 using wxsftk::KToolkitState;
 
-/// While this object exists, the toolkit also records read errors in the error record of the reader, and
-/// reads names of any length.
-class KImportMode {
+/// While this object exists, the toolkit also records read errors in the error record of the reader.
+class KErrorHook {
 public:
-    KImportMode(KState& state, KError& error) : mToolkit(*state.toolkit)
+    KErrorHook(KToolkitState& toolkit, KError& error)
+        : mToolkit(toolkit), mPrevious(std::exchange(toolkit.readerError, &error))
     {
-        mToolkit.readerError = &error;
+    }
+    ~KErrorHook() { mToolkit.readerError = mPrevious; }
+    KErrorHook(const KErrorHook&) = delete;
+    KErrorHook& operator=(const KErrorHook&) = delete;
+
+private:
+    KToolkitState& mToolkit;
+    KError* mPrevious;
+};
+
+/// While this object exists, the toolkit reads names of any length, and replaces long ones by placeholders.
+class KLongNamesScope {
+public:
+    explicit KLongNamesScope(KState& state) : mToolkit(*state.toolkit)
+    {
         mToolkit.longNames = &state.longNames;
     }
-    ~KImportMode()
-    {
-        mToolkit.readerError = nullptr;
-        mToolkit.longNames = nullptr;
-    }
-    KImportMode(const KImportMode&) = delete;
-    KImportMode& operator=(const KImportMode&) = delete;
+    ~KLongNamesScope() { mToolkit.longNames = nullptr; }
+    KLongNamesScope(const KLongNamesScope&) = delete;
+    KLongNamesScope& operator=(const KLongNamesScope&) = delete;
 
 private:
     KToolkitState& mToolkit;
@@ -202,7 +212,7 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     // If an earlier call of `Read` has closed the file, open it again.
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
-    const KImportMode mode(*mPrivate, GetError());
+    const KErrorHook hook(*mPrivate->toolkit, GetError());
     KZemImportMerger merger(*scene, kTakeName);
     mPrivate->hadContent = merger.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
@@ -225,6 +235,9 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 bool KZemReaderWXS::FetchRecords()
 {
     KState& state = *mPrivate;
+    // This scope ends before the other steps of the import. A host can override these steps and call the
+    // toolkit there, and must not get placeholders.
+    const KLongNamesScope longNames(state);
     state.options = wxs::ReadOptions("Import");
     state.scale = state.options.rescaling ? kCentimetersPerInch : 1.0;
 

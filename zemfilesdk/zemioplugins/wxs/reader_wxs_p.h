@@ -115,8 +115,8 @@ struct KZemReaderWXSPrivate {
     /// The materials of each mesh, in the order of the mesh's material indices. Each node with this mesh gets
     /// these materials.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> materialsOfMesh;
-    /// The nodes that this import has created, by name. If several nodes have the same name, only the first
-    /// one is in the map. Long names are in the map twice: in full, and as the placeholder from the records.
+    /// The nodes that this import has created, by their names in the scene. If several nodes have the same
+    /// name, only the first one is in the map.
     std::unordered_map<std::string, KZemNode*> nodesByName;
 
     /// How many more keys the import may create by splitting large rotations into smaller ones. Without this
