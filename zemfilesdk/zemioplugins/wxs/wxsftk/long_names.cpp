@@ -4,9 +4,9 @@ namespace zemsdk_vq_infra::wxsftk {
 
 namespace {
 
-/// The first character of each placeholder.
+/// The first character of each placeholder. The index of the name follows, with 9 digits.
 constexpr char kMark = '\1';
-/// A placeholder consists of `kMark` and the last 9 digits of this number plus an index.
+/// The sum of this number and an index has 10 digits. `kMark` replaces the first one.
 constexpr size_t kFirstNumber = 1'000'000'000;
 constexpr size_t kPlaceholderLength = 10;
 
