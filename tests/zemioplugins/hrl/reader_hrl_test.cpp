@@ -330,8 +330,9 @@ TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
 
 TEST_F(HrlReader, DrawingsWithoutEndRecordsAreReadInFull)
 {
-    const std::string tables = Section("TABLES", "0|TABLE|2|LAYER|0|LAYER|2|a|62|5|0|ENDTAB|");
-    const std::string blocks = Section("BLOCKS", Block("Door", Square()));
+    const std::string tables =
+        Section("TABLES", "0|TABLE|2|STYLE|0|STYLE|2|a|0|ENDTAB|0|TABLE|2|LAYER|0|LAYER|2|a|62|5|0|ENDTAB|");
+    const std::string blocks = Section("BLOCKS", Block("Door", Square()) + Block("Wall", Square()));
     const std::string polyface = Polyface("8|a|", {"71|1|72|2|73|3|"});
     const std::string entities = Section("ENTITIES", Insert("Door") + polyface + Square("8|a|") + polyface);
     for (std::string text : {tables + blocks + entities, tables + entities + blocks}) {

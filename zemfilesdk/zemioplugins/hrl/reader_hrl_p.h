@@ -113,9 +113,6 @@ private:
     bool GetGroup();
     /// Skips all pairs up to the first pair of the next record. Returns false at the end of the file.
     bool GetRecord();
-    /// Like `GetRecord`, but also returns false at the end of the section. Some programs don't write ENDSEC.
-    /// If the next section or EOF ends the section, the next call of `GetLine` finds that record again.
-    bool GetRecordOfSection();
     KFilePosition Tell() const { return {mLines.Tell(), mPair}; }
     void Seek(const KFilePosition& position);
 
