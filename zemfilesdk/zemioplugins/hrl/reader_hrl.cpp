@@ -83,6 +83,7 @@ bool KDrawingReader::Read(FILE* file)
     bool isRead = false;
     try {
         isRead = ReadDrawing(file);
+        ReportPlacements();
         // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
         // them.
         KZemMatchHandedness(mScene, firstChild);
