@@ -329,6 +329,7 @@ TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
         // Incomplete files.
         {"", "Unexpected end of file at line 0"},
         {Section("HEADER", ""), "Unexpected end of file at line 6"},
+        {"0|SECTION|2|TABLES|0|TABLE|0|EOF|", "Unexpected end of file at line 8"},
         {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},
         {Section("ENTITIES", Insert("a")) + "0|SECTION|2|BLOCKS|0|BLOCK|2|a|0|LINE|",
          "Unexpected end of file at line 20"},

@@ -182,7 +182,7 @@ void KDrawingReader::ReadTables()
     while (GetRecord()) {
         const std::string_view kind = mPair.Word();
         if (kind == "ENDSEC") return;
-        if (kind == "SECTION" || kind == "EOF") {
+        if (kind == "SECTION") {
             // Some programs don't write ENDSEC. Let `ReadSections` continue with this record.
             mPair.mIsHeld = true;
             return;
