@@ -207,23 +207,24 @@ TEST_F(HrlReader, BasePointsOfNestedBlocksAreMovedToInsertionPoints)
 
 TEST_F(HrlReader, RepeatedMirroredAndTiltedBlocksAreReportedOnce)
 {
-    const std::string repeated =
-        "Block \"Door\" is repeated in rows and columns, but only the first copy was read. To get all "
-        "copies, insert each of them separately in the drawing\n";
+    const auto repeated = [](const std::string& names) {
+        return "These blocks are repeated in rows and columns, but only their first copies were read: " +
+               names + ". To get all copies, insert them one by one in the drawing\n";
+    };
     const std::string tilted =
-        "Block \"Door\" is mirrored or tilted, so its position and direction are wrong. To correct them, "
-        "explode the block in the drawing\n";
+        "These blocks are mirrored or tilted, so their position and direction are wrong: \"Door\". "
+        "To correct them, explode the blocks in the drawing\n";
     // The groups 70 and 71 are the numbers of columns and rows, and 210 to 230 are the normal.
     const std::pair<const char*, std::string> cases[] = {
         {"70|0|71|1|", ""},
-        {"70|2|71|1|", repeated},
-        {"71|3|", repeated},
+        {"70|2|71|1|", repeated("\"Door\"")},
+        {"71|3|", repeated("\"Door\"")},
         {"210|0|220|0|230|1|", ""},
         {"210|-1e-16|220|4e-7|230|0.9999999|", ""},
         {"210|0|220|0|230|-1|", tilted},
         {"210|1|220|0|230|0|", tilted},
         {"210|0|220|-0.001|230|0.9999995|", tilted},
-        {"70|2|230|-1|", repeated + tilted},
+        {"70|2|230|-1|", repeated("\"Door\"") + tilted},
     };
     // Only blocks with polygons are reported, so the block "Text" isn't.
     const std::string blocks =
@@ -233,9 +234,19 @@ TEST_F(HrlReader, RepeatedMirroredAndTiltedBlocksAreReportedOnce)
             Insert("Door", groups) + Insert("Door", groups) + Insert("Wall", "70|2|230|-1|"), blocks)));
         EXPECT_EQ(message, expected) << groups;
     }
+
     // Nested blocks are reported too.
     ASSERT_TRUE(Read(Drawing(Insert("Room"), blocks + Block("Room", Insert("Door", "70|2|")))));
-    EXPECT_EQ(message, repeated);
+    EXPECT_EQ(message, repeated("\"Door\""));
+
+    // The message contains at most ten names.
+    std::string manyBlocks, inserts;
+    for (const char name : std::string("abcdefghijkl")) {
+        manyBlocks += Block({name}, Square());
+        inserts += Insert({name}, "70|2|");
+    }
+    ASSERT_TRUE(Read(Drawing(inserts, manyBlocks)));
+    EXPECT_THAT(message, testing::HasSubstr("\"i\", \"j\" and 2 more. To get"));
 }
 
 TEST_F(HrlReader, ScalingABlockAlsoStretchesRotatedBlocksInside)
@@ -318,6 +329,7 @@ TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
         // Incomplete files.
         {"", "Unexpected end of file at line 0"},
         {Section("HEADER", ""), "Unexpected end of file at line 6"},
+        {"0|SECTION|2|TABLES|0|TABLE|0|EOF|", "Unexpected end of file at line 8"},
         {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},
         {Section("ENTITIES", Insert("a")) + "0|SECTION|2|BLOCKS|0|BLOCK|2|a|0|LINE|",
          "Unexpected end of file at line 20"},
@@ -330,8 +342,9 @@ TEST_F(HrlReader, ReadReportsLineNumberIfFileEndsTooEarly)
 
 TEST_F(HrlReader, DrawingsWithoutEndRecordsAreReadInFull)
 {
-    const std::string tables = Section("TABLES", "0|TABLE|2|LAYER|0|LAYER|2|a|62|5|0|ENDTAB|");
-    const std::string blocks = Section("BLOCKS", Block("Door", Square()));
+    const std::string tables =
+        Section("TABLES", "0|TABLE|2|STYLE|0|STYLE|2|a|0|ENDTAB|0|TABLE|2|LAYER|0|LAYER|2|a|62|5|0|ENDTAB|");
+    const std::string blocks = Section("BLOCKS", Block("Door", Square()) + Block("Wall", Square()));
     const std::string polyface = Polyface("8|a|", {"71|1|72|2|73|3|"});
     const std::string entities = Section("ENTITIES", Insert("Door") + polyface + Square("8|a|") + polyface);
     for (std::string text : {tables + blocks + entities, tables + entities + blocks}) {

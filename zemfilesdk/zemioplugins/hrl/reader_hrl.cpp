@@ -83,6 +83,7 @@ bool KDrawingReader::Read(FILE* file)
     bool isRead = false;
     try {
         isRead = ReadDrawing(file);
+        ReportPlacements();
         // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
         // them.
         KZemMatchHandedness(mScene, firstChild);
@@ -133,14 +134,6 @@ bool KDrawingReader::GetRecord()
     return false;
 }
 
-bool KDrawingReader::GetRecordOfSection()
-{
-    if (!GetRecord()) return false;
-    const std::string_view keyword = mPair.Word();
-    mPair.mIsHeld = keyword == "SECTION" || keyword == "EOF";
-    return !mPair.mIsHeld && keyword != "ENDSEC";
-}
-
 void KDrawingReader::Seek(const KFilePosition& position)
 {
     mLines.Seek(position.mPosition);
@@ -185,11 +178,18 @@ void KDrawingReader::ReadTables()
     // If a layer in the table has no name or no color, it gets that of the previous layer.
     std::string_view name;
     int color = 0;
-    while (GetRecordOfSection()) {
-        if (mPair.Word() != "TABLE" || !GetLine()) continue;
-        const bool isLayerTable = mPair.Is(eName, "LAYER");
-        while (GetRecordOfSection() && mPair.Word() != "ENDTAB") {
-            if (!isLayerTable || mPair.Word() != "LAYER") continue;
+    bool isLayerTable = false;
+    while (GetRecord()) {
+        const std::string_view kind = mPair.Word();
+        if (kind == "ENDSEC") return;
+        if (kind == "SECTION") {
+            // Some programs don't write ENDSEC. Let `ReadSections` continue with this record.
+            mPair.mIsHeld = true;
+            return;
+        }
+        if (kind == "TABLE") {
+            isLayerTable = GetGroup() && mPair.Is(eName, "LAYER");
+        } else if (kind == "LAYER" && isLayerTable) {
             while (GetGroup()) {
                 if (mPair.mCode == eName) name = mPair.mValue;
                 if (mPair.mCode == eColor) mPair.Scan(color);

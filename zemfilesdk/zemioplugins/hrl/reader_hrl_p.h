@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -68,8 +69,8 @@ private:
         KZemVector4 mPoint{0, 0, 0, 1};
         KZemVector4 mScale{1, 1, 1, 1};
         double mRotation = 0;
-        // Blocks can be repeated in columns and rows. Those with a normal other than (0, 0, 1) are mirrored
-        // or tilted. The reader ignores both, and only reports them.
+        // An INSERT can repeat the block in columns and rows. A normal other than (0, 0, 1) mirrors or tilts
+        // the block. The reader ignores both, but reports them in the message.
         int mColumnCount = 1;
         int mRowCount = 1;
         KZemVector4 mNormal{0, 0, 1, 0};
@@ -113,9 +114,6 @@ private:
     bool GetGroup();
     /// Skips all pairs up to the first pair of the next record. Returns false at the end of the file.
     bool GetRecord();
-    /// Like `GetRecord`, but also returns false at the end of the section. Some programs don't write ENDSEC.
-    /// If the next section or EOF ends the section, the next call of `GetLine` finds that record again.
-    bool GetRecordOfSection();
     KFilePosition Tell() const { return {mLines.Tell(), mPair}; }
     void Seek(const KFilePosition& position);
 
@@ -165,7 +163,7 @@ private:
     void ReadPolylineByLayer(KLayers& layers);
     bool ReadPolylineToArrays(std::optional<KArrays>& arrays);
     /// Goes to the next record if it is a VERTEX. Otherwise returns false, and the next call of `GetRecord`
-    /// finds the record: it isn't always a SEQEND.
+    /// finds the record: if SEQEND is missing, the record is another entity.
     bool GetVertex();
     /// Reads a VERTEX, which is either a point or a face, and adds it to `arrays`. The point indices of the
     /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE.
@@ -184,8 +182,11 @@ private:
     bool SurveyInsert(const KInsert& insert, int depth);
     /// Creates the nodes of an INSERT. Returns whether they have any polygons.
     bool BuildInsert(const KInsert& insert, int depth, KZemNode& parent);
-    /// Adds a line to the message if the reader ignores a part of the placement.
-    void ReportPlacement(const KInsert& insert);
+    /// Adds the block to `mRepeatedBlocks` or `mTiltedBlocks` if the reader ignores a part of the placement.
+    void CheckPlacement(const KInsert& insert);
+    /// Adds a line to the message for `mRepeatedBlocks`, and another for `mTiltedBlocks`, unless they are
+    /// empty.
+    void ReportPlacements();
 
     std::string MakeUnique(std::string_view name);
     KZemNode& AddNode(const std::string& name, KZemNode& parent);
@@ -218,6 +219,10 @@ private:
     bool mAreBlocksIndexed = false;
     std::unordered_map<std::string_view, KBlock> mBlocks;
     int mNestedInsertCount = 0;
+    /// Blocks that are repeated in rows and columns. Only their first copies were read.
+    std::set<std::string_view> mRepeatedBlocks;
+    /// Blocks that are in the wrong place, because they are mirrored or tilted.
+    std::set<std::string_view> mTiltedBlocks;
 
     std::unordered_set<std::string> mReported;
     std::string mMessage;
