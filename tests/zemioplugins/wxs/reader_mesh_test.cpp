@@ -167,7 +167,8 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
 
 TEST_F(WxsMeshes, MirroredMeshWithoutNodeGetsReversedWindingOrder)
 {
-    // Without a node, the mesh keeps the global positions in the file, which MESH_MATRIX has mirrored.
+    // Without a node, the mesh keeps its global positions from the file. If MESH_MATRIX mirrors the mesh,
+    // these positions are mirrored, but the winding order of the faces in the file isn't.
     const std::string mirror = "    MESH_MATRIX -1 0 0 0 1 0 0 0 1 0 0 0\n";
     const std::string rotation = "    MESH_MATRIX -1 0 0 0 -1 0 0 0 1 0 0 0\n";
     const struct {
@@ -285,7 +286,8 @@ TEST_F(WxsMeshes, MeshEndsBeforeFirstFaceWithMissingVertex)
         EXPECT_TRUE(Read(bad + worse + kPoints + good));
         EXPECT_EQ(error, KZemIO::eUnidentifiedError);
         EXPECT_EQ(message,
-                  "Some meshes are incomplete: they end before a face that refers to a missing vertex\n");
+                  "Some meshes are incomplete, because the file is damaged: a face refers to a missing "
+                  "vertex. Export the file again from the program that created it\n");
         EXPECT_EQ(Node("Bad").GetMesh()->GetPolygonCount(), 1);
         EXPECT_EQ(Node("Box").GetMesh()->GetPolygonCount(), 1);
     }

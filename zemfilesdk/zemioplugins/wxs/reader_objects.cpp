@@ -40,7 +40,8 @@ bool KZemReaderWXS::ImportAllObjects()
     }
     if (!areComplete)
         GetMessage() +=
-            "Some meshes are incomplete: they end before a face that refers to a missing vertex\n";
+            "Some meshes are incomplete, because the file is damaged: a face refers to a missing vertex. "
+            "Export the file again from the program that created it\n";
     for (KState::KLight& row : state.omnilights) {
         row.light = KZemLight::Create(&mManager, "");
         ConvertOmnilightWXStoZM(row.record.get(), row.light);
