@@ -53,7 +53,7 @@ protected:
         return isRead;
     }
 
-    /// Lists all nodes below the root node with their paths and meshes, such as "wall/door, points: 4,
+    /// Lists all descendants of the root node with their paths and meshes, such as "wall/door, points: 4,
     /// polygons: 1".
     std::vector<std::string> ListNodes() const
     {

@@ -23,6 +23,8 @@ std::string Polyface(const std::string& header, const std::vector<std::string>& 
     return text + "0|SEQEND|";
 }
 
+/// Returns a drawing with all kinds of entities that the reader supports, nested blocks, and the unsupported
+/// entity LINE.
 std::string Everything()
 {
     return Drawing(Square("8|b|62|1|") + Square("8|B|", 1) + "0|LINE|" + Insert("D", "10|1|41|2|50|9|") +
@@ -226,7 +228,7 @@ TEST_F(HrlReader, RepeatedMirroredAndTiltedBlocksAreReportedOnce)
         {"210|0|220|-0.001|230|0.9999995|", tilted},
         {"70|2|230|-1|", repeated("\"Door\"") + tilted},
     };
-    // Only blocks with polygons are reported, so the block "Text" isn't.
+    // Blocks without polygons aren't reported: "Text" is empty, and "Wall" contains only "Text".
     const std::string blocks =
         Block("Door", Square()) + Block("Wall", Insert("Text", "230|-1|")) + Block("Text", "0|SEQEND|");
     for (const auto& [groups, expected] : cases) {
@@ -349,6 +351,7 @@ TEST_F(HrlReader, DrawingsWithoutEndRecordsAreReadInFull)
     const std::string entities = Section("ENTITIES", Insert("Door") + polyface + Square("8|a|") + polyface);
     for (std::string text : {tables + blocks + entities, tables + entities + blocks}) {
         text += "0|EOF|";
+        // Each step removes one more kind of end record, until only EOF is left.
         for (const std::string keyword : {"SEQEND", "ENDTAB", "ENDBLK", "ENDSEC"}) {
             text = std::regex_replace(text, std::regex("0\\|" + keyword + "\\|"), "");
             EXPECT_TRUE(Read(text)) << text;

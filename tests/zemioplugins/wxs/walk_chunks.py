@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Converts WXS files to text listings and back, independently of the library.
 
-    walk_chunks.py list FILE      prints the listing of a file. Fails if the length of a chunk is wrong, or at
-                                  the end if there are names that the library must not write
+    walk_chunks.py list FILE      prints the listing of a file. Fails if the length of a chunk is wrong, or if
+                                  a name is too long for the format
     walk_chunks.py write LISTING  prints the bytes of the file that a listing describes
 
 A listing has a line for each chunk: two spaces for each level, the tag, and the values in the order of the
@@ -95,7 +95,8 @@ RECORDS = [
         CAM_SEE_CONE=4710 MAT_XPFALLIN=A08A MAT_TWO_SIDE=A081 MAT_ADDITIVE=A083"""),
 ]
 
-# The names that are longer than the format allows. Other programs write such names.
+# The names that are longer than the format allows. The library must not write them, so `list` fails. But it
+# must read them from files of other programs, so `write` accepts them.
 LONG_NAMES = []
 
 NAMES, TAGS, LAYOUTS = {}, {}, {}
@@ -155,7 +156,7 @@ class Reader:
 
     def text(self, width):
         text, end, filler = self.take(width or self.rest.index(0) + 1).partition(b"\0")
-        require(end and not any(filler), f"no zeros behind {text}")
+        require(end and not any(filler), f"no zeros after {text}")
         self.words.append('"' + text.decode("latin-1") + '"')
         return text
 
@@ -185,7 +186,7 @@ def list_chunks(content, level):
     while content:
         tag, length = struct.unpack_from("<HI", content)
         name = NAMES.get(tag, f"0x{tag:04X}")
-        require(6 <= length <= len(content), f"{name} has the length {length} where {len(content)} are left")
+        require(6 <= length <= len(content), f"{name} has the length {length} instead of 6 to {len(content)}")
         fields, has_children = layout_of(tag)
         reader = Reader(content[6:length])
         walk_record(fields, reader)
@@ -212,6 +213,6 @@ if __name__ == "__main__":
     with open(sys.argv[2], "rb") as file:
         if sys.argv[1] == "list":
             list_chunks(file.read(), 0)
-            require(not LONG_NAMES, f"too long: {LONG_NAMES}")
+            require(not LONG_NAMES, f"These names are too long: {LONG_NAMES}")
         else:
             sys.stdout.buffer.write(write_chunks(file.read().decode("latin-1").splitlines(), 0))

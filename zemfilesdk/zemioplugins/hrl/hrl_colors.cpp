@@ -10,7 +10,7 @@ namespace {
 // The color indices 1 to 9 are basic colors, and 250 to 255 are grays. The indices between them belong to 24
 // hues. Each hue has 5 levels of brightness, and a saturated and a pale color for each level.
 constexpr int kFirstHue = 10;
-constexpr int kFirstGrey = 250;
+constexpr int kFirstGray = 250;
 constexpr int kIndicesPerHue = 10;
 constexpr int kHuesPerBand = 8;
 constexpr int kFullLevel = 4;
@@ -31,11 +31,11 @@ constexpr double kShades[] = {1.0, 0.65, 0.5, 0.3, 0.15};
 /// `kShadeLimits[i]` is the limit for `kShades[i]`. A color gets the first shade whose limit is lower than
 /// the color's highest channel. If there is none, the color gets the last shade, which has no limit.
 constexpr double kShadeLimits[] = {0.85, 0.6, 0.4, 0.2};
-constexpr double kGreyLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
+constexpr double kGrayLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
 
-// Limits for the ratio of the lowest to the highest channel. Colors with a ratio above `kGreyShare` are
+// Limits for the ratio of the lowest to the highest channel. Colors with a ratio above `kGrayShare` are
 // treated as gray, and other colors with a ratio above `kPaleShare` as pale.
-constexpr double kGreyShare = 0.8;
+constexpr double kGrayShare = 0.8;
 constexpr double kPaleShare = 0.2;
 
 // clang-format off
@@ -64,7 +64,7 @@ void TranslateColor(int index, zemVectorTemplate3<double>& color)
     const int variant = index % kIndicesPerHue;
     if (index < kFirstHue) {
         for (int i = 0; i < 3; ++i) color[i] = kNamedColors[index - 1][i];
-    } else if (index >= kFirstGrey) {
+    } else if (index >= kFirstGray) {
         for (int i = 0; i < 3; ++i) color[i] = variant * 0.134 + 0.33;
     } else {
         const int hue = (index - kFirstHue) / kIndicesPerHue;
@@ -86,7 +86,7 @@ int GetACIFromColor(const zemVectorTemplate3<double>& color)
     for (int index = 1; index < kFirstHue; ++index) {
         if (rgb == kNamedColors[index - 1]) return index;
     }
-    if (rgb == std::array<double, 3>{}) return kFirstGrey;
+    if (rgb == std::array<double, 3>{}) return kFirstGray;
 
     const int highest = int(std::max_element(rgb.begin(), rgb.end()) - rgb.begin());
     int middle = highest == 0 ? 1 : 0;
@@ -95,9 +95,9 @@ int GetACIFromColor(const zemVectorTemplate3<double>& color)
     const double low = rgb[lowest] / rgb[highest];
     const double mid = rgb[middle] / rgb[highest];
 
-    if (low > kGreyShare) {
+    if (low > kGrayShare) {
         const double mean = (rgb[0] + rgb[1] + rgb[2]) / 3;
-        return kFirstGrey + FindFirst(kGreyLimits, [&](double limit) { return mean < limit; });
+        return kFirstGray + FindFirst(kGrayLimits, [&](double limit) { return mean < limit; });
     }
     const int column = FindFirst(kHueLimits, [&](double limit) { return mid > low + (1 - low) * limit; });
     const int shade = FindFirst(kShadeLimits, [&](double limit) { return rgb[highest] > limit; });

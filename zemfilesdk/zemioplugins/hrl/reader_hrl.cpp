@@ -97,7 +97,7 @@ bool KDrawingReader::Read(FILE* file)
 bool KDrawingReader::ReadDrawing(FILE* file)
 {
     if (!mLines.Load(file)) return Fail("Unable to read the file");
-    if (IsBinary()) return FailWith("The drawing is binary. Save it as a text file, and import that file");
+    if (IsBinary()) return RecordError("The drawing is binary. Save it as a text file, and import that file");
     KZemNode* parent = mScene.GetRootNode();
     if (!parent) return Fail("The scene has no root node");
     if (mReferenceNode) {
@@ -249,10 +249,10 @@ bool KDrawingReader::ReadBlockHeader(KZemVector4& base)
 
 bool KDrawingReader::Fail(const char* reason)
 {
-    return FailWith(reason + (" at line " + std::to_string(mLines.GetLineNumber())));
+    return RecordError(reason + (" at line " + std::to_string(mLines.GetLineNumber())));
 }
 
-bool KDrawingReader::FailWith(const std::string& text)
+bool KDrawingReader::RecordError(const std::string& text)
 {
     mReader.GetError().SetLastError(KZemReader::eFileCorrupted, text.c_str());
     return false;

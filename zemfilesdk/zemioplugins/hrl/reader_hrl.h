@@ -27,8 +27,9 @@ public:
     /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
     /// Adds the content of the drawing to the scene. The message (`GetMessage`) names entities that were
-    /// skipped. If an error occurs, the function returns false, and the scene keeps the content that was read
-    /// before the error. `GetLastErrorString` then returns a text with the line number.
+    /// skipped, and blocks that are incomplete or in the wrong position. If an error occurs, the function
+    /// returns false, and the scene keeps the content that was read before the error. `GetLastErrorString`
+    /// then describes the error, usually with its line number.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
 private:

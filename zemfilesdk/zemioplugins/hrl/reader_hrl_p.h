@@ -132,8 +132,8 @@ private:
 
     /// Records an error with the reason and the current line number. Always returns false.
     bool Fail(const char* reason);
-    /// Records an error with this text. Always returns false.
-    bool FailWith(const std::string& text);
+    /// Records an error with exactly this text. Always returns false.
+    bool RecordError(const std::string& text);
     /// Adds a line to the message, unless the same line has been added before.
     void Report(std::string line);
     void ReportUnsupported(std::string_view keyword);
@@ -162,11 +162,12 @@ private:
     bool ReadPolyline(std::string_view& layer, GetArrays getArrays);
     void ReadPolylineByLayer(KLayers& layers);
     bool ReadPolylineToArrays(std::optional<KArrays>& arrays);
-    /// Goes to the next record if it is a VERTEX. Otherwise returns false, and the next call of `GetRecord`
-    /// finds the record: if SEQEND is missing, the record is another entity.
-    bool GetVertex();
+    /// Like `GetRecord`, but also returns false if the next record isn't a VERTEX. The next call of
+    /// `GetRecord` then finds this record, which can be another entity if SEQEND is missing.
+    bool GetVertexRecord();
     /// Reads a VERTEX, which is either a point or a face, and adds it to `arrays`. The point indices of the
-    /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE.
+    /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE,
+    /// which the VERTEX has too unless it contains its own.
     void ReadVertex(KArrays& arrays, int color, std::string_view layer);
     static KArrays& AddLayer(std::string_view name, KLayers& layers);
     int GetEntityColor(int ownColor, std::string_view layer) const;
@@ -182,7 +183,8 @@ private:
     bool SurveyInsert(const KInsert& insert, int depth);
     /// Creates the nodes of an INSERT. Returns whether they have any polygons.
     bool BuildInsert(const KInsert& insert, int depth, KZemNode& parent);
-    /// Adds the block to `mRepeatedBlocks` or `mTiltedBlocks` if the reader ignores a part of the placement.
+    /// Adds the block to `mRepeatedBlocks` if `insert` repeats it, and to `mTiltedBlocks` if `insert` mirrors
+    /// or tilts it.
     void CheckPlacement(const KInsert& insert);
     /// Adds a line to the message for `mRepeatedBlocks`, and another for `mTiltedBlocks`, unless they are
     /// empty.
@@ -221,7 +223,8 @@ private:
     int mNestedInsertCount = 0;
     /// Blocks that are repeated in rows and columns. Only their first copies were read.
     std::set<std::string_view> mRepeatedBlocks;
-    /// Blocks that are in the wrong place, because they are mirrored or tilted.
+    /// Blocks that are mirrored or tilted. The reader ignores this, so their position and direction are
+    /// wrong.
     std::set<std::string_view> mTiltedBlocks;
 
     std::unordered_set<std::string> mReported;

@@ -92,9 +92,9 @@ int GetNodeColor(KZemNode& node)
     return GetMaterialColor(KMaterials(element, KZemListSources<KZemSurfaceMaterial>(node)).Get({}));
 }
 
-/// Whether a mesh can be written for the node. For NURBS surfaces and patches, the only way to find out is to
-/// convert them.
-bool GivesMesh(KZemNode& node)
+/// Whether the file contains a mesh for the node. For NURBS surfaces and patches, the only way to find out is
+/// to convert them.
+bool IsWrittenAsMesh(KZemNode& node)
 {
     return KZemExportMesh::IsGeometryNode(&node) &&
            (KZemCheckedCast<KZemMesh>(node.GetNodeAttribute()) || KZemExportMesh(node, {}).GetMesh());
@@ -123,7 +123,7 @@ public:
         const std::string digits = std::to_string(code);
         mText.append(kCodeWidth - digits.size(), ' ').append(digits) += '\n';
         mText.append(value) += '\n';
-        if (mText.size() >= kPieceSize) HandOver();
+        if (mText.size() >= kPieceSize) WriteBuffer();
     }
     void Integer(int code, int value) { Text(code, "   " + std::to_string(value)); }
     void Real(int code, double value) { Text(code, FormatDigits(value)); }
@@ -137,7 +137,7 @@ public:
     /// Writes the rest of the buffer. Returns false if this or an earlier write has failed.
     bool Flush()
     {
-        HandOver();
+        WriteBuffer();
         return std::fflush(mFile) == 0 && !HasFailed();
     }
     bool HasFailed() const { return std::ferror(mFile) != 0; }
@@ -146,7 +146,7 @@ private:
     static constexpr size_t kCodeWidth = 3;
     static constexpr size_t kPieceSize = 65536;
 
-    void HandOver()
+    void WriteBuffer()
     {
         std::fwrite(mText.data(), 1, mText.size(), mFile);
         mText.clear();
@@ -243,7 +243,7 @@ void KZemWriterHrl::WriteLayerTable(KPairs& out, KZemNode& root)
     // layer.
     out.Integer(eFlags, root.GetChildCount(true));
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
-        if (node == &root || !GivesMesh(*node)) continue;
+        if (node == &root || !IsWrittenAsMesh(*node)) continue;
         const int color = GetNodeColor(*node);
         out.Text(eStart, "LAYER");
         out.Text(eName, node->GetNameWithoutNameSpacePrefix().Buffer());

@@ -30,8 +30,9 @@ public:
     /// Writes the scene without changing it. The message (`GetMessage`) names content that the writer has
     /// left out, such as vertex colors.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Replaces special characters in names, makes the names unique, and gives a node without a name the name
-    /// of the default layer, "0". `Write` calls this function, and restores the names at the end.
+    /// Replaces special characters in names, and makes the names unique. Renames a node without a name to
+    /// "0", like the default layer, or to "00" and so on if another node has this name. `Write` calls this
+    /// function, and restores the names at the end.
     bool PreprocessScene(KZemScene& scene) override;
     /// Does nothing and returns false. `Write` restores the names itself.
     bool PostprocessScene(KZemScene& scene) override;

@@ -230,8 +230,8 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     mesh->InitTextureUVIndices(KElement::eByPolygonVertex);
     KZemLayerElementUV& uvs = *mesh->GetLayer(0)->GetUVs();
     KZemFill(uvs.GetDirectArray(), size_t(uvCount), [&](size_t i) {
-        const bool isThere = points[i].vertex != kNone && i < record->ntextverts;
-        return isThere ? KZemVector2(record->textarray[i].u, record->textarray[i].v) : KZemVector2();
+        const bool hasUV = points[i].vertex != kNone && i < record->ntextverts;
+        return hasUV ? KZemVector2(record->textarray[i].u, record->textarray[i].v) : KZemVector2();
     });
     KZemFill(uvs.GetIndexArray(), cornerCount, getVertex);
 

@@ -45,25 +45,26 @@ class KObjectsByName {
 public:
     explicit KObjectsByName(const std::vector<Object>& objects)
     {
-        for (const Object& object : objects) mNamesakes[object.record->name].objects.push_back(&object);
+        for (const Object& object : objects) mGroups[object.record->name].objects.push_back(&object);
     }
 
     /// Returns the object called `name`, or null. If several objects have this name, each call returns the
     /// next one. If `isInstance` is true or no further object is left, returns the first one.
     const Object* Find(const char* name, bool isInstance = false)
     {
-        const auto found = mNamesakes.find(name);
-        if (found == mNamesakes.end()) return nullptr;
+        const auto found = mGroups.find(name);
+        if (found == mGroups.end()) return nullptr;
         auto& [objects, next] = found->second;
         return isInstance || next == objects.size() ? objects.front() : objects[next++];
     }
 
 private:
-    struct KNamesakes {
+    /// Objects with the same name.
+    struct KGroup {
         std::vector<const Object*> objects;
         size_t next = 0;
     };
-    std::unordered_map<std::string, KNamesakes> mNamesakes;
+    std::unordered_map<std::string, KGroup> mGroups;
 };
 
 template <class Object>
@@ -119,15 +120,15 @@ public:
         if (instance) return instance;
 
         const auto [first, isFirst] = mFirstPivots.emplace(&object, pivot);
-        const pointwxs old = isFirst ? pointwxs() : first->second;
+        const pointwxs oldPivot = isFirst ? pointwxs() : first->second;
         instance = isFirst ? object.mesh : Copy(*object.mesh);
-        const KZemVector4 way =
-            wxs::VectorToScene(double(old.x) - pivot.x, double(old.y) - pivot.y, double(old.z) - pivot.z);
+        const KZemVector4 offset = wxs::VectorToScene(
+            double(oldPivot.x) - pivot.x, double(oldPivot.y) - pivot.y, double(oldPivot.z) - pivot.z);
         KZemVector4* points = instance->GetControlPoints();
         for (int i = 0; i < instance->GetControlPointsCount(); ++i) {
-            points[i].x += way.x * mLengthFactor;
-            points[i].y += way.y * mLengthFactor;
-            points[i].z += way.z * mLengthFactor;
+            points[i].x += offset.x * mLengthFactor;
+            points[i].y += offset.y * mLengthFactor;
+            points[i].z += offset.z * mLengthFactor;
         }
         return instance;
     }
@@ -184,9 +185,9 @@ void KZemReaderWXSPrivate::DropUnwantedNodes()
         }
     });
 
-    std::unordered_set<std::string> carriers;
-    const auto keepAbove = [&](const char* name) {
-        while (*name && carriers.insert(name).second) {
+    std::unordered_set<std::string> namesToKeep;
+    const auto keepWithAncestors = [&](const char* name) {
+        while (*name && namesToKeep.insert(name).second) {
             const auto found = parentsOfUnwanted.find(name);
             name = found != parentsOfUnwanted.end() ? found->second : "";
         }
@@ -194,16 +195,16 @@ void KZemReaderWXSPrivate::DropUnwantedNodes()
     const auto keepParents = [&](const auto& rows, bool areWanted) {
         for (const auto& row : rows) {
             if (!areWanted) return;
-            keepAbove(row.record->parent);
-            keepAbove(GetTargetParent(*row.record));
+            keepWithAncestors(row.record->parent);
+            keepWithAncestors(GetTargetParent(*row.record));
         }
     };
     keepParents(meshNodes, true);
     forLightsAndCameras(keepParents);
     forLightsAndCameras([&](auto& rows, bool areWanted) {
         if (areWanted) return;
-        const auto isIdle = [&](const auto& row) { return carriers.count(row.record->name) == 0; };
-        rows.erase(std::remove_if(rows.begin(), rows.end(), isIdle), rows.end());
+        const auto isUnneeded = [&](const auto& row) { return namesToKeep.count(row.record->name) == 0; };
+        rows.erase(std::remove_if(rows.begin(), rows.end(), isUnneeded), rows.end());
     });
 }
 

@@ -93,13 +93,13 @@ bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector
     }
     // Files contain tracks even for properties that aren't animated. Don't create constant curves for them:
     // the host could then no longer move an object by setting its properties.
-    const auto isStill = [&](const KKey& key) {
+    const auto hasFirstValue = [&](const KKey& key) {
         for (int i = 0; i < channelCount; ++i) {
             if (std::fabs(key.value[i] - first[i]) > (track.isRotation ? kRotationRounding : 0)) return false;
         }
         return true;
     };
-    if (std::all_of(keys.begin(), keys.end(), isStill)) {
+    if (std::all_of(keys.begin(), keys.end(), hasFirstValue)) {
         if (keys.empty()) return true;
         state.staticStart = std::min(state.staticStart, keys.front().time);
         state.staticStop = std::max(state.staticStop, keys.back().time);

@@ -64,7 +64,7 @@ private:
     KError* mPrevious;
 };
 
-/// While this object exists, the toolkit reads names of any length, and replaces long ones by placeholders.
+/// While this object exists, the toolkit reads names of any length, and replaces long ones with placeholders.
 class KLongNamesScope {
 public:
     explicit KLongNamesScope(KState& state) : mToolkit(*state.toolkit)
@@ -235,8 +235,8 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 bool KZemReaderWXS::FetchRecords()
 {
     KState& state = *mPrivate;
-    // This scope ends before the other steps of the import. A host can override these steps and call the
-    // toolkit there, and must not get placeholders.
+    // Let the toolkit create placeholders only in this function. Hosts can override later steps of the
+    // import, and read files with the toolkit there, but they can't expand placeholders.
     const KLongNamesScope longNames(state);
     state.options = wxs::ReadOptions("Import");
     state.scale = state.options.rescaling ? kCentimetersPerInch : 1.0;
@@ -346,11 +346,11 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
 
     KTime start = state.staticStart;
     KTime stop = state.staticStop;
-    const bool isMoving = root.GetAnimationInterval(start, stop);
-    const bool isAnimated = isMoving || start < stop;
+    const bool hasKeys = root.GetAnimationInterval(start, stop);
+    const bool isAnimated = hasKeys || start < stop;
     // A take without curves isn't saved in native files, so its length would be lost. Extend the timeline to
     // this length instead. Never shorten the timeline, since the host could have set it.
-    if (isAnimated && !isMoving) {
+    if (isAnimated && !hasKeys) {
         KTimeSpan timeline;
         scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
         scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(

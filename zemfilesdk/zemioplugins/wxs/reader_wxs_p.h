@@ -76,8 +76,8 @@ struct KZemReaderWXSPrivate {
 
     wxs::KOptions options;
     wxs::KDatabaseRecord database;
-    /// The names for which the records contain placeholders. Expand each name from a record before you use it
-    /// in the scene.
+    /// The long names in the file. The records contain placeholders instead, so call `longNames.Expand` for
+    /// each name from a record before you use it in the scene.
     wxsftk::KLongNames longNames;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;

@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 /// - 16 characters: MAT_NAME
 /// - no limit: XDATA_APPNAME, XDATA_STRING
 ///
-/// Longer texts are written to files without an error, but can't be read again.
+/// Longer texts are written to files without an error, but `ReadChunkDatawxs` can't read them again.
 ///
 /// PARENT_NAME chunks have this record too, but they aren't written to files.
 struct textdatawxs {

@@ -14,7 +14,7 @@ constexpr size_t kPlaceholderLength = 10;
 
 std::string KLongNames::Shorten(const std::string& name, size_t limit)
 {
-    // `Expand` could confuse a short name that contains `kMark` with a placeholder, so replace it too.
+    // Also replace short names that contain `kMark`, because `Expand` could confuse them with placeholders.
     if (name.size() <= limit && name.find(kMark) == std::string::npos) return name;
     std::string& placeholder = mPlaceholdersByName[name];
     if (placeholder.empty()) {

@@ -5,18 +5,18 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// The names in a file that are too long for the records of the toolkit, such as `meshwxs::name`.
+/// Replaces names that are too long for the toolkit's records with short placeholders.
 ///
-/// Other programs write such names. During an import, each long name gets a short placeholder, and the chunks
-/// and records contain this placeholder instead of the name. Equal names have the same placeholder, so
-/// placeholders can be compared and searched for like names.
+/// `meshwxs::name`, for example, has only room for 10 characters, but other programs write longer names.
+/// During an import, chunks and records contain the placeholder instead of the name. Equal names have the
+/// same placeholder, so placeholders can be compared and searched for like names.
 class KLongNames {
 public:
     /// Returns `name` if it has at most `limit` characters, and otherwise its placeholder. Short names that
     /// could be confused with a placeholder get one too. Placeholders have 10 characters, so they fit into
     /// every record.
     std::string Shorten(const std::string& name, size_t limit);
-    /// Replaces each placeholder in `text` by its name.
+    /// Returns `text` with the names instead of their placeholders.
     std::string Expand(std::string text) const;
 
 private:

@@ -53,8 +53,8 @@ public:
     ErrorEntrywxs errors[kOverflowError + 1] = {};
     /// The error record of the running import, or null.
     KError* readerError = nullptr;
-    /// The names in the file of the running import that are too long for the toolkit's records. If this
-    /// pointer is null, such names are read errors.
+    /// Provides placeholders for names that are too long for the toolkit's records. If this pointer is null,
+    /// such names are read errors.
     KLongNames* longNames = nullptr;
     KFileTable files;
     ulongwxs lastSerial = 0;
