@@ -211,6 +211,20 @@ TEST_F(WxsRoundTrip, ChildOfNodeThatGrowsFromNothingKeepsItsParent)
     }
 }
 
+TEST_F(WxsRoundTrip, NestedNodeWithNameOfReferenceNodeScalesOnlyItsChildren)
+{
+    // The import of a file with a node called "Zem_Root" creates these nodes.
+    KZemNode *reference = AddNode("Zem_Root"), *nested = AddNode("$$$DUMMY.Zem_Root");
+    KZemNode *inside = AddNode("inside", MakeQuads(1)), *outside = AddNode("outside", MakeQuads(1));
+    reference->AddChild(nested);
+    reference->AddChild(outside);
+    nested->AddChild(inside);
+    nested->SetDefaultS({10, 10, 10});
+    KZemNode* root = ExportAndImport()->GetRootNode();
+    for (const auto& [name, size] : {std::pair("inside", 10), {"outside", 1}})
+        EXPECT_NEAR(root->FindChild(name, true)->GetGlobalFromDefaultTake().GetS().x, size, 1e-5) << name;
+}
+
 TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)
 {
     KZemSurfacePhong* lamp = MakeMaterial("lamp", 0.6);

@@ -134,7 +134,13 @@ struct KZemWriterWXSPrivate {
     /// Whether the scaling of the reference nodes becomes the unit of the file. The reference nodes
     /// themselves then aren't written.
     bool hasUnit = true;
-    bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
+    /// Whether the scaling of this node becomes the unit of the file. If `hasUnit` is true, this applies to
+    /// all children of the root node. Their names aren't checked again, because `InitWrite` has changed the
+    /// names of all nodes.
+    bool IsUnit(const KZemNode& of) const
+    {
+        return hasUnit && (root ? of.GetParent() == root : wxs::IsReference(of));
+    }
     /// Whether the root node is written as an empty node. Returns false if the option `referenceNode` is off.
     ///
     /// Also returns false if the scaling of the reference nodes becomes the unit of the file. The scene was
