@@ -209,6 +209,54 @@ TEST_F(WxsRoundTrip, ChildOfNodeThatGrowsFromNothingKeepsItsParent)
         const KTime time(second * KTime::kSecondTicks);
         EXPECT_EQ(copy->GetLocalTFromCurrentTake(time), KZemVector4(0, 5, 0)) << "second " << second;
     }
+    // The vertices are global, and show the leaf in its full size.
+    const wxs::KMeshRecord record = Mesh("leaf");
+    EXPECT_EQ(wxs::PointToScene(record->vertexarray[0]), KZemVector4(10, 5, 0));
+    EXPECT_EQ(wxs::PointToScene(record->vertexarray[3]), KZemVector4(11, 6, 0));
+}
+
+TEST_F(WxsRoundTrip, ChildThatIgnoresScalingOfParentWithoutSizeKeepsPositionAndSize)
+{
+    KZemNode *parent = AddNode("parent"), *child = AddNode("child", MakeQuads(1));
+    parent->AddChild(child);
+    child->SetTransformationInheritType(eInheritRrs);
+    parent->SetDefaultT({10, 0, 0});
+    parent->SetDefaultS({0, 0, 0});
+    // The parent scales this translation, so the child is in the same position as the parent.
+    child->SetDefaultT({0, 5, 0});
+    const KZemXMatrix matrix =
+        ExportAndImport()->GetRootNode()->FindChild("child", true)->GetGlobalFromDefaultTake();
+    EXPECT_EQ(matrix.GetT(), KZemVector4(10, 0, 0));
+    EXPECT_EQ(matrix.GetS(), KZemVector4(1, 1, 1));
+}
+
+TEST_F(WxsRoundTrip, SmallDetailsOfLargeMeshesKeepTheirShape)
+{
+    // One half of the points is a hundredth of a unit apart, the other half a thousand units.
+    KZemMesh* mesh = MakeQuads(9);
+    for (int i = 0; i < 20; ++i) mesh->GetControlPoints()[i] *= i < 10 ? 0.01 : 1000;
+    KZemNode *parent = AddNode("parent"), *child = AddNode("child", mesh);
+    parent->AddChild(child);
+    parent->SetDefaultT({1e6, 0, 0});
+    const KZemNode* copy = ExportAndImport()->GetRootNode()->FindChild("child", true);
+    for (int i = 0; i < 10; ++i) {
+        const KZemVector4 point = copy->GetMesh()->GetControlPoints()[i];
+        EXPECT_LT((point - mesh->GetControlPoints()[i]).Length(), 1e-4) << "point " << i;
+    }
+}
+
+TEST_F(WxsRoundTrip, NestedNodeWithNameOfReferenceNodeScalesOnlyItsChildren)
+{
+    // The import of a file with a node called "Zem_Root" creates these nodes.
+    KZemNode *reference = AddNode("Zem_Root"), *nested = AddNode("$$$DUMMY.Zem_Root");
+    KZemNode *inside = AddNode("inside", MakeQuads(1)), *outside = AddNode("outside", MakeQuads(1));
+    reference->AddChild(nested);
+    reference->AddChild(outside);
+    nested->AddChild(inside);
+    nested->SetDefaultS({10, 10, 10});
+    KZemNode* root = ExportAndImport()->GetRootNode();
+    for (const auto& [name, size] : {std::pair("inside", 10), {"outside", 1}})
+        EXPECT_NEAR(root->FindChild(name, true)->GetGlobalFromDefaultTake().GetS().x, size, 1e-5) << name;
 }
 
 TEST_F(WxsRoundTrip, RepeatedRoundTripsKeepNodesAndEmissiveFactor)

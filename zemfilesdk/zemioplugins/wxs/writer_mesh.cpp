@@ -663,14 +663,6 @@ private:
     std::array<char32_t, 6> mParts;
 };
 
-/// Replaces scale factors near 0 with 1. Otherwise, an object that starts with a size of 0 and grows later
-/// would lose its shape.
-KZemVector4 WithoutZeros(const KZemVector4& scaling)
-{
-    const auto orOne = [](double scale) { return std::fabs(scale) >= wxs::kZeroTolerance ? scale : 1; };
-    return {orOne(scaling.x), orOne(scaling.y), orOne(scaling.z)};
-}
-
 /// Converts a matrix to the axes and the precision of the file.
 KZemXMatrix MatrixToFile(const KZemXMatrix& matrix)
 {
@@ -698,46 +690,54 @@ KZemXMatrix GetMirror(const KZemMesh& mesh)
 
 /// Transforms the control points of a mesh by `matrix`, and sets the points and the matrix of `result`.
 ///
-/// Programs that read the nodes of the file apply the inverse of the matrix to the points. The file contains
-/// 32-bit floats, so this changes the distances between the points. Returns the average error, as a fraction
-/// of the distance between neighboring points. It is infinite if the matrix has no inverse.
-double PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matrix)
+/// Programs that read the nodes of the file apply the inverse matrix to get the control points back. The
+/// result isn't exact, because the file contains 32-bit floats. Returns whether the mesh keeps its shape,
+/// which means that most points are off by at most `maxError`, as a fraction of the distance to the previous
+/// point.
+bool PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matrix, double maxError)
 {
+    // If more than one in four points is damaged, the mesh has lost its details. A few damaged points don't
+    // matter: the points at the pole of a sphere are often equal except for rounding errors.
+    constexpr size_t kPointsPerDamagedPoint = 4;
+
     result.matrix = MatrixToFile(matrix);
     result.points.resize(size_t(mesh.GetControlPointsCount()));
     KZemXMatrix inverse;
-    const bool hasInverse = KgeAffineInverse(inverse, result.matrix);
+    // Other programs calculate with 32-bit floats, so the determinant must not be too small or large for
+    // them.
+    const bool hasInverse =
+        std::isnormal(float(KgeDeterminant(result.matrix))) && KgeAffineInverse(inverse, result.matrix);
     const KZemVector4* points = mesh.GetControlPoints();
-    double errors = 0, distances = 0;
+    size_t count = 0, damaged = 0;
     for (size_t i = 0; i < result.points.size(); ++i) {
         const KZemVector4 point = wxs::VectorToFile(points[i]), placed = result.matrix.MultT(point);
         const auto [x, y, z] = result.points[i] = {float(placed.x), float(placed.y), float(placed.z)};
-        errors += (inverse.MultT({x, y, z}) - point).Length();
-        // Consecutive control points are usually neighbors.
-        if (i > 0) distances += (points[i] - points[i - 1]).Length();
+        // The previous control point is usually a neighbor. Don't count a point that is equal to it or NaN.
+        const double distance = i > 0 ? (points[i] - points[i - 1]).Length() : 0;
+        if (!(distance > 0)) continue;
+        ++count;
+        // The negated comparison also detects NaN, which occurs if a coordinate is too large for a float.
+        if (!((inverse.MultT({x, y, z}) - point).Length() <= maxError * distance)) ++damaged;
     }
-    return hasInverse ? errors / distances : std::numeric_limits<double>::infinity();
+    return hasInverse && damaged * kPointsPerDamagedPoint <= count;
 }
 
 /// Sets the points and the matrix of `result`. `global` and `local` are the matrices of the node relative to
 /// the world and to its parent.
-///
-/// The positions of the points are global, because many programs ignore the nodes in the file. But if the
-/// node is far away, tiny or flat, the mesh would lose its shape. The positions are then relative to the
-/// parent. If the mesh would still lose its shape, they are relative to the node itself.
 void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, const KZemXMatrix& local)
 {
-    // The second limit is higher: programs that ignore the nodes would show all meshes without a parent in
-    // the same place if their positions were relative to their nodes.
-    constexpr double kMaxError = 0.01, kMaxErrorInParent = 0.1;
     // Many programs that read the nodes mirror a mesh if its matrix does. They would also do this if only the
     // parents mirror the mesh, and show it in the wrong place. So such a mesh gets a matrix that doesn't
     // mirror. Programs that ignore the nodes then show the mesh in the right place, but not mirrored.
     if (KgeDeterminant(global) < 0 && KgeDeterminant(local) > 0) global *= GetMirror(mesh);
-    if (PlacePoints(result, mesh, global) > kMaxError &&
-        PlacePoints(result, mesh, local) > kMaxErrorInParent) {
-        PlacePoints(result, mesh, KZemXMatrix());
-    }
+
+    // The positions are global, because many programs ignore the nodes. But a small mesh that is far away
+    // would lose its shape. Its positions are then relative to the parent, or even to the node itself, and
+    // programs that ignore the nodes show it in the wrong place. Accept larger errors before the last step:
+    // otherwise, these programs would show all meshes without a parent on top of each other.
+    constexpr double kInvisible = 0.01, kAcceptable = 0.1;
+    if (!PlacePoints(result, mesh, global, kInvisible) && !PlacePoints(result, mesh, local, kAcceptable))
+        PlacePoints(result, mesh, KZemXMatrix(), kAcceptable);
 }
 
 }  // namespace
@@ -774,7 +774,7 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     ++state.meshCounter;
 
     KTriangles result;
-    const KZemXMatrix local(translation, rotation, WithoutZeros(scaling));
+    const KZemXMatrix local = wxs::GetMatrix({translation, rotation, scaling});
     const auto global = state.globalMatrices.find(state.node);
     PlaceMesh(result, *mesh, global != state.globalMatrices.end() ? global->second : local, local);
     result.uvs = ListUVs(*mesh, isTextured);

@@ -65,6 +65,10 @@ struct KTransform {
 /// rotation order and limits. If `usesCurves` is false, ignores animation and `time`.
 KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time = KTime(0));
 
+/// Returns the matrix of a transform. Replaces scale factors near 0 with 1. Otherwise, an object that starts
+/// with a size of 0 and grows later would lose its shape.
+KZemXMatrix GetMatrix(const KTransform& transform);
+
 }  // namespace wxs
 
 /// The state of the current call of `Write`: its options, the database for the file, and the changes in the
@@ -98,9 +102,11 @@ struct KZemWriterWXSPrivate {
     /// Returns the transform of a node relative to its parent in the file.
     wxs::KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time);
     const KZemNode* GetParent(const KZemNode& node) const;
-    /// Returns the global matrix of a node in the first frame of the file, in the axes `Rovanthel` and in the
-    /// unit of the file.
-    KZemXMatrix GetGlobalMatrix(KZemNode& node) const;
+    /// Fills `globalMatrices`. Parents must come before their children in `nodes`.
+    void CalculateGlobalMatrices(const std::vector<KZemNode*>& nodes);
+    /// Returns the global position of the target of a camera or spotlight. If the node has no target, returns
+    /// a point in front of it.
+    KZemVector4 GetTargetPosition(const KZemNode& node) const;
     /// Returns the time in the scene for a frame of the file.
     KTime GetTime(ulongwxs frame) const { return wxs::FrameToTime(firstFrame + int(frame)); }
     /// Sets `firstFrame`. `start` is the time when the animation in the scene starts.
@@ -134,7 +140,13 @@ struct KZemWriterWXSPrivate {
     /// Whether the scaling of the reference nodes becomes the unit of the file. The reference nodes
     /// themselves then aren't written.
     bool hasUnit = true;
-    bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
+    /// Whether the scaling of this node becomes the unit of the file. If `hasUnit` is true, this applies to
+    /// all children of the root node. Their names aren't checked again, because `InitWrite` has changed the
+    /// names of all nodes.
+    bool IsUnit(const KZemNode& of) const
+    {
+        return hasUnit && (root ? of.GetParent() == root : wxs::IsReference(of));
+    }
     /// Whether the root node is written as an empty node. Returns false if the option `referenceNode` is off.
     ///
     /// Also returns false if the scaling of the reference nodes becomes the unit of the file. The scene was
@@ -155,11 +167,12 @@ struct KZemWriterWXSPrivate {
     KRenamingStrategyWXS nodeNames;
     KRenamingStrategyWXS materialNames;
 
+    /// The global matrix of each node in the first frame of the file, in the axes and the unit of the file.
+    /// Nodes with a size of 0 have their full size here (see `wxs::GetMatrix`).
+    std::unordered_map<const KZemNode*, KZemXMatrix> globalMatrices;
+
     // Meshes.
 
-    /// The results of `GetGlobalMatrix` for nodes with a mesh. `ExportZemNode` calculates them all at once:
-    /// each exported mesh makes the cached matrices of the nodes outdated.
-    std::unordered_map<const KZemNode*, KZemXMatrix> globalMatrices;
     /// The node that is being exported. Its mesh is written with the materials of this node. Null if a host
     /// calls `ConvMeshZMtoWXS` itself, which then uses the materials of the mesh's own node.
     KZemNode* node = nullptr;
