@@ -26,8 +26,8 @@ public:
     std::string Find(const std::string& folder, const std::string& name);
 
     /// Returns the path of the only file in `folder` whose name begins with `start`, in any spelling. Ignores
-    /// files for whose names `isWanted` returns false. Returns an empty string if no file matches, or if
-    /// several files match.
+    /// files for whose names `isWanted` returns false. Returns an empty string if no file matches, if several
+    /// files match, or if `folder` isn't an absolute path.
     std::string FindByStart(const std::string& folder, const std::string& start,
                             const std::function<bool(const std::string& name)>& isWanted);
 

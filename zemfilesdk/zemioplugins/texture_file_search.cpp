@@ -1,8 +1,12 @@
+#include <algorithm>
+#include <cstddef>
 #include <cstring>
+#include <limits>
 #include <string>
 #include <unordered_set>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/system_path_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -25,8 +29,7 @@ KString KZemTextureFileSearch::Find(const KString& folder, const char* name)
     return found.IsEmpty() ? KString(mSpellings.Find(folder.Buffer(), last.Buffer()).c_str()) : found;
 }
 
-KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KString& folder, const char* name,
-                                           bool mayBeCut)
+KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KString& folder, const char* name)
 {
     const bool isRelative = GetIsRelativePath(name);
     KString path = isRelative ? MakeFullPath(folder, name) : KString(name);
@@ -39,23 +42,35 @@ KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KStrin
     const KString beside = MakeFullPath(folder, last);
     if (platform::IsRegularFile(beside.Buffer())) return beside;
     const KString other = Find(folder, last);
-    if (!other.IsEmpty() || !mayBeCut) return other;
-    // A name with an extension can only continue this extension: "texture1.tif" may have been cut from
-    // "texture1.tiff", but not from "texture1.tif.png".
-    const bool hasExtension = KZemHasMediaExtension(name);
-    const auto isWanted = [&](const std::string& file) {
-        const bool addsExtension = file.find('.', std::strlen(name)) != file.npos;
-        return KZemHasMediaExtension(file) && !(hasExtension && addsExtension);
-    };
-    return mSpellings.FindByStart(folder.Buffer(), name, isWanted).c_str();
+    if (!other.IsEmpty() || mCutNameLength == 0 || std::strlen(name) != mCutNameLength) return other;
+    const auto [image, isNew] = mImagesByCutPath.try_emplace(beside.Buffer());
+    if (isNew) image->second = FindByCutName(folder, name);
+    return image->second;
 }
 
-void KZemTextureFileSearch::SetTextureFile(KZemTexture& texture, const KString& folder, const char* name,
-                                           bool mayBeCut)
+KString KZemTextureFileSearch::FindByCutName(const KString& folder, const std::string& name)
+{
+    const auto countDots = [](const std::string& text) { return std::count(text.begin(), text.end(), '.'); };
+    const auto find = [&](const std::string& start, std::ptrdiff_t maxDots) {
+        const auto isWanted = [&](const std::string& file) {
+            return countDots(file) <= maxDots && KZemHasMediaExtension(file);
+        };
+        return KFromSystemPath(mSpellings.FindByStart(folder.Buffer(), start, isWanted));
+    };
+    const std::ptrdiff_t dots = countDots(name);
+    // If the name has an extension, only the end of the extension can be missing: "texture1.tif" may have
+    // been cut from "texture1.tiff", but not from "texture1.tif.png".
+    if (KZemHasMediaExtension(name)) return find(name, dots);
+    // Prefer "woodenplanks.png" to "woodenplanks_old.png".
+    const KString found = find(name + ".", dots + 1);
+    return found.IsEmpty() ? find(name, std::numeric_limits<std::ptrdiff_t>::max()) : found;
+}
+
+void KZemTextureFileSearch::SetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {
     KZemSetTextureFile(texture, folder, name);
     Add(texture);
-    const KString path = FindMissing(*texture.GetZemSdkManager(), folder, name, mayBeCut);
+    const KString path = FindMissing(*texture.GetZemSdkManager(), folder, name);
     if (path.IsEmpty()) return;
     KString start = folder;
     texture.SetFileName(KFullPath(path));

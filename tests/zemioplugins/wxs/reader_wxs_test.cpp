@@ -340,6 +340,18 @@ TEST_F(WxsReader, ProjectorImageOfSpotlightIsFoundIgnoringCase)
     EXPECT_EQ(Node("beam").GetLight()->GetFileName(), isCaseSensitive ? picture : "gobo.tif");
 }
 
+TEST_F(WxsReader, ProjectorImageOfSpotlightIsFoundIfItsNameWasCutTo12Characters)
+{
+    const std::string image = folder.Write("window_frame_old.png", "");
+    ASSERT_TRUE(Read(R"(
+NAMED_OBJECT "beam"
+  N_DIRECT_LIGHT 0 0 0
+    DL_SPOTLIGHT 0 1 0 30 40
+      DL_SPOT_PROJECTOR "window_frame"
+)")) << message;
+    EXPECT_TRUE(platform::IsSameFile(Node("beam").GetLight()->GetFileName(), image));
+}
+
 TEST_F(WxsReader, SameNamedMeshesGetSeparateNodesIfFileHasNoNodes)
 {
     // Two meshes called "Box". Their first vertices have the x coordinates 0 and 100.

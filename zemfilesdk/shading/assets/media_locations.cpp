@@ -69,21 +69,26 @@ KString ChangeNames(const KString& names, const Find& find)
     return isChanged ? KString(changed.c_str()) : KString();
 }
 
+/// Sets the value of a URL property of `object`. If the property is the path of a video, also changes the
+/// textures that use the video.
+void SetPaths(KZemObject& object, KZemProperty property, const KString& paths)
+{
+    KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
+    if (video && property == video->mPath) {
+        video->SetFileName(paths);
+    } else {
+        property.Set(&paths, eZemString);
+    }
+}
+
 /// Applies `ChangeNames` to each property and string in which the object stores file names. If the object is
 /// a clone, skips properties whose values it reads from its original.
 template <class Find>
 void ChangeNamesOf(KZemObject& object, const Find& find)
 {
-    KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
         const KString names = IsLocal(property) ? ChangeNames(KZemGet<KString>(property), find) : KString();
-        if (names.IsEmpty()) continue;
-        // Call `SetFileName` for videos, because it also sets the names in the textures that use the video.
-        if (video && property == video->mPath) {
-            video->SetFileName(names);
-        } else {
-            property.Set(&names, eZemString);
-        }
+        if (!names.IsEmpty()) SetPaths(object, property, names);
     }
 
     // Textures, lights, cameras, containers and caches also store file names outside of URL properties.
@@ -605,13 +610,22 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
 {
     const KString folder = ExtractDirectory(KFullPath(newFile));
     const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
-    // Whether the file at `path` has a copy in `folder` or `media`, to which the relative `name` leads. The
-    // name can stay relative in this case.
+    // Whether the relative `name` leads from the new file to a copy of the file at `path`. The name can stay
+    // relative in this case. Returns false if `folder` or `media` contains another file with this name,
+    // because that file could be found instead of the copy.
     const auto hasCopy = [&](const KString& name, const KString& path) {
-        const auto isIn = [&](const KString& directory) {
-            return platform::HaveSameContent(path.Buffer(), MakeFullPathNoClean(directory, name).Buffer());
-        };
-        return *newFile && (isIn(folder) || (!KZemLeadsOut(name) && isIn(media)));
+        if (!*newFile) return false;
+        bool isFound = false;
+        for (const KString& directory : {folder, media}) {
+            // Names such as `../wood.png` lead from the media folder to a file only while this folder exists.
+            // Users can delete it.
+            if (directory == media && KZemLeadsOut(name)) continue;
+            const KString file = MakeFullPathNoClean(directory, name);
+            if (!platform::IsRegularFile(file.Buffer())) continue;
+            if (!platform::HaveSameContent(path.Buffer(), file.Buffer())) return false;
+            isFound = true;
+        }
+        return isFound;
     };
     for (KZemObject* member : members) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
@@ -620,7 +634,7 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             // Files in the media folder belong to the document, so their names stay relative.
             if (!KZemFindEmbeddedFile(names, KZemGetBaseDocument(property)).IsEmpty()) continue;
             const KString paths = KZemMakePathsAbsolute(property);
-            if (!paths.IsEmpty() && !hasCopy(names, paths)) property.Set(&paths, eZemString);
+            if (!paths.IsEmpty() && !hasCopy(names, paths)) SetPaths(*member, property, paths);
         }
         if (member->IsAReferenceTo()) continue;
         // Lights, cameras, and textures without a video store file names outside of URL properties.

@@ -40,7 +40,8 @@ void KZemKeepMedia(KZemDocument& document, const char* newFile);
 
 /// If `newFile` isn't in the folder of the document's current file, makes the relative file names in the
 /// document absolute. A name stays relative if the file is in the media folder, or if there is an identical
-/// file at the same path relative to `newFile` or to its media folder. `KZemKeepMedia` calls this function.
+/// file at the same path relative to `newFile` or to its media folder, and no other file at these paths.
+/// `KZemKeepMedia` calls this function.
 void KZemKeepFilesBeside(KZemDocument& document, const char* newFile);
 
 /// Does what `KZemKeepFilesBeside` does, but only for members that were added since the last call, and not

@@ -92,7 +92,8 @@ struct KZemReaderWXSPrivate {
     // pointers to the elements of these vectors.
 
     std::vector<KMaterial> materials;
-    KZemTextureFileSearch textureFiles;
+    /// Many programs cut the names of images in WXS files to 12 characters.
+    KZemTextureFileSearch textureFiles{12};
     std::vector<KMesh> meshes;
     std::vector<KLight> omnilights;
     std::vector<KLight> spotlights;
