@@ -106,7 +106,7 @@ struct KZemWriterWXSPrivate {
     void CalculateGlobalMatrices(const std::vector<KZemNode*>& nodes);
     /// Returns the global position of the target of a camera or spotlight. If the node has no target, returns
     /// a point in front of it.
-    KZemVector4 GetTargetPosition(const KZemNode& node) const;
+    KZemVector4 GetTargetPosition(const KZemNode& node);
     /// Returns the time in the scene for a frame of the file.
     KTime GetTime(ulongwxs frame) const { return wxs::FrameToTime(firstFrame + int(frame)); }
     /// Sets `firstFrame`. `start` is the time when the animation in the scene starts.
