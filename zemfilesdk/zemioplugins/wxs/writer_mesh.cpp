@@ -701,13 +701,13 @@ void SetPoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matr
 
 /// Whether a mesh keeps its shape in programs that read the nodes of the file.
 ///
-/// These programs apply the inverse matrix to the points. This returns the control points with errors,
-/// because the file contains 32-bit floats. An error is acceptable up to `maxError` times the distance to the
-/// previous control point, which is usually a neighbor.
+/// These programs apply the inverse matrix to the points, to get the control points back. The results have
+/// errors, because the file contains 32-bit floats. An error is acceptable up to `maxError` times the
+/// distance to the previous control point, which is usually a neighbor.
 bool KeepsShape(const KTriangles& result, const KZemMesh& mesh, double maxError)
 {
-    // A quarter of the points may have larger errors. Otherwise, no sphere would keep its shape if the points
-    // at its pole are equal except for rounding errors.
+    // Accept larger errors at a quarter of the points. Many meshes contain points that are almost equal, such
+    // as those at the pole of a sphere. Compared to the distance between them, every error is large.
     constexpr double kMaxDamaged = 0.25;
 
     KZemXMatrix inverse;
@@ -736,18 +736,18 @@ void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, con
     // mirror. Programs that ignore the nodes then show the mesh in the right place, but not mirrored.
     if (KgeDeterminant(global) < 0 && KgeDeterminant(local) > 0) global *= GetMirror(mesh);
 
-    // Programs that ignore the nodes need global positions. But a small mesh that is far away would lose its
-    // shape, even in programs that read the nodes. So write positions relative to its parent if global ones
-    // would cause visible errors.
+    // Programs that ignore the nodes need global positions. But with these, a small mesh that is far away
+    // would lose its shape in all programs. So write positions relative to the parent if the errors of global
+    // positions would be visible.
     constexpr double kInvisible = 0.01;
     SetPoints(result, mesh, global);
     if (KeepsShape(result, mesh, kInvisible)) return;
 
-    // If the node itself is far from its parent, write positions relative to the node. But accept small
-    // visible errors first: programs that ignore the nodes show all such meshes on top of each other.
-    constexpr double kSmall = 0.1;
+    // If the mesh is also far from its parent, write positions relative to its own node. Do this only if the
+    // errors are large: programs that ignore the nodes then show all such meshes on top of each other.
+    constexpr double kLarge = 0.1;
     SetPoints(result, mesh, local);
-    if (!KeepsShape(result, mesh, kSmall)) SetPoints(result, mesh, KZemXMatrix());
+    if (!KeepsShape(result, mesh, kLarge)) SetPoints(result, mesh, KZemXMatrix());
 }
 
 }  // namespace

@@ -468,6 +468,8 @@ wxs::KTransform KZemWriterWXSPrivate::GetTransform(KZemNode& of, bool usesCurves
     const auto found = parentsInFile.find(&of);
     std::optional<KZemXMatrix> matrix;
     if (found != parentsInFile.end()) matrix = GetMatrixIn(of, *found->second, usesCurves, time);
+    // While the parent has no size, use the local transform. Otherwise, the node would jump as soon as the
+    // parent grows.
     wxs::KTransform transform = matrix ? wxs::KTransform{matrix->GetT(), matrix->GetR(), matrix->GetS()}
                                        : wxs::GetTransform(of, usesCurves, time);
     if (!NeedsAxisConversion(of)) return transform;

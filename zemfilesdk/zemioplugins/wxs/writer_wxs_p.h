@@ -142,7 +142,8 @@ struct KZemWriterWXSPrivate {
     bool hasUnit = true;
     /// Whether the scaling of this node becomes the unit of the file. If `hasUnit` is true, this applies to
     /// all children of the root node. Their names aren't checked again, because `InitWrite` has changed the
-    /// names of all nodes.
+    /// names of all nodes. If a host calls single steps without `Write`, `root` is null, and the name of the
+    /// node decides.
     bool IsUnit(const KZemNode& of) const
     {
         return hasUnit && (root ? of.GetParent() == root : wxs::IsReference(of));
