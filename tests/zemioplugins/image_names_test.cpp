@@ -90,10 +90,10 @@ TEST_P(ImageNames, SceneSavedInAnotherFolderFindsImagesWithRelativeNames)
     for (const char* name : {"p.png", "nested.png"})
         folder.Write(std::string("elsewhere/") + name, "a wrong one");
     for (const char* name : {"before/copied.png", "after/copied.png"}) folder.Write(name, "a copied one");
-    // There is a copy in the media folder, but also another image with the same name next to the scene.
+    // The scene uses images in its folder rather than those with the same name in its media folder "s.zmf".
     for (const char* name : {"before/hidden.png", "after/s.zmf/hidden.png"})
         folder.Write(name, "a hidden one");
-    folder.Write("after/hidden.png", "a wrong one");
+    for (const char* name : {"after/hidden.png", "after/s.zmf/copied.png"}) folder.Write(name, "a wrong one");
     KZemScene* scene = KZemScene::Create(manager, "");
     Save(scene, folder / "before/s.zem");
     // These names are relative to "before", the folder of the scene.
@@ -108,6 +108,7 @@ TEST_P(ImageNames, SceneSavedInAnotherFolderFindsImagesWithRelativeNames)
     const std::string whole = SaveWithEmbeddedImages(Load(folder / "after/s.zem"));
     EXPECT_NE(whole.find("the right one"), whole.npos);
     EXPECT_NE(whole.find("the nested one"), whole.npos);
+    EXPECT_NE(whole.find("a copied one"), whole.npos);
     EXPECT_NE(whole.find("a hidden one"), whole.npos);
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }

@@ -1,7 +1,4 @@
-#include <algorithm>
-#include <cstddef>
 #include <cstring>
-#include <limits>
 #include <string>
 #include <unordered_set>
 
@@ -43,27 +40,12 @@ KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KStrin
     if (platform::IsRegularFile(beside.Buffer())) return beside;
     const KString other = Find(folder, last);
     if (!other.IsEmpty() || mCutNameLength == 0 || std::strlen(name) != mCutNameLength) return other;
-    const auto [image, isNew] = mImagesByCutPath.try_emplace(beside.Buffer());
-    if (isNew) image->second = FindByCutName(folder, name);
-    return image->second;
-}
-
-KString KZemTextureFileSearch::FindByCutName(const KString& folder, const std::string& name)
-{
-    const auto countDots = [](const std::string& text) { return std::count(text.begin(), text.end(), '.'); };
-    const auto find = [&](const std::string& start, std::ptrdiff_t maxDots) {
-        const auto isWanted = [&](const std::string& file) {
-            return countDots(file) <= maxDots && KZemHasMediaExtension(file);
-        };
-        return KFromSystemPath(mSpellings.FindByStart(folder.Buffer(), start, isWanted));
+    // The name may have been cut. Prefer "woodenplanks.png" to "woodenplanks_old.png".
+    const auto findByStart = [&](const std::string& start) {
+        return KFromSystemPath(mSpellings.FindByStart(folder.Buffer(), start, KZemHasMediaExtension));
     };
-    const std::ptrdiff_t dots = countDots(name);
-    // If the name has an extension, only the end of the extension can be missing: "texture1.tif" may have
-    // been cut from "texture1.tiff", but not from "texture1.tif.png".
-    if (KZemHasMediaExtension(name)) return find(name, dots);
-    // Prefer "woodenplanks.png" to "woodenplanks_old.png".
-    const KString found = find(name + ".", dots + 1);
-    return found.IsEmpty() ? find(name, std::numeric_limits<std::ptrdiff_t>::max()) : found;
+    const KString image = findByStart(std::string(name) + ".");
+    return image.IsEmpty() ? findByStart(name) : image;
 }
 
 void KZemTextureFileSearch::SetTextureFile(KZemTexture& texture, const KString& folder, const char* name)

@@ -611,21 +611,15 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
     const KString folder = ExtractDirectory(KFullPath(newFile));
     const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
     // Whether the relative `name` leads from the new file to a copy of the file at `path`. The name can stay
-    // relative in this case. Returns false if `folder` or `media` contains another file with this name,
-    // because that file could be found instead of the copy.
+    // relative in this case.
     const auto hasCopy = [&](const KString& name, const KString& path) {
         if (!*newFile) return false;
-        bool isFound = false;
-        for (const KString& directory : {folder, media}) {
-            // Names such as `../wood.png` lead from the media folder to a file only while this folder exists.
-            // Users can delete it.
-            if (directory == media && KZemLeadsOut(name)) continue;
-            const KString file = MakeFullPathNoClean(directory, name);
-            if (!platform::IsRegularFile(file.Buffer())) continue;
-            if (!platform::HaveSameContent(path.Buffer(), file.Buffer())) return false;
-            isFound = true;
-        }
-        return isFound;
+        KString file = MakeFullPathNoClean(folder, name);
+        // Objects use files in `media` only if `folder` has none with this name. Don't look there for names
+        // such as `../wood.png`: they lead out of `media` only while it exists, and users can delete it.
+        if (!platform::IsRegularFile(file.Buffer()) && !KZemLeadsOut(name))
+            file = MakeFullPathNoClean(media, name);
+        return platform::HaveSameContent(path.Buffer(), file.Buffer());
     };
     for (KZemObject* member : members) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {

@@ -39,9 +39,8 @@ void KZemFindMedia(KZemDocument& document, const KString& previousFile, uint64_t
 void KZemKeepMedia(KZemDocument& document, const char* newFile);
 
 /// If `newFile` isn't in the folder of the document's current file, makes the relative file names in the
-/// document absolute. A name stays relative if the file is in the media folder, or if there is an identical
-/// file at the same path relative to `newFile` or to its media folder, and no other file at these paths.
-/// `KZemKeepMedia` calls this function.
+/// document absolute. A name stays relative if the file is in the media folder, or if the name also leads
+/// from `newFile` to an identical file. `KZemKeepMedia` calls this function.
 void KZemKeepFilesBeside(KZemDocument& document, const char* newFile);
 
 /// Does what `KZemKeepFilesBeside` does, but only for members that were added since the last call, and not

@@ -689,37 +689,42 @@ KZemXMatrix GetMirror(const KZemMesh& mesh)
 }
 
 /// Transforms the control points of a mesh by `matrix`, and sets the points and the matrix of `result`.
-///
-/// Programs that read the nodes of the file apply the inverse matrix to get the control points back. The
-/// result isn't exact, because the file contains 32-bit floats. Returns whether the mesh keeps its shape,
-/// which means that most points are off by at most `maxError`, as a fraction of the distance to the previous
-/// point.
-bool PlacePoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matrix, double maxError)
+void SetPoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matrix)
 {
-    // If more than one in four points is damaged, the mesh has lost its details. A few damaged points don't
-    // matter: the points at the pole of a sphere are often equal except for rounding errors.
-    constexpr size_t kPointsPerDamagedPoint = 4;
-
     result.matrix = MatrixToFile(matrix);
     result.points.resize(size_t(mesh.GetControlPointsCount()));
+    for (size_t i = 0; i < result.points.size(); ++i) {
+        const KZemVector4 point = result.matrix.MultT(wxs::VectorToFile(mesh.GetControlPoints()[i]));
+        result.points[i] = {float(point.x), float(point.y), float(point.z)};
+    }
+}
+
+/// Whether a mesh keeps its shape in programs that read the nodes of the file.
+///
+/// These programs apply the inverse matrix to the points, to get the control points back. The results have
+/// errors, because the file contains 32-bit floats. An error is acceptable up to `maxError` times the
+/// distance to the previous control point, which is usually a neighbor.
+bool KeepsShape(const KTriangles& result, const KZemMesh& mesh, double maxError)
+{
+    // Accept larger errors at a quarter of the points. Many meshes contain points that are almost equal, such
+    // as those at the pole of a sphere. Compared to the distance between them, every error is large.
+    constexpr double kMaxDamaged = 0.25;
+
     KZemXMatrix inverse;
-    // Other programs calculate with 32-bit floats, so the determinant must not be too small or large for
-    // them.
-    const bool hasInverse =
-        std::isnormal(float(KgeDeterminant(result.matrix))) && KgeAffineInverse(inverse, result.matrix);
+    if (!KgeAffineInverse(inverse, result.matrix)) return false;
     const KZemVector4* points = mesh.GetControlPoints();
     size_t count = 0, damaged = 0;
-    for (size_t i = 0; i < result.points.size(); ++i) {
-        const KZemVector4 point = wxs::VectorToFile(points[i]), placed = result.matrix.MultT(point);
-        const auto [x, y, z] = result.points[i] = {float(placed.x), float(placed.y), float(placed.z)};
-        // The previous control point is usually a neighbor. Don't count a point that is equal to it or NaN.
-        const double distance = i > 0 ? (points[i] - points[i - 1]).Length() : 0;
+    for (size_t i = 1; i < result.points.size(); ++i) {
+        const double distance = (points[i] - points[i - 1]).Length();
+        // Ignore a point that is equal to the previous one, or that contains NaN.
         if (!(distance > 0)) continue;
         ++count;
+        const auto [x, y, z] = result.points[i];
+        const double error = (inverse.MultT({x, y, z}) - wxs::VectorToFile(points[i])).Length();
         // The negated comparison also detects NaN, which occurs if a coordinate is too large for a float.
-        if (!((inverse.MultT({x, y, z}) - point).Length() <= maxError * distance)) ++damaged;
+        if (!(error <= maxError * distance)) ++damaged;
     }
-    return hasInverse && damaged * kPointsPerDamagedPoint <= count;
+    return double(damaged) <= kMaxDamaged * double(count);
 }
 
 /// Sets the points and the matrix of `result`. `global` and `local` are the matrices of the node relative to
@@ -731,13 +736,18 @@ void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, con
     // mirror. Programs that ignore the nodes then show the mesh in the right place, but not mirrored.
     if (KgeDeterminant(global) < 0 && KgeDeterminant(local) > 0) global *= GetMirror(mesh);
 
-    // The positions are global, because many programs ignore the nodes. But a small mesh that is far away
-    // would lose its shape. Its positions are then relative to the parent, or even to the node itself, and
-    // programs that ignore the nodes show it in the wrong place. Accept larger errors before the last step:
-    // otherwise, these programs would show all meshes without a parent on top of each other.
-    constexpr double kInvisible = 0.01, kAcceptable = 0.1;
-    if (!PlacePoints(result, mesh, global, kInvisible) && !PlacePoints(result, mesh, local, kAcceptable))
-        PlacePoints(result, mesh, KZemXMatrix(), kAcceptable);
+    // Programs that ignore the nodes need global positions. But with these, a small mesh that is far away
+    // would lose its shape in all programs. So write positions relative to the parent if the errors of global
+    // positions would be visible.
+    constexpr double kInvisible = 0.01;
+    SetPoints(result, mesh, global);
+    if (KeepsShape(result, mesh, kInvisible)) return;
+
+    // If the mesh is also far from its parent, write positions relative to its own node. Do this only if the
+    // errors are large: programs that ignore the nodes then show all such meshes on top of each other.
+    constexpr double kLarge = 0.1;
+    SetPoints(result, mesh, local);
+    if (!KeepsShape(result, mesh, kLarge)) SetPoints(result, mesh, KZemXMatrix());
 }
 
 }  // namespace

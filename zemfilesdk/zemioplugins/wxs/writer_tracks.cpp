@@ -468,6 +468,8 @@ wxs::KTransform KZemWriterWXSPrivate::GetTransform(KZemNode& of, bool usesCurves
     const auto found = parentsInFile.find(&of);
     std::optional<KZemXMatrix> matrix;
     if (found != parentsInFile.end()) matrix = GetMatrixIn(of, *found->second, usesCurves, time);
+    // While the parent has no size, use the local transform. Otherwise, the node would jump as soon as the
+    // parent grows.
     wxs::KTransform transform = matrix ? wxs::KTransform{matrix->GetT(), matrix->GetR(), matrix->GetS()}
                                        : wxs::GetTransform(of, usesCurves, time);
     if (!NeedsAxisConversion(of)) return transform;
@@ -498,11 +500,14 @@ void KZemWriterWXSPrivate::CalculateGlobalMatrices(const std::vector<KZemNode*>&
     }
 }
 
-KZemVector4 KZemWriterWXSPrivate::GetTargetPosition(const KZemNode& node) const
+KZemVector4 KZemWriterWXSPrivate::GetTargetPosition(const KZemNode& node)
 {
-    if (const auto target = globalMatrices.find(node.GetTarget()); target != globalMatrices.end())
-        return target->second.GetT();
-    return globalMatrices.at(&node).MultT(node.GetCamera() ? kAheadOfCamera : kAheadOfSpotlight);
+    KZemNode* target = node.GetTarget();
+    if (!target) return globalMatrices.at(&node).MultT(node.GetCamera() ? kAheadOfCamera : kAheadOfSpotlight);
+    const auto matrix = globalMatrices.find(target);
+    if (matrix != globalMatrices.end()) return matrix->second.GetT();
+    // The target isn't a descendant of the root node, so it has no parent in the file.
+    return GetTransform(*target, options.animation, GetTime(0)).translation;
 }
 
 void KZemWriterWXSPrivate::SetAxisConversion(const KZemAxisSystem& sceneAxes)

@@ -489,6 +489,7 @@ void KZemWriterWXS::ExportLight(KZemNode& node)
             const KZemVector4 target = mPrivate->GetTargetPosition(node);
             if (const wxs::KLightRecord record{
                     ConvSpotlightZMtoWXS(light, position, target, node.GetName())}) {
+                // `ConvSpotlightZMtoWXS` ignores the target.
                 if (record->spot) record->spot->target = wxs::PointToFile(target);
                 PutSpotlightwxs(database, record.get());
             }

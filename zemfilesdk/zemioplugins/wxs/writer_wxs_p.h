@@ -106,7 +106,7 @@ struct KZemWriterWXSPrivate {
     void CalculateGlobalMatrices(const std::vector<KZemNode*>& nodes);
     /// Returns the global position of the target of a camera or spotlight. If the node has no target, returns
     /// a point in front of it.
-    KZemVector4 GetTargetPosition(const KZemNode& node) const;
+    KZemVector4 GetTargetPosition(const KZemNode& node);
     /// Returns the time in the scene for a frame of the file.
     KTime GetTime(ulongwxs frame) const { return wxs::FrameToTime(firstFrame + int(frame)); }
     /// Sets `firstFrame`. `start` is the time when the animation in the scene starts.
@@ -142,7 +142,8 @@ struct KZemWriterWXSPrivate {
     bool hasUnit = true;
     /// Whether the scaling of this node becomes the unit of the file. If `hasUnit` is true, this applies to
     /// all children of the root node. Their names aren't checked again, because `InitWrite` has changed the
-    /// names of all nodes.
+    /// names of all nodes. If a host calls single steps without `Write`, `root` is null, and the name of the
+    /// node decides.
     bool IsUnit(const KZemNode& of) const
     {
         return hasUnit && (root ? of.GetParent() == root : wxs::IsReference(of));
