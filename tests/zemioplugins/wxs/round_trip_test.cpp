@@ -154,7 +154,7 @@ TEST_F(WxsRoundTrip, MatrixOfMeshDoesNotMirrorIfOnlyParentDoes)
     child->SetDefaultT({10, 0, 0});
     const KZemScene* copy = ExportAndImport();
     const wxs::KMeshRecord record = Mesh("quads");
-    // The matrix mirrors neither of the axes, and the quad covers the same area as in the scene.
+    // The matrix mirrors none of the axes, and the quad covers the same area as in the scene.
     EXPECT_THAT(record->locmatrix, testing::ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, -11, 0, 0));
     EXPECT_EQ(wxs::PointToScene(record->vertexarray[0]), KZemVector4(-11, 0, 0));
     EXPECT_EQ(wxs::PointToScene(record->vertexarray[3]), KZemVector4(-10, 1, 0));

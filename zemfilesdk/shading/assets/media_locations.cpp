@@ -69,8 +69,8 @@ KString ChangeNames(const KString& names, const Find& find)
     return isChanged ? KString(changed.c_str()) : KString();
 }
 
-/// Sets the value of a URL property of `object`. If the property is the path of a video, also changes the
-/// textures that use the video.
+/// Sets the value of a URL property of `object`. If the property is the path of a video, also sets the file
+/// names of the textures that use the video.
 void SetPaths(KZemObject& object, KZemProperty property, const KString& paths)
 {
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
@@ -615,8 +615,9 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
     const auto hasCopy = [&](const KString& name, const KString& path) {
         if (!*newFile) return false;
         KString file = MakeFullPathNoClean(folder, name);
-        // Objects use files in `media` only if `folder` has none with this name. Don't look there for names
-        // such as `../wood.png`: they lead out of `media` only while it exists, and users can delete it.
+        // Objects use a file in `media` only if `folder` contains no file with this name. Don't search
+        // `media` for names such as `../wood.png`: these lead through `media` to a file outside, which
+        // objects would no longer find if a user deleted `media`.
         if (!platform::IsRegularFile(file.Buffer()) && !KZemLeadsOut(name))
             file = MakeFullPathNoClean(media, name);
         return platform::HaveSameContent(path.Buffer(), file.Buffer());

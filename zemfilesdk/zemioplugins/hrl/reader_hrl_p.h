@@ -166,8 +166,8 @@ private:
     /// `GetRecord` then finds this record, which can be another entity if SEQEND is missing.
     bool GetVertexRecord();
     /// Reads a VERTEX, which is either a point or a face, and adds it to `arrays`. The point indices of the
-    /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE,
-    /// which the VERTEX has too unless it contains its own.
+    /// face are relative to the first point of the POLYLINE. `color` and `layer` are those of the POLYLINE.
+    /// They also apply to the VERTEX, unless it contains its own.
     void ReadVertex(KArrays& arrays, int color, std::string_view layer);
     static KArrays& AddLayer(std::string_view name, KLayers& layers);
     int GetEntityColor(int ownColor, std::string_view layer) const;

@@ -706,8 +706,9 @@ void SetPoints(KTriangles& result, const KZemMesh& mesh, const KZemXMatrix& matr
 /// distance to the previous control point, which is usually a neighbor.
 bool KeepsShape(const KTriangles& result, const KZemMesh& mesh, double maxError)
 {
-    // Accept larger errors at a quarter of the points. Many meshes contain points that are almost equal, such
-    // as those at the pole of a sphere. Compared to the distance between them, every error is large.
+    // Accept larger errors at up to a quarter of the points. Many meshes contain points that are almost
+    // equal, such as those at the pole of a sphere. Compared to the distance between them, every error is
+    // large.
     constexpr double kMaxDamaged = 0.25;
 
     KZemXMatrix inverse;
@@ -744,7 +745,8 @@ void PlaceMesh(KTriangles& result, const KZemMesh& mesh, KZemXMatrix global, con
     if (KeepsShape(result, mesh, kInvisible)) return;
 
     // If the mesh is also far from its parent, write positions relative to its own node. Do this only if the
-    // errors are large: programs that ignore the nodes then show all such meshes on top of each other.
+    // errors are large, because programs that ignore the nodes show all meshes with such positions on top of
+    // each other.
     constexpr double kLarge = 0.1;
     SetPoints(result, mesh, local);
     if (!KeepsShape(result, mesh, kLarge)) SetPoints(result, mesh, KZemXMatrix());

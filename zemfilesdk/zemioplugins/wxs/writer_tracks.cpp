@@ -492,7 +492,7 @@ void KZemWriterWXSPrivate::CalculateGlobalMatrices(const std::vector<KZemNode*>&
 {
     for (KZemNode* node : nodes) {
         KZemXMatrix& matrix = globalMatrices[node];
-        // The file contains the scaling of such a node only as its unit.
+        // The scaling of such a node becomes the unit of the file, so the node keeps the identity matrix.
         if (IsUnit(*node)) continue;
         matrix = wxs::GetMatrix(GetTransform(*node, options.animation, GetTime(0)));
         const auto parent = globalMatrices.find(GetParent(*node));

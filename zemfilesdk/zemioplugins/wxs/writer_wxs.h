@@ -68,7 +68,7 @@ public:
 
     camerawxs* ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 position, const char* name);
     lightwxs* ConvOmnilightZMtoWXS(KZemLight* light, KZemVector4 position, const char* name);
-    /// Ignores `target`. `ConvSpotlightNodeZMtoWXS` writes the position of the target instead.
+    /// Ignores `target`. `ExportZemNode` adds the target to the returned record.
     lightwxs* ConvSpotlightZMtoWXS(KZemLight* light, KZemVector4 position, KZemVector4 target,
                                    const char* name);
 

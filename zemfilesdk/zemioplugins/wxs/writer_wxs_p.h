@@ -141,9 +141,9 @@ struct KZemWriterWXSPrivate {
     /// themselves then aren't written.
     bool hasUnit = true;
     /// Whether the scaling of this node becomes the unit of the file. If `hasUnit` is true, this applies to
-    /// all children of the root node. Their names aren't checked again, because `InitWrite` has changed the
-    /// names of all nodes. If a host calls single steps without `Write`, `root` is null, and the name of the
-    /// node decides.
+    /// all children of the root node. Their names aren't checked again: `InitWrite` has shortened the names
+    /// of all nodes, so nested nodes can now have the name of a reference node. If a host calls single steps
+    /// without `Write`, `root` is null, and the name of the node decides.
     bool IsUnit(const KZemNode& of) const
     {
         return hasUnit && (root ? of.GetParent() == root : wxs::IsReference(of));
@@ -168,8 +168,9 @@ struct KZemWriterWXSPrivate {
     KRenamingStrategyWXS nodeNames;
     KRenamingStrategyWXS materialNames;
 
-    /// The global matrix of each node in the first frame of the file, in the axes and the unit of the file.
-    /// Nodes with a size of 0 have their full size here (see `wxs::GetMatrix`).
+    /// The global matrix of each node in the first frame of the file, in the unit of the file. The axes are
+    /// still those of `KZemAxisSystem::Rovanthel`, with Y up. Scale factors of 0 are replaced with 1 (see
+    /// `wxs::GetMatrix`).
     std::unordered_map<const KZemNode*, KZemXMatrix> globalMatrices;
 
     // Meshes.

@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra::wxsftk {
 
 /// Replaces names that are too long for the toolkit's records with short placeholders.
 ///
-/// `meshwxs::name`, for example, has only room for 10 characters, but other programs write longer names.
+/// `meshwxs::name`, for example, only has room for 10 characters, but other programs write longer names.
 /// During an import, chunks and records contain the placeholder instead of the name. Equal names have the
 /// same placeholder, so placeholders can be compared and searched for like names.
 class KLongNames {
