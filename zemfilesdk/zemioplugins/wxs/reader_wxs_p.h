@@ -2,6 +2,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/zemioplugins/texture_file_search_p.h"
@@ -54,11 +55,18 @@ struct KZemReaderWXSPrivate {
         /// node. If the file has no nodes of this type, `FetchRecords` creates a node for each object and
         /// sets this pointer.
         const Object* object = nullptr;
+        /// Whether the file contains a transform for the node or one of its ancestors. Some programs write
+        /// only the hierarchy of the nodes, and global positions for their objects.
+        bool hasTransform = false;
         KZemNode* node = nullptr;
         /// The target node of a spotlight or camera. Null for other nodes.
         KZemNode* target = nullptr;
     };
 
+    /// Sets `KNode::object` of all nodes for which the file contains an object.
+    void FindObjectsOfNodes();
+    /// Sets `KNode::hasTransform` of all nodes that have an ancestor with a transform.
+    void InheritTransforms();
     /// Removes the nodes of lights and cameras if the import options exclude these objects. Keeps nodes that
     /// have imported descendants, but without their light or camera.
     void DropUnwantedNodes();
@@ -105,10 +113,9 @@ struct KZemReaderWXSPrivate {
     std::vector<KNode<wxs::KOmnilightMotionRecord, KLight>> omnilightNodes;
     std::vector<KNode<wxs::KSpotlightMotionRecord, KLight>> spotlightNodes;
     std::vector<KNode<wxs::KCameraMotionRecord, KCamera>> cameraNodes;
-    /// Whether the file contains nodes for its meshes. If so, vertices are converted to the local space of
-    /// their mesh. If not, the reader creates nodes without a transform, and vertices keep their coordinates
-    /// from the file.
-    bool hasMeshNodes = false;
+    /// The records of all meshes that are used by a node with a transform. Their vertices are converted to
+    /// the local space of the mesh. The vertices of other meshes keep their global positions from the file.
+    std::unordered_set<const meshwxs*> localMeshes;
 
     /// The materials by their names in the records. Filled by `ImportMaterials`, unless the option `material`
     /// is off.
