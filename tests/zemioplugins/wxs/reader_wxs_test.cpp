@@ -538,6 +538,54 @@ TEST_F(WxsReader, FailedImportsDontAffectOtherImports)
     waiting->Destroy();
 }
 
+TEST_F(WxsReader, DamageIsReportedAndImportFailsIfNoFaceIsLeft)
+{
+    WriteScene(kObjects);
+    const std::string good = folder.Read("scene.wxs");
+    // The only face is in the first object. The last object ends with this text.
+    const size_t end = good.find("gobo.tif") + sizeof "gobo.tif";
+    // The face refers to the vertices 0, 1 and 2. This is the position of the 1.
+    const size_t face = good.find(std::string("\x01\0\x02\0\x07", 5));
+    const auto replace = [&](size_t position, size_t size, const std::string& bytes) {
+        return std::string(good).replace(position, size, bytes);
+    };
+    const std::string advice = "Copy it again, or export it again from the program that created it\n";
+    const std::string missing = "The file is damaged, so objects can be missing. " + advice;
+    const std::string unreadable = "The file is damaged or incomplete. " + advice;
+    const struct {
+        const char* name;
+        std::string bytes, message;
+        bool isRead;
+    } cases[] = {
+        {"a byte was added after the objects", replace(end, 0, "\r"), missing, true},
+        {"a byte of the last object was lost", replace(end - 1, 1, ""), missing, true},
+        {"a transfer in text mode has added bytes", std::regex_replace(good, std::regex("\n"), "\r\n"),
+         unreadable, false},
+        {"the end is missing", good.substr(0, end), unreadable, false},
+        {"the end consists of zeros", replace(end, std::string::npos, std::string(99, '\0')), unreadable,
+         false},
+        {"the only face refers to a missing vertex", replace(face, 1, "\x09"), unreadable, false},
+        // Some programs write wrong sizes, or data after the last chunk. These files aren't damaged.
+        {"the top chunk is too small", replace(2, 1, std::string(1, char(good[2] - 6))), "", true},
+        {"data follows the last chunk", good + std::string(99, '\x1A'), "", true},
+    };
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
+    for (const auto& c : cases) {
+        scene = KZemScene::Create(manager, "");
+        ASSERT_TRUE(importer->Initialize(folder.Write("damaged.wxs", c.bytes).c_str()));
+        EXPECT_EQ(importer->Import(scene), c.isRead) << c.name;
+        KString text;
+        importer->GetMessage(text);
+        EXPECT_EQ(text, c.message.c_str()) << c.name;
+        EXPECT_EQ(importer->GetLastErrorID(),
+                  c.message.empty() ? KZemIO::eNoError : KZemIO::eUnidentifiedError)
+            << c.name;
+        EXPECT_EQ(scene->GetRootNode()->GetChildCount() > 0, c.isRead) << c.name;
+    }
+    importer->Destroy();
+}
+
 TEST_F(WxsReader, DamagedFilesDontCrashReaderOrAffectLaterImports)
 {
     const std::string path = WriteScene(kObjects, kNodes);

@@ -88,6 +88,8 @@ struct KZemReaderWXSPrivate {
     /// each name from a record before you use it in the scene.
     wxsftk::KLongNames longNames;
     wxs::KMeshSettingsRecord meshSettings;
+    /// Whether the file is damaged, so that objects can be missing.
+    bool isDamaged = false;
     double scale = 1;
     /// The solid background color in the file. Also set if the file uses another kind of background.
     fcolorwxs background = {};
@@ -143,6 +145,9 @@ namespace wxs {
 /// Scales the film back of a camera so that the focal length and the field of view match. This is necessary
 /// because projections are calculated from the focal length and the film back, and ignore the field of view.
 void FitFilmToView(KZemCamera& camera);
+
+/// Returns the number of faces before the first one that refers to a missing vertex.
+size_t CountValidFaces(const meshwxs& record);
 
 }  // namespace wxs
 
