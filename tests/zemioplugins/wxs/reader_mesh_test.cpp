@@ -132,8 +132,8 @@ NAMED_OBJECT "Box"
 
 TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
 {
-    // Files contain global positions. If the file also has a transform for the node of the mesh, the import
-    // converts them to the local space of this node, with the inverse of MESH_MATRIX.
+    // Files contain global positions. If the file also contains transforms for the nodes of its meshes, the
+    // import converts the positions to the local space of the node, with the inverse of MESH_MATRIX.
     //
     // `small` scales, rotates and moves the mesh. `flat` scales Z by 0 and so has no inverse. The import then
     // ignores the matrix.
@@ -150,7 +150,6 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
     // Some programs write only the hierarchy of the nodes. The last value is the index of the parent.
     const std::string child = "OBJECT_NODE_TAG\n  NODE_HDR \"Box\" 0 0 1\n";
     const std::string parent = "OBJECT_NODE_TAG\n  NODE_HDR \"Top\" 0 0 -1\n";
-    const std::string other = "OBJECT_NODE_TAG\n  NODE_HDR \"Other\" 0 0 -1\n";
     const struct {
         const char* name;
         std::string matrix, nodes;
@@ -159,7 +158,6 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
         {"the file has no node for the mesh", small, ""},
         {"neither the node nor its parent has a transform", small, child + parent},
         {"only the parent has a transform", small, child + parent + tracks},
-        {"only another node has a transform", small, child + parent + other + tracks},
         {"MESH_MATRIX has no inverse", flat, zemsdk_vq_infra::Node("")},
     };
     for (const auto& c : cases) {

@@ -91,11 +91,14 @@ KZemNode* CreateNode(KZemSdkManager& manager, KState& state, const std::string& 
 
 /// Creates the nodes of lights or cameras. If `haveTargets` is true, also creates a target node for each of
 /// them.
-template <class Row>
-void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows, bool haveTargets)
+template <class Row, class Object>
+void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
+                 const std::vector<Object>& objects, bool haveTargets)
 {
+    KObjectsByName objectsByName(objects);
     for (Row& row : rows) {
         const std::string name = row.record->name;
+        if (!row.object) row.object = objectsByName.Find(row.record->name);
         row.node = CreateNode(manager, state, name);
         if (row.object) row.node->SetNodeAttribute(GetAttribute(*row.object));
         if (!haveTargets) continue;
@@ -148,27 +151,6 @@ private:
     size_t mCopiedItems = 0;
 };
 
-/// Returns the name of the mesh instance, or an empty string.
-const char* GetInstance(const kfmeshwxs& record)
-{
-    return record.instance;
-}
-
-/// Returns an empty string, since lights and cameras have no instances.
-template <class Record>
-const char* GetInstance(const Record&)
-{
-    return "";
-}
-
-/// Returns the name by which the children of the node refer to it.
-template <class Record>
-std::string GetNodeName(const Record& record)
-{
-    const char* instance = GetInstance(record);
-    return *instance ? std::string(record.name) + '.' + instance : record.name;
-}
-
 const char* GetTargetParent(const kfspotwxs& record)
 {
     return record.tparent;
@@ -187,58 +169,6 @@ const char* GetTargetParent(const Record&)
 }
 
 }  // namespace
-
-void KZemReaderWXSPrivate::FindObjectsOfNodes()
-{
-    const auto find = [](auto& rows, const auto& objects) {
-        KObjectsByName objectsByName(objects);
-        for (auto& row : rows) {
-            const bool isInstance = *GetInstance(*row.record) != '\0';
-            if (!row.object) row.object = objectsByName.Find(row.record->name, isInstance);
-        }
-    };
-    find(meshNodes, meshes);
-    find(omnilightNodes, omnilights);
-    find(spotlightNodes, spotlights);
-    find(cameraNodes, cameras);
-}
-
-void KZemReaderWXSPrivate::InheritTransforms()
-{
-    struct KChild {
-        std::string name;
-        bool* hasTransform;
-    };
-    // The nodes without a transform of their own, by the name of their parent.
-    std::unordered_multimap<std::string, KChild> children;
-    // The names of nodes that have a transform, and whose children haven't been visited yet.
-    std::vector<std::string> parents;
-    const auto add = [&](auto& rows) {
-        for (auto& row : rows) {
-            std::string name = GetNodeName(*row.record);
-            if (row.hasTransform) {
-                parents.push_back(std::move(name));
-            } else if (*row.record->parent) {
-                children.emplace(row.record->parent, KChild{std::move(name), &row.hasTransform});
-            }
-        }
-    };
-    add(meshNodes);
-    add(omnilightNodes);
-    add(spotlightNodes);
-    add(cameraNodes);
-
-    while (!parents.empty()) {
-        const auto [first, last] = children.equal_range(parents.back());
-        parents.pop_back();
-        for (auto child = first; child != last; ++child) {
-            *child->second.hasTransform = true;
-            parents.push_back(std::move(child->second.name));
-        }
-        // Visit each node only once: the nodes in a damaged file can form a cycle.
-        children.erase(first, last);
-    }
-}
 
 void KZemReaderWXSPrivate::DropUnwantedNodes()
 {
@@ -281,10 +211,14 @@ void KZemReaderWXSPrivate::DropUnwantedNodes()
 bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
 {
     KState& state = *mPrivate;
+    KObjectsByName meshesByName(state.meshes);
     KInstances instances(state.GetPositionScale());
     for (auto& row : state.meshNodes) {
         const kfmeshwxs& record = *row.record;
-        row.node = CreateNode(mManager, state, GetNodeName(record));
+        std::string name = record.name;
+        if (*record.instance) (name += '.') += record.instance;
+        row.node = CreateNode(mManager, state, name);
+        if (!row.object) row.object = meshesByName.Find(record.name, *record.instance != '\0');
         if (!state.options.mesh || !row.object) continue;
 
         KZemMesh* mesh = instances.Get(*row.object, record.pivot);
@@ -295,9 +229,9 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
         if (mesh->GTC(0, KZemLayerElement::eDiffuseTextures) > 0)
             row.node->SetShadingMode(KZemNode::eTextureShading);
     }
-    CreateNodes(mManager, state, state.omnilightNodes, false);
-    CreateNodes(mManager, state, state.spotlightNodes, state.options.light);
-    CreateNodes(mManager, state, state.cameraNodes, state.options.camera);
+    CreateNodes(mManager, state, state.omnilightNodes, state.omnilights, false);
+    CreateNodes(mManager, state, state.spotlightNodes, state.spotlights, state.options.light);
+    CreateNodes(mManager, state, state.cameraNodes, state.cameras, state.options.camera);
 
     if ((state.options.mesh && HasObjectWithoutNode(state.meshes)) ||
         HasObjectWithoutNode(state.omnilights) || HasObjectWithoutNode(state.spotlights) ||

@@ -42,7 +42,7 @@ public:
     ///
     /// If the file is damaged, objects can be missing. If a face of a mesh refers to a missing vertex, the
     /// mesh contains only the faces before that face. In both cases, the function returns true, but records
-    /// an error and adds a line to the message. It returns false if no face is left.
+    /// an error and adds a line to the message. It returns false if a damaged file contains no faces.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     // Steps of `Read`.
@@ -116,9 +116,6 @@ private:
     // Defined in reader_wxs.cpp.
 
     bool FetchRecords();
-    /// Reports it if the file is damaged. Returns false if the file is damaged and none of its faces can be
-    /// imported.
-    bool CheckDamage();
     /// Records an error with its cause, unless the reader already has one. Always returns false.
     bool Fail();
     /// Adds a line to the message about a kind of content that the reader has skipped, unless the message

@@ -108,8 +108,7 @@ uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
 /// `ReadChildren` limits the nesting.
 bool EndsAfter(const chunkwxs& chunk, uint64_t fileSize)
 {
-    // Ignore a few missing bytes: they can't contain an object.
-    if (EndOf(chunk) > fileSize + kChunkHeaderSize) return true;
+    if (EndOf(chunk) > fileSize) return true;
     for (const chunkwxs* child : Children(&chunk)) {
         if (EndsAfter(*child, fileSize)) return true;
     }
