@@ -84,6 +84,7 @@ bool KDrawingReader::Read(FILE* file)
     try {
         isRead = ReadDrawing(file);
         ReportPlacements();
+        if (isRead) ReportMissingPolygons();
         // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
         // them.
         KZemMatchHandedness(mScene, firstChild);
@@ -267,6 +268,7 @@ void KDrawingReader::Report(std::string line)
 
 void KDrawingReader::ReportUnsupported(std::string_view keyword)
 {
+    if (mUnsupportedKind.empty()) mUnsupportedKind = keyword;
     Report("Object not supported : " + std::string(keyword));
 }
 
