@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
 
+#include <algorithm>
 #include <climits>
 #include <new>
 #include <utility>
@@ -19,6 +20,8 @@ namespace {
 
 constexpr size_t kMaxKeywordLength = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
+constexpr const char* kNoModel = "The file isn't an OBJ model in plain text. It may be the object file of a "
+                                 "compiler, or saved as UTF-16 instead of UTF-8";
 /// The number of values in a vertex line with a color but without a weight ("v x y z r g b"). In other lines,
 /// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
@@ -167,10 +170,20 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
             if (!ReadSurface(scene, rest)) return false;
         } else if (keyword.front() != '#' && keyword != "mg"sv && keyword != "step"sv &&
                    keyword != "bmat"sv) {
+            // Compilers also call their output ".obj". Such binary files soon contain a "keyword" with
+            // several zero bytes. Ignore zero bytes after the first vertex, because some programs pad the end
+            // of a model with them.
+            if (state.vertices.empty() && std::count(keyword.begin(), keyword.end(), '\0') > 1) {
+                state.message.clear();
+                GetError().SetLastError(eFileCorrupted, kNoModel);
+                return false;
+            }
             ReportOnce(keyword);
         }
     }
-    return true;
+    if (state.lines.GetLineNumber() > 0) return true;
+    GetError().SetLastError(eFileCorrupted, "The file is empty");
+    return false;
 }
 
 bool KZemReaderObj::ReadLine(std::string_view& keyword, std::string_view& rest)
