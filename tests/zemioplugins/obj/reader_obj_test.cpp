@@ -86,6 +86,12 @@ protected:
 
     bool Read(const std::string& text) { return Import(folder.Write("chair.obj", text)); }
 
+    /// Returns the line of the message about a missing material library.
+    static std::string Advice(const std::string& library)
+    {
+        return "To import all materials, put \"" + library + "\" and the model into the same folder\n";
+    }
+
     KZemNode& Node(const char* name = "default") const
     {
         KZemNode* node = scene->GetRootNode()->FindChild(name, true);
@@ -497,12 +503,35 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
     EXPECT_EQ(
         message,
         "Unable to load material library\nObject not supported : map_Ks\nObject not supported : bump\n"
-        "Unable to read material \"Last\" in .mtl file\nUnable to read material \"Last\" in .mtl file\n");
+        "Unable to read material \"Last\" in .mtl file\nUnable to read material \"Last\" in .mtl file\n" +
+            Advice(endless.Name() + " pipe.mtl") + Advice("gone.mtl"));
     EXPECT_STREQ(AssignedMaterial(Node(), 0)->GetName(), "red");
     // "Last" doesn't select "last", because no earlier line has used that material.
     EXPECT_FALSE(AssignedMaterial(Node(), 1));
     // The last "usemtl" has no name, so the face keeps the material "last".
     EXPECT_STREQ(AssignedMaterial(Node(), 2)->GetName(), "last");
+}
+
+TEST_F(ObjReader, MessageNamesEachMissingLibraryOnce)
+{
+    folder.Write("a.mtl");
+    // The text after "mtllib", and the names of the missing libraries.
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"gone.mtl\nmtllib gone.mtl", {"gone.mtl"}},
+        {"a.mtl my \"old\" chair.mtl b.mtl # all", {"b.mtl", "my \"old\" chair.mtl"}},
+        {"C:\\work\\chair.mtl", {"C:\\work\\chair.mtl"}},
+        {"a.mtl gone", {"gone"}},
+        {std::string("gone.mtl\0\0", 10), {"gone.mtl"}},
+        {"", {}},
+    };
+    for (const auto& [line, names] : cases) {
+        ASSERT_TRUE(Read("mtllib " + line + "\n" + kPoints + "f 1 2 3"));
+        std::string expected;
+        for (const std::string& name : names) expected += Advice(name);
+        // The lines before the advice don't contain any names.
+        const std::string load = "Unable to load material library\n";
+        EXPECT_EQ(message.substr(message.rfind(load) + load.size()), expected) << line;
+    }
 }
 
 TEST_F(ObjReader, TexturesAreFoundNextToTheirMaterialLibrary)

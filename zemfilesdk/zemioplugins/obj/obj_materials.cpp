@@ -140,6 +140,7 @@ size_t FindNameEnd(const std::string& line, size_t start)
 }  // namespace
 
 /// Opens the material libraries that a "mtllib" line names. Returns true if all of them could be opened.
+/// Adds the others to `KState::missingLibraries`.
 ///
 /// The line can contain several file names, and file names can contain spaces. So the function first tries
 /// the whole line as a file name, then each part that ends with ".mtl", and finally each word.
@@ -155,8 +156,19 @@ bool KZemReaderObj::OpenLibrary(std::string_view rest)
         KLineScanner names(rest.substr(start, end - start));
         const std::string_view whole = names.Rest();
         if (whole.empty() || OpenOneLibrary(std::string(whole))) continue;
-        for (std::string_view word; !(word = names.Word()).empty();)
-            areAllOpen = OpenOneLibrary(std::string(word)) && areAllOpen;
+        std::vector<std::string> missing;
+        bool isAnyOpen = false;
+        for (std::string_view word; !(word = names.Word()).empty();) {
+            if (OpenOneLibrary(std::string(word))) {
+                isAnyOpen = true;
+            } else {
+                missing.emplace_back(word);
+            }
+        }
+        // If none of the words is a library, they are probably a single name with spaces.
+        if (!isAnyOpen) missing = {std::string(whole)};
+        areAllOpen = areAllOpen && missing.empty();
+        mState->missingLibraries.insert(missing.begin(), missing.end());
     }
     return areAllOpen;
 }
