@@ -534,6 +534,22 @@ TEST_F(ObjReader, MessageNamesEachMissingLibraryOnce)
     }
 }
 
+TEST_F(ObjReader, AmbientTextureIsReportedUnlessItIsAlsoTheDiffuseOne)
+{
+    const std::pair<const char*, bool> cases[] = {
+        {"map_Ka wood.png\nmap_Kd wood.png ", false},
+        {"map_Kd wood.png\nmap_Ka wood.png", false},
+        {"map_Kd wood.png\nmap_Ka shadows.png", true},
+        {"map_Ka wood.png", true},
+    };
+    folder.Write("wood.png");
+    for (const auto& [lines, isReported] : cases) {
+        folder.Write("a.mtl", std::string("newmtl wood\n") + lines);
+        ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl wood\nf 1 2 3"));
+        EXPECT_EQ(message, isReported ? "Object not supported : map_Ka\n" : "") << lines;
+    }
+}
+
 TEST_F(ObjReader, TexturesAreFoundNextToTheirMaterialLibrary)
 {
     // The material "wood" in `kLibrary` has the texture file "maps/old wood.tif".
