@@ -355,38 +355,29 @@ TEST_F(ObjReader, ReadFailsWithoutDocumentOrWithFolderInsteadOfFile)
     EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileNotOpened);
 }
 
-TEST_F(ObjReader, FilesWithoutAModelAreRefused)
+TEST_F(ObjReader, OnlyOutputOfCompilersIsRefusedAsModel)
 {
     // "~" represents a zero byte.
-    const auto withZeros = [](std::string text) {
+    const auto read = [&](std::string text) {
         std::replace(text.begin(), text.end(), '~', '\0');
-        return text;
+        return Read(text);
     };
-    const std::pair<std::string, const char*> cases[] = {
-        {"", "The file is empty"},
-        // The start of object files: COFF for two processors, ELF, and OMF.
-        {"\x64\x86\n~\x01\x02\x03\x04\xB4\x01~~\x09~~~~~~~.text~~~", "isn't an OBJ model"},
-        {"\x4C\x01\x03~~~~~\xB4\x01~~\x09~~~~~~~.text~~~", "isn't an OBJ model"},
-        {"\x7F"
-         "ELF\x02\x01\x01~~~~~~~~~\x01~>~",
-         "isn't an OBJ model"},
-        {"\x80\n~\x08main.cpp\x42\x88\x1F~~~", "isn't an OBJ model"},
-        // An object file that contains the text of a model.
-        {"\x4C\x01\x03~~~~~\n" + kPoints + "f 1 2 3\n", "isn't an OBJ model"},
-        // UTF-16 text, with and without a byte order mark.
-        {"\xFF\xFEv~ ~1~ ~2~ ~3~\n~v~ ~1~ ~2~ ~4~\n~", "isn't an OBJ model"},
-        {"#~a~\n~v~ ~1~ ~2~ ~3~\n~", "isn't an OBJ model"},
-    };
-    for (const auto& [text, reason] : cases) {
-        EXPECT_FALSE(Read(withZeros(text))) << text;
-        EXPECT_THAT(error, HasSubstr(reason)) << text;
-        EXPECT_EQ(message, error + "\n") << text;
-        EXPECT_EQ(scene->GetGeometryCount(), 0) << text;
+    // An object file for Windows whose third byte is a line feed, one with many sections, and one for Linux.
+    for (const char* text : {"\x64\x86\n~\x01\x02\x03\x04\xB4\x01~~\x09~~~~~~~.text~~~",
+                             "~~\xFF\xFF\x02~\x64\x86~~~~", "\x7F\x45\x4C\x46\x02\x01\x01~~~~~~~~~\x01~>~"}) {
+        EXPECT_FALSE(read(text)) << text;
+        EXPECT_EQ(error, "The file is the output of a compiler, not a 3D model");
+        EXPECT_EQ(message, error + "\n");
     }
-    // Some programs write zero bytes into the comments or at the end of a model.
-    for (const std::string& text : {"# chair~~~~~~~\n" + kPoints + "f 1 2 3", kPoints + "f 1 2 3\n~~~~~"}) {
-        EXPECT_TRUE(Read(withZeros(text))) << text;
-        EXPECT_EQ(Node().GetMesh()->GetPolygonCount(), 1) << text;
+    // The text of a file, and the number of its meshes. Some programs write zero bytes after names.
+    const std::pair<std::string, int> cases[] = {
+        {"", 0},
+        {"g chair~~~~~~~~~\n" + kPoints + "f 1 2 3", 1},
+        {"~~~~\n" + kPoints + "f 1 2 3\n~~~~", 1},
+    };
+    for (const auto& [text, count] : cases) {
+        EXPECT_TRUE(read(text)) << text;
+        EXPECT_EQ(scene->GetGeometryCount(), count) << text;
     }
 }
 
@@ -691,7 +682,7 @@ TEST_F(ObjReader, DamagedFilesCauseErrorOrValidMeshes)
     // Reads the text as an OBJ file. If this succeeds, all indices in the meshes must be valid.
     const auto use = [&](const std::string& text) {
         if (!Read(text)) {
-            EXPECT_THAT(message, HasSubstr(text.empty() ? "empty" : "at line "));
+            EXPECT_THAT(message, HasSubstr("at line "));
             return;
         }
         KZemNode& root = Node("chair_root");

@@ -20,11 +20,25 @@ namespace {
 
 constexpr size_t kMaxKeywordLength = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
-constexpr const char* kNoModel = "The file isn't an OBJ model in plain text. It may be the object file of a "
-                                 "compiler, or saved as UTF-16 instead of UTF-8";
 /// The number of values in a vertex line with a color but without a weight ("v x y z r g b"). In other lines,
 /// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
+
+/// The first bytes of files that compilers write. These files are also called ".obj".
+constexpr std::string_view kCompilerMarks[] = {
+    "\x4C\x01",           // COFF for x86
+    "\x64\x86",           // COFF for x86-64
+    "\x64\xAA",           // COFF for ARM64
+    {"\0\0\xFF\xFF", 4},  // COFF with many sections, or with intermediate code
+    "\x7F\x45\x4C\x46",   // ELF
+    "\x80",               // OMF
+};
+
+bool IsFromCompiler(std::string_view text)
+{
+    return std::any_of(std::begin(kCompilerMarks), std::end(kCompilerMarks),
+                       [&](std::string_view mark) { return text.substr(0, mark.size()) == mark; });
+}
 
 std::string MakeGroupName(std::string_view rest)
 {
@@ -128,6 +142,10 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
 {
     using namespace std::string_view_literals;
     KState& state = *mState;
+    if (IsFromCompiler(state.lines.GetBuffer())) {
+        GetError().SetLastError(eFileCorrupted, "The file is the output of a compiler, not a 3D model");
+        return false;
+    }
     std::string_view keyword, rest;
     while (ReadLine(keyword, rest)) {
         KLineScanner line(rest);
@@ -175,20 +193,10 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
             if (!ReadSurface(scene, rest)) return false;
         } else if (keyword.front() != '#' && keyword != "mg"sv && keyword != "step"sv &&
                    keyword != "bmat"sv) {
-            // Compilers also call their output ".obj". Such binary files soon contain a "keyword" with
-            // several zero bytes. Ignore zero bytes after the first vertex, because some programs pad the end
-            // of a model with them.
-            if (state.vertices.empty() && std::count(keyword.begin(), keyword.end(), '\0') > 1) {
-                state.message.clear();
-                GetError().SetLastError(eFileCorrupted, kNoModel);
-                return false;
-            }
             ReportOnce(keyword);
         }
     }
-    if (state.lines.GetLineNumber() > 0) return true;
-    GetError().SetLastError(eFileCorrupted, "The file is empty");
-    return false;
+    return true;
 }
 
 bool KZemReaderObj::ReadLine(std::string_view& keyword, std::string_view& rest)
