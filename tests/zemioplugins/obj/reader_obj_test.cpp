@@ -89,7 +89,7 @@ protected:
     /// Returns the line of the message about a missing material library.
     static std::string Advice(const std::string& library)
     {
-        return "To import all materials, put \"" + library + "\" and the model into the same folder\n";
+        return "To import all materials, put \"" + library + "\" beside the model\n";
     }
 
     KZemNode& Node(const char* name = "default") const
@@ -510,7 +510,7 @@ TEST_F(ObjReader, MessageNamesEachMissingLibraryOnce)
     const std::pair<std::string, std::vector<std::string>> cases[] = {
         {"gone.mtl\nmtllib gone.mtl", {"gone.mtl"}},
         {"a.mtl my \"old\" chair.mtl b.mtl # all", {"b.mtl", "my \"old\" chair.mtl"}},
-        {"C:\\work\\chair.mtl", {"C:\\work\\chair.mtl"}},
+        {"maps/gone.mtl C:\\work\\chair.mtl", {"C:\\work\\chair.mtl", "maps/gone.mtl"}},
         {"a.mtl gone", {"gone"}},
         {std::string("gone.mtl\0\0", 10), {"gone.mtl"}},
         {"", {}},

@@ -156,19 +156,11 @@ bool KZemReaderObj::OpenLibrary(std::string_view rest)
         KLineScanner names(rest.substr(start, end - start));
         const std::string_view whole = names.Rest();
         if (whole.empty() || OpenOneLibrary(std::string(whole))) continue;
-        std::vector<std::string> missing;
-        bool isAnyOpen = false;
-        for (std::string_view word; !(word = names.Word()).empty();) {
-            if (OpenOneLibrary(std::string(word))) {
-                isAnyOpen = true;
-            } else {
-                missing.emplace_back(word);
-            }
-        }
-        // If none of the words is a library, they are probably a single name with spaces.
-        if (!isAnyOpen) missing = {std::string(whole)};
-        areAllOpen = areAllOpen && missing.empty();
-        mState->missingLibraries.insert(missing.begin(), missing.end());
+        bool isOpen = true;
+        for (std::string_view word; !(word = names.Word()).empty();)
+            isOpen = OpenOneLibrary(std::string(word)) && isOpen;
+        if (!isOpen) mState->missingLibraries.emplace(whole);
+        areAllOpen = areAllOpen && isOpen;
     }
     return areAllOpen;
 }

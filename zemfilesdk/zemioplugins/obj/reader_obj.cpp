@@ -128,7 +128,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     for (const std::string& name : mState->missingLibraries) {
         // The message would end at a zero byte, so cut off the name there.
         mState->message.append("To import all materials, put \"").append(name.c_str());
-        mState->message += "\" and the model into the same folder\n";
+        mState->message += "\" beside the model\n";
     }
     GetMessage() += mState->message.c_str();
     mState->files.ReportMissing(GetMessage());
