@@ -496,14 +496,6 @@ void KDrawingReader::ReportPlacements()
     }
 }
 
-void KDrawingReader::ReportMissingPolygons()
-{
-    if (mHasPolygons || mUnsupportedKind.empty()) return;
-    Report("No polygons were imported, since entities such as " + std::string(mUnsupportedKind) +
-           " can't be read. If the drawing contains surfaces or solids, export it again with 3D faces or "
-           "polyface meshes");
-}
-
 bool KDrawingReader::BuildInsert(const KInsert& insert, int depth, KZemNode& parent)
 {
     KBlock* block = ChooseBlock(insert, depth);

@@ -189,9 +189,6 @@ private:
     /// Adds a line to the message for `mRepeatedBlocks`, and another for `mTiltedBlocks`, unless they are
     /// empty.
     void ReportPlacements();
-    /// Adds a line to the message that explains why nothing is visible, if there are no polygons, but
-    /// entities that the reader doesn't support.
-    void ReportMissingPolygons();
 
     std::string MakeUnique(std::string_view name);
     KZemNode& AddNode(const std::string& name, KZemNode& parent);
@@ -226,8 +223,7 @@ private:
     int mNestedInsertCount = 0;
     /// Whether any of the created meshes has polygons.
     bool mHasPolygons = false;
-    /// The kind of the first entity that the reader doesn't support, such as "LINE". Empty if there is none.
-    std::string_view mUnsupportedKind;
+    bool mHasUnsupportedEntities = false;
     /// Blocks that are repeated in rows and columns. Only their first copies were read.
     std::set<std::string_view> mRepeatedBlocks;
     /// Blocks that are mirrored or tilted. The reader ignores this, so their position and direction are
