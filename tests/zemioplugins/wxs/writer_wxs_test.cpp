@@ -144,12 +144,6 @@ TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
 TEST_F(WxsWriter, LostSkinsAndMorphTargetsAreReportedOnce)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *head = AddNode("head", MakeQuads(1));
-    // Neither a skin without bones nor a shape that equals its mesh has an influence, so nothing is lost.
-    body->GetGeometry()->AddDeformer(KZemSkin::Create(scene, ""));
-    AddShape(head->GetGeometry(), "neutral", {0, 0, 0}, 100);
-    Write();
-    EXPECT_EQ(message, "");
-
     for (KZemNode* node : {body, head}) {
         Bind(node, AddNode("bone"), {1, 1, 1, 1});
         AddShape(node->GetGeometry(), "smile", {0, 0, 1}, 0);
