@@ -86,6 +86,12 @@ protected:
 
     bool Read(const std::string& text) { return Import(folder.Write("chair.obj", text)); }
 
+    /// Returns the line of the message about a missing material library.
+    static std::string Advice(const std::string& library)
+    {
+        return "To import all materials, put \"" + library + "\" beside the model\n";
+    }
+
     KZemNode& Node(const char* name = "default") const
     {
         KZemNode* node = scene->GetRootNode()->FindChild(name, true);
@@ -349,6 +355,32 @@ TEST_F(ObjReader, ReadFailsWithoutDocumentOrWithFolderInsteadOfFile)
     EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileNotOpened);
 }
 
+TEST_F(ObjReader, OnlyOutputOfCompilersIsRefusedAsModel)
+{
+    // "~" represents a zero byte.
+    const auto read = [&](std::string text) {
+        std::replace(text.begin(), text.end(), '~', '\0');
+        return Read(text);
+    };
+    // An object file for Windows whose third byte is a line feed, one with many sections, and one for Linux.
+    for (const char* text : {"\x64\x86\n~\x01\x02\x03\x04\xB4\x01~~\x09~~~~~~~.text~~~",
+                             "~~\xFF\xFF\x02~\x64\x86~~~~", "\x7F\x45\x4C\x46\x02\x01\x01~~~~~~~~~\x01~>~"}) {
+        EXPECT_FALSE(read(text)) << text;
+        EXPECT_EQ(error, "The file is the output of a compiler, not a 3D model");
+        EXPECT_EQ(message, error + "\n");
+    }
+    // The text of a file, and the number of its meshes. Some programs write zero bytes after names.
+    const std::pair<std::string, int> cases[] = {
+        {"", 0},
+        {"g chair~~~~~~~~~\n" + kPoints + "f 1 2 3", 1},
+        {"~~~~\n" + kPoints + "f 1 2 3\n~~~~", 1},
+    };
+    for (const auto& [text, count] : cases) {
+        EXPECT_TRUE(read(text)) << text;
+        EXPECT_EQ(scene->GetGeometryCount(), count) << text;
+    }
+}
+
 TEST_F(ObjReader, ReadFailsAtInvalidLineButKeepsEarlierFaces)
 {
     folder.Write("chair.mtl", kLibrary);
@@ -462,12 +494,51 @@ TEST_F(ObjReader, MissingLibrariesAndMaterialsAffectOnlyTheirOwnFaces)
     EXPECT_EQ(
         message,
         "Unable to load material library\nObject not supported : map_Ks\nObject not supported : bump\n"
-        "Unable to read material \"Last\" in .mtl file\nUnable to read material \"Last\" in .mtl file\n");
+        "Unable to read material \"Last\" in .mtl file\nUnable to read material \"Last\" in .mtl file\n" +
+            Advice(endless.Name() + " pipe.mtl") + Advice("gone.mtl"));
     EXPECT_STREQ(AssignedMaterial(Node(), 0)->GetName(), "red");
     // "Last" doesn't select "last", because no earlier line has used that material.
     EXPECT_FALSE(AssignedMaterial(Node(), 1));
     // The last "usemtl" has no name, so the face keeps the material "last".
     EXPECT_STREQ(AssignedMaterial(Node(), 2)->GetName(), "last");
+}
+
+TEST_F(ObjReader, MessageNamesEachMissingLibraryOnce)
+{
+    folder.Write("a.mtl");
+    // The text after "mtllib", and the names of the missing libraries.
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"gone.mtl\nmtllib gone.mtl", {"gone.mtl"}},
+        {"a.mtl my \"old\" chair.mtl b.mtl # all", {"b.mtl", "my \"old\" chair.mtl"}},
+        {"maps/gone.mtl C:\\work\\chair.mtl", {"C:\\work\\chair.mtl", "maps/gone.mtl"}},
+        {"a.mtl gone", {"gone"}},
+        {std::string("gone.mtl\0\0", 10), {"gone.mtl"}},
+        {"", {}},
+    };
+    for (const auto& [line, names] : cases) {
+        ASSERT_TRUE(Read("mtllib " + line + "\n" + kPoints + "f 1 2 3"));
+        std::string expected;
+        for (const std::string& name : names) expected += Advice(name);
+        // The lines before the advice don't contain any names.
+        const std::string load = "Unable to load material library\n";
+        EXPECT_EQ(message.substr(message.rfind(load) + load.size()), expected) << line;
+    }
+}
+
+TEST_F(ObjReader, AmbientTextureIsReportedUnlessItIsAlsoTheDiffuseOne)
+{
+    const std::pair<const char*, bool> cases[] = {
+        {"map_Ka wood.png\nmap_Kd wood.png ", false},
+        {"map_Kd wood.png\nmap_Ka wood.png", false},
+        {"map_Kd wood.png\nmap_Ka shadows.png", true},
+        {"map_Ka wood.png", true},
+    };
+    folder.Write("wood.png");
+    for (const auto& [lines, isReported] : cases) {
+        folder.Write("a.mtl", std::string("newmtl wood\n") + lines);
+        ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl wood\nf 1 2 3"));
+        EXPECT_EQ(message, isReported ? "Object not supported : map_Ka\n" : "") << lines;
+    }
 }
 
 TEST_F(ObjReader, TexturesAreFoundNextToTheirMaterialLibrary)
