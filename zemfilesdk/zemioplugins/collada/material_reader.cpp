@@ -142,11 +142,14 @@ xmlNode* FindShading(xmlNode* technique)
 
 /// Converts the transparency of a material. Collada files can express it in several ways. In a scene, it is a
 /// color multiplied by a factor. If the result is 0, the material is opaque.
-void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
+///
+/// Returns whether the color makes the material transparent. Ignores textures, because they usually cut out
+/// shapes, such as leaves.
+bool ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
 {
     xmlNode* transparent = DaeFindChild(shading, "transparent");
     xmlNode* transparency = DaeFindChild(DaeFindChild(shading, "transparency"), "float");
-    if (!transparent && !transparency) return;
+    if (!transparent && !transparency) return false;
     xmlNode* color = DaeFindChild(transparent, "color");
     xmlNode* texture = DaeFindChild(transparent, "texture");
     if (!color && texture) {
@@ -154,7 +157,7 @@ void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
         // would make the whole material transparent.
         SetColor(material, KZemSurfaceMaterial::sTransparentColor, KZemVector4(0, 0, 0));
         if (!transparency) SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, 1);
-        return;
+        return false;
     }
 
     const KString factorText = DaeGetContent(transparency);
@@ -193,6 +196,58 @@ void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
     }
     SetColor(material, KZemSurfaceMaterial::sTransparentColor, through);
     SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, strength);
+    return strength > 0 && through[0] + through[1] + through[2] > 0;
+}
+
+/// Returns the number in a `float` element, or `missing` if `parameter` doesn't have one.
+double GetNumber(xmlNode* parameter, double missing)
+{
+    xmlNode* value = DaeFindChild(parameter, "float");
+    const KString text = DaeGetContent(value);
+    const char* cursor = text;
+    return value ? DaeParseDouble(cursor) : missing;
+}
+
+/// Whether the material reflects its surroundings. Many programs write the parameters of reflections for all
+/// materials, but with a black color, without a color, or with a reflectivity of 0.
+bool IsReflecting(xmlNode* shading)
+{
+    if (GetNumber(DaeFindChild(shading, "reflectivity"), 1) <= 0) return false;
+    xmlNode* reflective = DaeFindChild(shading, "reflective");
+    if (DaeFindChild(reflective, "texture")) return true;
+    xmlNode* color = DaeFindChild(reflective, "color");
+    const KZemVector4 rgb = DaeParseDouble3(DaeGetContent(color));
+    return color && (rgb[0] > 0 || rgb[1] > 0 || rgb[2] > 0);
+}
+
+/// Whether the material bends the light that passes through it. Many programs write an index of refraction
+/// for all materials, including opaque ones. 1 is the index of air, and some programs write 0 instead.
+bool IsRefracting(xmlNode* shading, bool isTransparent)
+{
+    const double index = GetNumber(DaeFindChild(shading, "index_of_refraction"), 1);
+    return isTransparent && index > 0 && index != 1;
+}
+
+/// Returns the `texture` elements that are in `extra` elements of the effect, such as those of bump maps.
+std::vector<xmlNode*> FindExtraTextures(xmlNode* effect)
+{
+    struct KPending {
+        xmlNode* element;
+        bool isInExtra;
+    };
+    std::vector<xmlNode*> textures;
+    std::vector<KPending> pending = {{effect, false}};
+    while (!pending.empty()) {
+        const KPending current = pending.back();
+        pending.pop_back();
+        if (current.isInExtra && DaeIsNamed(current.element, "texture") &&
+            !DaeGetAttribute(current.element, "texture").IsEmpty()) {
+            textures.push_back(current.element);
+        }
+        const bool isInExtra = current.isInExtra || DaeIsNamed(current.element, "extra");
+        for (xmlNode* child : DaeChildren(current.element)) pending.push_back({child, isInExtra});
+    }
+    return textures;
 }
 
 /// Returns the parameter with this `sid`, or null if there is none.
@@ -323,10 +378,7 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
         if (!parameter || parameter->uses[model] == eIsIgnored) continue;
         if (DaeFindChild(element, "param"))
             WarnOnce("param", "Material parameters that refer to a <param> are not supported");
-        if (parameter->uses[model] == eIsReported) {
-            WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name);
-            continue;
-        }
+        if (parameter->uses[model] == eIsReported) continue;
         if (parameter->channel == KZemLayerElement::eUndefined) {
             if (xmlNode* value = DaeFindChild(element, "float")) {
                 const KString text = DaeGetContent(value);
@@ -346,8 +398,21 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
             if (DaeIsNamed(texture, "texture")) ImportTexture(texture, id, parameter->channel, newParams);
         }
     }
-    ApplyOpacity(material, shading);
+    const bool isTransparent = ApplyOpacity(material, shading);
     mEffectList.Add(id, material);
+
+    const KString notSupported = "Material parameter not supported: ";
+    for (xmlNode* element : DaeChildren(shading)) {
+        const KParameter* parameter = FindParameter(element);
+        if (!parameter || parameter->uses[model] != eIsReported) continue;
+        const bool isLoss = DaeIsNamed(element, "index_of_refraction") ? IsRefracting(shading, isTransparent)
+                                                                       : IsReflecting(shading);
+        WarnOnce(parameter->name, notSupported + parameter->name, isLoss);
+    }
+    for (xmlNode* texture : FindExtraTextures(effect)) {
+        const char* name = DaeGetName(texture->parent);
+        WarnOnce(name, notSupported + name);
+    }
     return true;
 }
 

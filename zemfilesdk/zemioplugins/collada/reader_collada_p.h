@@ -235,8 +235,15 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     static const KLibraryKind* FindLibraryKind(xmlNode* library);
     bool ImportLibrary(KZemScene* scene, xmlNode* library);
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
-    /// Reports a warning, unless this function has already been called with the same `key`.
-    void WarnOnce(const char* key, const KString& text);
+    /// Adds a warning to the user notification. If `isLoss` is true, also adds it to the message of the
+    /// reader.
+    ///
+    /// Pass false if the scene lacks nothing visible without the ignored element. People stop reading
+    /// messages that appear for every file.
+    void Warn(const KString& text, bool isLoss);
+    /// Adds a warning, as `Warn` does. The user notification and the message each get only one warning with
+    /// the same `key`.
+    void WarnOnce(const char* key, const KString& text, bool isLoss = true);
     /// Reports a warning, as `WarnOnce` does, and records an error, because the scene is incomplete. The
     /// import still succeeds.
     void ReportLeftOut(const char* key, const KString& text);
@@ -487,7 +494,11 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Times of all animation keys.
     std::set<KTime> mKeyTimes;
     KString mVersion;
+    /// The keys of the warnings from `WarnOnce`, and the texts of errors that are reported only once.
     std::unordered_set<std::string> mWarnedElements;
+    /// The keys of the warnings from `WarnOnce` that are in the message of the reader. If the first warning
+    /// with a key is no loss, a later one can still be added.
+    std::unordered_set<std::string> mElementsInMessage;
     /// Unique ids of the objects that are named after the attribute `name` of their element. All other
     /// objects are named after the `id`.
     std::unordered_set<uint64_t> mNamedObjects;
