@@ -75,18 +75,6 @@ protected:
                           [this](KZemImporter& importer) { importer.GetMessage(message); });
     }
 
-    /// Checks that the last import added this warning to the user notification. The message of the importer
-    /// must contain the warning too if `isInMessage` is true. Otherwise, it must be empty.
-    void ExpectWarning(const std::string& text, bool isInMessage)
-    {
-        EXPECT_THAT(TakeMessages(), Contains(HasSubstr(text)));
-        if (isInMessage) {
-            EXPECT_THAT(message.Buffer(), HasSubstr(text));
-        } else {
-            EXPECT_STREQ(message, "") << text;
-        }
-    }
-
     KZemNode* Find(const char* name) { return scene->GetRootNode()->FindChild(name); }
 
     /// Replaces `scene` with an empty scene.
@@ -457,91 +445,65 @@ TEST_F(ColladaScenes, ImporterMessageListsUnsupportedElementsAndReasonForFailure
     EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
 }
 
-TEST_F(ColladaScenes, ImporterMessageMentionsMaterialParametersOnlyIfTheyAreVisible)
+TEST_F(ColladaScenes, HarmlessElementsAreInNotificationButNotInImporterMessage)
 {
+    const auto effect = [](const std::string& parameters) {
+        return "<library_effects><effect id='e'><profile_COMMON><technique><lambert>" + parameters +
+               "</lambert></technique></profile_COMMON></effect></library_effects><library_materials/>";
+    };
     const std::string black = "<reflective><color>0 0 0 1</color></reflective>";
     const std::string blue = "<reflective><color>0 0 0.1 1</color></reflective>";
-    const auto reflectivity = [](const std::string& value) {
-        return "<reflectivity><float>" + value + "</float></reflectivity>";
-    };
-    const std::string opaque = "<transparent opaque='A_ONE'><color>1 1 1 1</color></transparent>";
-    const std::string glass = "<transparent opaque='A_ONE'><color>1 1 1 0.5</color></transparent>";
-    const auto refraction = [](const std::string& index) {
-        return "<index_of_refraction><float>" + index + "</float></index_of_refraction>";
-    };
-    const std::string bump =
-        "<extra><technique profile='JOKE'><bump><texture texture='i'/></bump></technique></extra>";
-    const struct {
-        std::string parameters, name;
-        bool isVisible;
-    } cases[] = {
-        {black + reflectivity("0.5"), "reflective", false},
-        {black + reflectivity("0.5"), "reflectivity", false},
-        {blue + reflectivity("0"), "reflective", false},
-        {blue + reflectivity("0.5"), "reflective", true},
-        {blue, "reflective", true},
-        {reflectivity("0.5"), "reflectivity", false},
-        {"<reflective><texture texture='i'/></reflective>", "reflective", true},
-        // Only transparent materials refract the light, unless they have the index of air.
-        {opaque + refraction("1.45"), "index_of_refraction", false},
-        {glass + refraction("1"), "index_of_refraction", false},
-        {glass + refraction("1.45"), "index_of_refraction", true},
-        {bump, "bump", true},
-    };
-    for (const auto& c : cases) {
-        ASSERT_TRUE(Import("", "<library_effects><effect id='e'><profile_COMMON><technique><lambert>" +
-                                   c.parameters +
-                                   "</lambert></technique></profile_COMMON></effect></library_effects>"
-                                   "<library_materials/>"));
-        ExpectWarning("Material parameter not supported: " + c.name, c.isVisible);
-    }
-}
-
-TEST_F(ColladaScenes, ImporterMessageOmitsElementsWithoutVisibleContent)
-{
+    const std::string none = "<reflectivity><float>0</float></reflectivity>";
+    const std::string half = "<reflectivity><float>0.5</float></reflectivity>";
     const auto light = [](const std::string& parameter) {
         return "<library_lights><light id='l'><technique_common><point>" + parameter +
                "</point></technique_common></light></library_lights>";
     };
-    const auto geometry = [](const std::string& child, const std::string& primitive) {
-        std::string text = Geometry("g", {"x"});
-        text.insert(text.find("<triangles"), primitive);
-        text.insert(text.find("<mesh>"), child);
-        return "<library_geometries>" + text + "</library_geometries>";
+    const auto geometry = [](const std::string& child) {
+        std::string text = "<library_geometries>" + Geometry("g") + "</library_geometries>";
+        return text.insert(text.find("</geometry>"), child);
     };
-    const auto physics = [](const std::string& content) {
-        return "<library_physics_scenes><physics_scene>" + content +
-               "</physics_scene></library_physics_scenes>";
+    const auto controller = [](const std::string& child) {
+        std::string text = "<library_controllers>" + Skin("k", "g", "a b c") + "</library_controllers>";
+        return text.insert(text.find("</controller>"), child);
     };
-    const auto node = [](const std::string& isVisible) {
-        return "<node id='n'><extra><technique profile='JOKE'><visibility>" + isVisible +
-               "</visibility></technique></extra></node>";
-    };
-    const std::string image = "<library_images><image id='i'/></library_images>";
     const struct {
         std::string libraries, nodes, warning;
         bool isInMessage;
     } cases[] = {
-        {"", "<extra/>", "Extra node is not supported in node visual_scene", false},
-        {"", node("1"), "Extra node is not supported in node", false},
-        {"", node("0"), "Hidden nodes will be visible (node n).", true},
-        {geometry("<extra/>", ""), "", "Unrecognized geometry element: extra", false},
-        {geometry("", "<lines/>"), "", "structure lines is not supported.", false},
-        {geometry("", "<lines><p>0 1</p></lines>"), "", "structure lines is not supported.", true},
-        // These are the values of a light that doesn't become weaker with the distance.
+        {effect("<index_of_refraction><float>1.5</float></index_of_refraction>"), "", "refraction", false},
+        {effect(black + half), "", "reflective", false},
+        {effect(blue + none), "", "reflective", false},
+        {effect(blue + half), "", "reflective", true},
+        {effect(blue), "", "reflective", true},
+        {effect("<reflective><texture texture='i'/></reflective>"), "", "reflective", true},
+        {effect(none), "", "reflectivity", false},
+        {effect(half), "", "reflectivity", true},
         {light("<constant_attenuation>1</constant_attenuation>"), "", "<constant_attenuation>", false},
         {light("<quadratic_attenuation>0</quadratic_attenuation>"), "", "<quadratic_attenuation>", false},
         {light("<quadratic_attenuation>1</quadratic_attenuation>"), "", "<quadratic_attenuation>", true},
-        {"<library_images/>", "", "library_images exists", false},
-        {image, "", "library_images exists", true},
-        {"<library_images/><library_effects/>", "", "library_effects exists", false},
-        {image + "<library_effects/>", "", "library_effects exists", true},
-        {physics("<technique_common/>"), "", "library_physics_scenes", false},
-        {physics("<instance_physics_model/>"), "", "library_physics_scenes", true},
+        {"<library_images/>", "", "library_images", false},
+        {"<library_images><image id='i'/></library_images>", "", "library_images", true},
+        {"<library_force_fields/>", "", "library_force_fields", false},
+        {"<extra/>", "", "main structure: <extra>", false},
+        {"<other/>", "", "main structure: <other>", true},
+        {geometry("<extra/>"), "", "geometry element: extra", false},
+        {geometry("<spline/>"), "", "geometry element: spline", true},
+        {controller("<extra/>"), "", "controller: <extra>", false},
+        {controller("<other/>"), "", "controller: <other>", true},
+        {"", "<extra/>", "Extra node", false},
+        {"", "<node><extra/></node>", "Extra node", false},
+        {"", "<boundingbox/>", "Bounding boxes", false},
+        {"", "<node><boundingbox/></node>", "Bounding boxes", false},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(Import(c.nodes, c.libraries));
-        ExpectWarning(c.warning, c.isInMessage);
+        EXPECT_THAT(TakeMessages(), Contains(HasSubstr(c.warning)));
+        if (c.isInMessage) {
+            EXPECT_THAT(message.Buffer(), HasSubstr(c.warning));
+        } else {
+            EXPECT_STREQ(message, "") << c.warning;
+        }
     }
 }
 
@@ -555,21 +517,6 @@ TEST_F(ColladaScenes, ImporterMessageContainsLossAfterHarmlessElementWithSameNam
                                effect("mirror2", "1 1 1 1") + "</library_effects><library_materials/>"));
     EXPECT_STREQ(message, "Material parameter not supported: reflective\n");
     EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Material parameter not supported: reflective"));
-}
-
-TEST_F(ColladaScenes, ImporterMessageMentionsPhysicsSceneOnlyIfItIsInOtherFile)
-{
-    // A physics scene of the same file is in a library, about which there is a separate warning.
-    const std::string text = "structure instance_physics_scene is not supported.\n";
-    for (const auto& [url, expected] : {std::pair("#p", std::string()), {"b.dae#p", text}}) {
-        const std::string path = folder.Write("a.dae", std::string("<COLLADA version='1.4.1'><asset/><scene>"
-                                                                   "<instance_physics_scene url='") +
-                                                           url + "'/></scene></COLLADA>");
-        EXPECT_TRUE(ImportFile(scene, path, manager,
-                               [this](KZemImporter& importer) { importer.GetMessage(message); }));
-        EXPECT_EQ(message.Buffer(), expected);
-        EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("instance_physics_scene")));
-    }
 }
 
 TEST_F(ColladaScenes, GeometryInstancesUseBoundMaterialsAndNewOnesForOtherSymbols)

@@ -218,7 +218,7 @@ bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
 bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
-    const auto warnOfUnsupported = [this](const KString& name, bool isLoss) {
+    const auto warnOfUnsupported = [this](const KString& name, bool isLoss = true) {
         WarnOnce(name, "light parameter not supported by ZEM: <" + name + ">", isLoss);
     };
     KZemLight* light = nullptr;
@@ -271,7 +271,7 @@ bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
     for (xmlNode* parameter : DaeChildren(DaeGetTechniqueByProfile(element, kDaeOwnProfile))) {
         constexpr double kPercent = 100;
         if (!DaeIsNamed(parameter, "intensity")) {
-            warnOfUnsupported(DaeGetName(parameter), true);
+            warnOfUnsupported(DaeGetName(parameter));
         } else if (light) {
             light->Intensity.Set(ReadNumber(parameter) * kPercent);
         }

@@ -246,11 +246,6 @@ bool DaeIsNamed(xmlNode* element, const char* name)
     return element && std::strcmp(DaeGetName(element), name) == 0;
 }
 
-bool DaeIsExtra(xmlNode* element)
-{
-    return DaeIsNamed(element, "asset") || DaeIsNamed(element, "extra");
-}
-
 KString DaeGetContent(xmlNode* element)
 {
     return ReadContent(element).Get();

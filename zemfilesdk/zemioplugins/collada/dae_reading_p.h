@@ -80,9 +80,6 @@ private:
 
 ZEMSDK_API const char* DaeGetName(xmlNode* element);
 ZEMSDK_API bool DaeIsNamed(xmlNode* element, const char* name);
-/// Whether this is an `asset` or `extra` element. Such elements can be children of almost all others. They
-/// contain information about their parent, such as its author, and data for a single program.
-ZEMSDK_API bool DaeIsExtra(xmlNode* element);
 
 /// Returns the text of the element and its descendants.
 ZEMSDK_API KString DaeGetContent(xmlNode* element);

@@ -142,14 +142,11 @@ xmlNode* FindShading(xmlNode* technique)
 
 /// Converts the transparency of a material. Collada files can express it in several ways. In a scene, it is a
 /// color multiplied by a factor. If the result is 0, the material is opaque.
-///
-/// Returns whether the color makes the material transparent. Ignores textures, because they usually cut out
-/// shapes, such as leaves.
-bool ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
+void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
 {
     xmlNode* transparent = DaeFindChild(shading, "transparent");
     xmlNode* transparency = DaeFindChild(DaeFindChild(shading, "transparency"), "float");
-    if (!transparent && !transparency) return false;
+    if (!transparent && !transparency) return;
     xmlNode* color = DaeFindChild(transparent, "color");
     xmlNode* texture = DaeFindChild(transparent, "texture");
     if (!color && texture) {
@@ -157,7 +154,7 @@ bool ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
         // would make the whole material transparent.
         SetColor(material, KZemSurfaceMaterial::sTransparentColor, KZemVector4(0, 0, 0));
         if (!transparency) SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, 1);
-        return false;
+        return;
     }
 
     const KString factorText = DaeGetContent(transparency);
@@ -196,58 +193,17 @@ bool ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
     }
     SetColor(material, KZemSurfaceMaterial::sTransparentColor, through);
     SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, strength);
-    return strength > 0 && through[0] + through[1] + through[2] > 0;
 }
 
-/// Returns the number in a `float` element, or `missing` if `parameter` doesn't have one.
-double GetNumber(xmlNode* parameter, double missing)
-{
-    xmlNode* value = DaeFindChild(parameter, "float");
-    const KString text = DaeGetContent(value);
-    const char* cursor = text;
-    return value ? DaeParseDouble(cursor) : missing;
-}
-
-/// Whether the material reflects its surroundings. Many programs write the parameters of reflections for all
-/// materials, but with a black color, without a color, or with a reflectivity of 0.
+/// Whether the material reflects its surroundings. Many programs also write the parameters of reflections for
+/// other materials, with a black color or a reflectivity of 0.
 bool IsReflecting(xmlNode* shading)
 {
-    if (GetNumber(DaeFindChild(shading, "reflectivity"), 1) <= 0) return false;
-    xmlNode* reflective = DaeFindChild(shading, "reflective");
-    if (DaeFindChild(reflective, "texture")) return true;
-    xmlNode* color = DaeFindChild(reflective, "color");
+    xmlNode* color = DaeFindChild(DaeFindChild(shading, "reflective"), "color");
+    xmlNode* reflectivity = DaeFindChild(DaeFindChild(shading, "reflectivity"), "float");
+    // `DaeParseDouble3` returns white for a missing color, and 1 for a missing reflectivity.
     const KZemVector4 rgb = DaeParseDouble3(DaeGetContent(color));
-    return color && (rgb[0] > 0 || rgb[1] > 0 || rgb[2] > 0);
-}
-
-/// Whether the material bends the light that passes through it. Many programs write an index of refraction
-/// for all materials, including opaque ones. 1 is the index of air, and some programs write 0 instead.
-bool IsRefracting(xmlNode* shading, bool isTransparent)
-{
-    const double index = GetNumber(DaeFindChild(shading, "index_of_refraction"), 1);
-    return isTransparent && index > 0 && index != 1;
-}
-
-/// Returns the `texture` elements that are in `extra` elements of the effect, such as those of bump maps.
-std::vector<xmlNode*> FindExtraTextures(xmlNode* effect)
-{
-    struct KPending {
-        xmlNode* element;
-        bool isInExtra;
-    };
-    std::vector<xmlNode*> textures;
-    std::vector<KPending> pending = {{effect, false}};
-    while (!pending.empty()) {
-        const KPending current = pending.back();
-        pending.pop_back();
-        if (current.isInExtra && DaeIsNamed(current.element, "texture") &&
-            !DaeGetAttribute(current.element, "texture").IsEmpty()) {
-            textures.push_back(current.element);
-        }
-        const bool isInExtra = current.isInExtra || DaeIsNamed(current.element, "extra");
-        for (xmlNode* child : DaeChildren(current.element)) pending.push_back({child, isInExtra});
-    }
-    return textures;
+    return rgb.x + rgb.y + rgb.z > 0 && DaeParseDouble3(DaeGetContent(reflectivity)).x > 0;
 }
 
 /// Returns the parameter with this `sid`, or null if there is none.
@@ -378,7 +334,13 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
         if (!parameter || parameter->uses[model] == eIsIgnored) continue;
         if (DaeFindChild(element, "param"))
             WarnOnce("param", "Material parameters that refer to a <param> are not supported");
-        if (parameter->uses[model] == eIsReported) continue;
+        if (parameter->uses[model] == eIsReported) {
+            // Most programs write an index of refraction for every material, even if it is opaque.
+            const bool isLoss = !DaeIsNamed(element, "index_of_refraction") && IsReflecting(shading);
+            WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name,
+                     isLoss);
+            continue;
+        }
         if (parameter->channel == KZemLayerElement::eUndefined) {
             if (xmlNode* value = DaeFindChild(element, "float")) {
                 const KString text = DaeGetContent(value);
@@ -398,21 +360,8 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
             if (DaeIsNamed(texture, "texture")) ImportTexture(texture, id, parameter->channel, newParams);
         }
     }
-    const bool isTransparent = ApplyOpacity(material, shading);
+    ApplyOpacity(material, shading);
     mEffectList.Add(id, material);
-
-    const KString notSupported = "Material parameter not supported: ";
-    for (xmlNode* element : DaeChildren(shading)) {
-        const KParameter* parameter = FindParameter(element);
-        if (!parameter || parameter->uses[model] != eIsReported) continue;
-        const bool isLoss = DaeIsNamed(element, "index_of_refraction") ? IsRefracting(shading, isTransparent)
-                                                                       : IsReflecting(shading);
-        WarnOnce(parameter->name, notSupported + parameter->name, isLoss);
-    }
-    for (xmlNode* texture : FindExtraTextures(effect)) {
-        const char* name = DaeGetName(texture->parent);
-        WarnOnce(name, notSupported + name);
-    }
     return true;
 }
 

@@ -61,19 +61,6 @@ bool IsUnsupportedLibrary(xmlNode* element)
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
 
-/// Whether a library contains nothing that could be left out. Some programs write empty libraries, and a
-/// physics scene without objects.
-bool IsEmptyLibrary(xmlNode* library)
-{
-    for (xmlNode* child : DaeChildren(library)) {
-        const bool isEmpty = DaeIsNamed(child, "physics_scene") &&
-                             !DaeFindChild(child, "instance_physics_model") &&
-                             !DaeFindChild(child, "instance_force_field");
-        if (!isEmpty) return false;
-    }
-    return true;
-}
-
 /// Moves a visual scene in front of all others if the `scene` element instantiates it. If several visual
 /// scenes contain a node with the same id, references lead to the first of these nodes. This has to be the
 /// one that is shown.
@@ -291,11 +278,7 @@ void KZemReaderColladaPrivate::SetSpans(KZemScene& scene)
 
 void KZemReaderColladaPrivate::Warn(const KString& text, bool isLoss)
 {
-    if (isLoss) {
-        mReader.AddNotificationWarning(text);
-    } else {
-        DaeNotifyWarning(mManager, text);
-    }
+    isLoss ? mReader.AddNotificationWarning(text) : DaeNotifyWarning(mManager, text);
 }
 
 void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text, bool isLoss)
@@ -414,26 +397,24 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
         if (name == "scene") {
             sceneElement = element;
         } else if (name == "library_effects" && !hasMaterials) {
-            // This warning is also the only one about the images, which aren't read either.
-            const bool isLoss =
-                !IsEmptyLibrary(element) || !IsEmptyLibrary(DaeFindChild(root, "library_images"));
-            Warn("library_effects exists but there is no library_materials using it."
-                 " This library will not be read.",
-                 isLoss);
+            mReader.AddNotificationWarning(
+                "library_effects exists but there is no library_materials using it."
+                " This library will not be read.");
         } else if (name == "library_images" && !hasEffects) {
+            // Some programs write this library even if there are no images.
             Warn("library_images exists but there is no library_effects using it."
                  " This library will not be read.",
-                 !IsEmptyLibrary(element));
+                 DaeFindChild(element, "image"));
         } else if (name == "library_images" && !hasMaterials) {
             // The effects that use these images aren't read either. The warning about the effects is
             // sufficient.
         } else if (name == "library") {
-            WarnOnce("library", "structure library is deprecated in Collada 1.4.", false);
+            WarnOnce("library", "structure library is deprecated in Collada 1.4.");
             libraries.push_back(element);
         } else if (FindLibraryKind(element) || IsUnsupportedLibrary(element)) {
             libraries.push_back(element);
         } else {
-            Warn("unknown structure in the main structure: <" + name + ">", !DaeIsExtra(element));
+            Warn("unknown structure in the main structure: <" + name + ">", name != "extra");
         }
     }
 
@@ -605,8 +586,8 @@ bool KZemReaderColladaPrivate::ImportLibrary(KZemScene* scene, xmlNode* library)
     } else if (type == "PHYSICS") {
         WarnOnce(type, KString(kNotSupported) + type);
     } else if (IsUnsupportedLibrary(library)) {
-        const KString name = DaeGetName(library);
-        WarnOnce(name, kNotSupported + name, !IsEmptyLibrary(library));
+        const bool hasContent = xmlFirstElementChild(library);
+        WarnOnce(DaeGetName(library), KString(kNotSupported) + DaeGetName(library), hasContent);
     } else {
         mReader.AddNotificationError(KString("Unrecognized library element: ") + type);
         return false;
@@ -629,10 +610,7 @@ bool KZemReaderColladaPrivate::ImportSceneElement(KZemScene* scene, xmlNode* sce
             }
             MergeScene(scene, *visualScene, visualScenes.GetCount() == 1);
         } else if (name == "instance_physics_scene" || name == "instance_kinematics_scene") {
-            // If the instance refers to a scene in this file, the message already mentions the library with
-            // this scene, unless the library is empty.
-            const bool isInThisFile = *DaeGetUrl(element).url.Buffer() == '#';
-            Warn("structure " + name + " is not supported.", !isInThisFile);
+            mReader.AddNotificationWarning(KString("structure ") + name + " is not supported.");
         } else if (name != "extra") {
             mReader.AddNotificationError(KString("structure ") + name + " unknown");
             return false;

@@ -235,14 +235,14 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     static const KLibraryKind* FindLibraryKind(xmlNode* library);
     bool ImportLibrary(KZemScene* scene, xmlNode* library);
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
-    /// Adds a warning to the user notification. If `isLoss` is true, also adds it to the message of the
-    /// reader.
+    /// Adds a warning to the user notification. If `isLoss` is true, also adds the warning to the message of
+    /// the reader.
     ///
-    /// Pass false if the scene lacks nothing visible without the ignored element. People stop reading
-    /// messages that appear for every file.
+    /// Pass false for elements that most files contain and hardly anyone misses, such as `extra`. Otherwise,
+    /// nearly every import would have a message, and people would stop reading them.
     void Warn(const KString& text, bool isLoss);
-    /// Adds a warning, as `Warn` does. The user notification and the message each get only one warning with
-    /// the same `key`.
+    /// Adds a warning as `Warn` does, unless there already is one with the same `key`. Checks the user
+    /// notification and the message separately, so that a harmless element can't hide a later loss.
     void WarnOnce(const char* key, const KString& text, bool isLoss = true);
     /// Reports a warning, as `WarnOnce` does, and records an error, because the scene is incomplete. The
     /// import still succeeds.
@@ -494,10 +494,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Times of all animation keys.
     std::set<KTime> mKeyTimes;
     KString mVersion;
-    /// The keys of the warnings from `WarnOnce`, and the texts of errors that are reported only once.
+    /// Keys of the warnings that `WarnOnce` has added to the user notification, and texts of errors that are
+    /// reported only once.
     std::unordered_set<std::string> mWarnedElements;
-    /// The keys of the warnings from `WarnOnce` that are in the message of the reader. If the first warning
-    /// with a key is no loss, a later one can still be added.
+    /// Keys of the warnings that `WarnOnce` has added to the message of the reader.
     std::unordered_set<std::string> mElementsInMessage;
     /// Unique ids of the objects that are named after the attribute `name` of their element. All other
     /// objects are named after the `id`.

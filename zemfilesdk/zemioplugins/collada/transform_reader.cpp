@@ -178,16 +178,6 @@ private:
     int mCount = 0;
 };
 
-/// Whether an `extra` element of a node hides the node.
-bool IsHidden(xmlNode* extra)
-{
-    for (xmlNode* technique : DaeChildren(extra)) {
-        const KString isVisible = DaeGetContent(DaeFindChild(technique, "visibility"));
-        if (isVisible == "0" || isVisible.CompareNoCase("false") == 0) return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
@@ -427,8 +417,6 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
         } else if (name == "extra") {
             if (!DaeGetTechniqueByProfile(child, kDaeOwnProfile))
                 WarnOnce(name, "Extra node is not supported in node", false);
-            if (IsHidden(child))
-                mReader.AddNotificationWarning("Hidden nodes will be visible (node " + id + ").");
         } else if (name != "lookat") {
             if (IsAnyOf(name, kOtherElements)) continue;
             mReader.AddNotificationError("structure " + name + " unknown\n");
