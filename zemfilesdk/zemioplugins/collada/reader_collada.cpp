@@ -278,7 +278,11 @@ void KZemReaderColladaPrivate::SetSpans(KZemScene& scene)
 
 void KZemReaderColladaPrivate::Warn(const KString& text, bool isLoss)
 {
-    isLoss ? mReader.AddNotificationWarning(text) : DaeNotifyWarning(mManager, text);
+    if (isLoss) {
+        mReader.AddNotificationWarning(text);
+    } else {
+        DaeNotifyWarning(mManager, text);
+    }
 }
 
 void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text, bool isLoss)
