@@ -266,27 +266,44 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
     return places;
 }
 
-std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
+/// Returns the files and folders to which `name` leads from `folder`.
+std::vector<SpellingSearch::KFolder> SpellingSearch::Follow(const std::string& folder,
+                                                            const std::string& name)
 {
     // The search stops if more folders than this match. Their number can double with each level of
     // subfolders, for example if every folder contains both "a" and "A".
     constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);
-    if (!IsAbsolutePath(start) || text.size() > kMaxNameLength) return "";
+    if (!IsAbsolutePath(start) || text.size() > kMaxNameLength) return {};
     while (start.size() > 1 && start.back() == '/') start.pop_back();
     const std::vector<std::string> parts = Split(text);
     auto part = parts.begin();
     for (; part != parts.end() && *part == ".." && !start.empty(); ++part) start = GetParent(start);
     std::vector<KFolder> places = {{start, GetIdentity(start)}};
-    if (places[0].mIdentity.empty()) return "";
+    if (places[0].mIdentity.empty()) return {};
     mPaths.try_emplace(places[0].mIdentity, start);
     for (; part != parts.end() && !places.empty() && places.size() <= kMaxCandidates; ++part)
         places = Enter(places, *part);
+    if (part != parts.end()) places.clear();
+    return places;
+}
 
+std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
+{
+    std::vector<KFolder> places = Follow(folder, name);
     const auto isNone = [](const KFolder& place) { return !IsRegularFile(place.mPath); };
     places.erase(std::remove_if(places.begin(), places.end(), isNone), places.end());
-    return places.size() == 1 && part == parts.end() ? places[0].mPath : "";
+    return places.size() == 1 ? places[0].mPath : "";
+}
+
+std::vector<std::string> SpellingSearch::FindFolders(const std::string& folder, const std::string& name)
+{
+    std::vector<std::string> found;
+    for (const KFolder& place : Follow(folder, name)) {
+        if (IsFolder(place.mPath)) found.push_back(WithSeparator(place.mPath));
+    }
+    return found;
 }
 
 std::string SpellingSearch::FindByStart(const std::string& folder, const std::string& start,
