@@ -60,25 +60,26 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
 TEST(SpellingSearch, FindByStartFindsOnlyWantedFileWithDifferentlySpelledStart)
 {
     const TemporaryFolder folder;
-    for (const char* file : {"a/caf\xC3\xA9.png", "a/caf\xC3\xA9.txt", "a/wood1.png", "a/wood2.png",
-                             "a/oak.png/x", "b/wood3.png", "b/ash1.png", "b/oak.png"})
+    for (const char* file :
+         {"caf\xC3\xA9.png", "caf\xC3\xA9.txt", "wood1.png", "wood2.png", "oak.png/x", "textures/ash.png"})
         folder.Write(file);
     const struct {
         const char* start;
         const char* file;
     } cases[] = {
-        {"CAFE\xCC\x81", "a/caf\xC3\xA9.png"},  // The accent is a separate character.
-        {"wood", ""},                           // Two files in the first folder begin with this name.
-        {"Wood2", "a/wood2.png"},
-        {"ash", "b/ash1.png"},
-        {"oak", "b/oak.png"},  // In the first folder, only a folder matches.
+        {"CAFE\xCC\x81", "caf\xC3\xA9.png"},  // The accent is a separate character.
+        {"wood", ""},                         // Two files begin with this name.
+        {"Wood2", "wood2.png"},
+        {"oak", ""},  // Matches only a folder.
+        {"Textures\\As", "textures/ash.png"},
+        {"ash", ""},
         {"zebra", ""},
     };
     const auto isWanted = [](const std::string& name) { return name.find(".png") != name.npos; };
     platform::SpellingSearch search;
     for (const auto& c : cases) {
         const std::string file = *c.file ? platform::NativePath(folder / c.file) : "";
-        EXPECT_EQ(search.FindByStart({folder / "a", "b", folder / "b"}, c.start, isWanted), file) << c.start;
+        EXPECT_EQ(search.FindByStart(folder.Path(), c.start, isWanted), file) << c.start;
     }
 }
 

@@ -25,15 +25,11 @@ public:
     /// files match, or if `folder` isn't an absolute path.
     std::string Find(const std::string& folder, const std::string& name);
 
-    /// Returns the paths of all folders to which `name` can lead from `folder`, in any spelling. Each path
-    /// ends with `/`. Returns an empty list if `folder` isn't an absolute path.
-    std::vector<std::string> FindFolders(const std::string& folder, const std::string& name);
-
-    /// Returns the path of the file whose name begins with `start`, in any spelling. Ignores files for whose
-    /// names `isWanted` returns false. Searches the folders one after the other, and ignores those whose path
-    /// isn't absolute. Returns an empty string if no file matches, or if several files match in the first
-    /// folder with a match.
-    std::string FindByStart(const std::vector<std::string>& folders, const std::string& start,
+    /// Returns the path of the file whose name begins with `start`. Like the name for `Find`, `start` can
+    /// contain subfolders, and the spelling can differ. Ignores files for whose names `isWanted` returns
+    /// false. Returns an empty string if no file matches, if several files match, or if `folder` isn't an
+    /// absolute path.
+    std::string FindByStart(const std::string& folder, const std::string& start,
                             const std::function<bool(const std::string& name)>& isWanted);
 
 private:

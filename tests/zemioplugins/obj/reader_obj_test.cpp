@@ -526,34 +526,30 @@ TEST_F(ObjReader, TexturesFromOtherComputersAreFoundInUsualImageFolders)
 TEST_F(ObjReader, TexturesThatWereConvertedToAnotherFormatAreFound)
 {
     for (const char* file :
-         {"models/wood.png", "models/wood.psd", "models/wood.normal.png", "models/wood.mp4",
-          "models/maps/wood.bmp", "models/brass.png", "models/brass.tga", "textures/brass.gif",
-          "models/iron.png", "textures/iron.jpg", "textures/caf\xC3\xA9.png", "models/fire.png",
-          "models/planks.png", "models/image.png", "models/oak.normal.png", "models/oak.mp4"})
+         {"models/wood.png", "models/wood.psd", "models/wood.txt", "models/wood.normal.png",
+          "models/maps/wood.bmp", "models/brass.png", "models/brass.tga", "models/iron.png",
+          "textures/iron.jpg", "textures/cafe\xCC\x81.png", "scans/oak.png", "models/ash.normal.png"})
         folder.Write(file);
     // `name` is the name in the material library. `image` is the file that is found, or an empty string.
     const struct {
-        const char* name;
+        std::string name;
         const char* image;
     } cases[] = {
         {"Wood.tga", "models/wood.png"},
         {"maps\\wood.tga", "models/maps/wood.bmp"},
         {"C:\\work\\wood.tga", "models/wood.png"},
-        {"brass.jpg", ""},  // Two images match.
-        {"iron.jpg", "textures/iron.jpg"},
+        {folder / "scans/oak.tga", "scans/oak.png"},
+        {"iron.jpg", "textures/iron.jpg"},  // The exact name is preferred to "models/iron.png".
         {"iron.tga", "models/iron.png"},
-        {"CAFE\xCC\x81.jpg", "textures/caf\xC3\xA9.png"},  // The accent is a separate character.
-        {"oak.png", ""},                                   // Only a normal map and a video match.
-        {"fire.avi", ""},                                  // An image can't replace a video.
-        {"image.001", ""},                                 // This isn't an extension.
-        {"plan.png", ""},
-        {".png", ""},
+        {"CAF\xC3\x89.jpg", "textures/cafe\xCC\x81.png"},  // Here, the accent is a separate character.
+        {"brass.jpg", ""},                                 // Two images match.
+        {"ash.png", ""},                                   // Only the normal map exists.
     };
     for (const auto& c : cases) {
-        folder.Write("models/chair.mtl", std::string("newmtl a\nmap_Kd ") + c.name);
+        folder.Write("models/chair.mtl", "newmtl a\nmap_Kd " + c.name);
         ASSERT_TRUE(Read("mtllib models/chair.mtl\n" + kPoints + "usemtl a\nf 1 2 3"));
-        const std::string name = TextureOf(AssignedMaterial(Node(), 0))->GetFileName().Buffer();
-        EXPECT_EQ(name, *c.image ? folder / c.image : c.name);
+        const std::string file = TextureOf(AssignedMaterial(Node(), 0))->GetFileName().Buffer();
+        EXPECT_EQ(file, *c.image ? folder / c.image : c.name);
         EXPECT_EQ(message.find("Unable to locate") == message.npos, *c.image != '\0') << message;
     }
 }
