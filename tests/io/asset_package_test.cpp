@@ -32,29 +32,59 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// Returns the lowest `size` bytes of an integer, starting with the lowest one.
+std::string ToBytes(size_t value, int size)
+{
+    std::string bytes;
+    for (; size > 0; --size, value >>= 8) bytes += char(value);
+    return bytes;
+}
+
+/// Returns the header that precedes the data of an entry in a zip archive. If the data are compressed with
+/// deflate, `packedSize` is their size. Otherwise, it is -1.
+std::string MakeEntryHeader(const std::string& name, const std::string& content, int packedSize = -1)
+{
+    const size_t method = packedSize < 0 ? 0 : Z_DEFLATED;
+    const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
+    // The signature, version, flags, method, time and date, checksum, both sizes, and the lengths of the name
+    // and the extra field.
+    return "PK\3\4" + ToBytes(20, 2) + ToBytes(0, 2) + ToBytes(method, 2) + ToBytes(0, 4) +
+           ToBytes(crc32(0, bytes, uInt(content.size())), 4) +
+           ToBytes(packedSize < 0 ? content.size() : size_t(packedSize), 4) + ToBytes(content.size(), 4) +
+           ToBytes(name.size(), 2) + ToBytes(0, 2) + name;
+}
+
+/// Completes a zip archive. `entries` contains the name of each entry and the position of its header.
+std::string AddDirectory(const std::string& archive,
+                         const std::vector<std::pair<std::string, size_t>>& entries)
+{
+    std::string directory;
+    for (const auto& [name, position] : entries) {
+        // The directory repeats most of the header, from the version to the lengths.
+        directory += "PK\1\2" + ToBytes(20, 2) + archive.substr(position + 4, 26) + ToBytes(0, 10) +
+                     ToBytes(position, 4) + name;
+    }
+    return archive + directory + "PK\5\6" + ToBytes(0, 4) + ToBytes(entries.size(), 2) +
+           ToBytes(entries.size(), 2) + ToBytes(directory.size(), 4) + ToBytes(archive.size(), 4) +
+           ToBytes(0, 2);
+}
+
 /// Returns a zip archive without compression. The names of its entries can be invalid.
 std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
 {
-    const auto number = [](size_t value, int size) {
-        std::string bytes;
-        for (; size > 0; --size, value >>= 8) bytes += char(value);
-        return bytes;
-    };
     std::string archive;
-    std::string directory;
+    std::vector<std::pair<std::string, size_t>> positions;
     for (const auto& [name, content] : entries) {
-        const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
-        // Version, flags, method, time, date, checksum, both sizes, and the lengths of the name and the extra
-        // field.
-        const std::string head =
-            number(20, 2) + number(0, 8) + number(crc32(0, bytes, uInt(content.size())), 4) +
-            number(content.size(), 4) + number(content.size(), 4) + number(name.size(), 2) + number(0, 2);
-        directory += "PK\1\2" + number(20, 2) + head + number(0, 10) + number(archive.size(), 4) + name;
-        archive += "PK\3\4" + head + name + content;
+        positions.emplace_back(name, archive.size());
+        archive += MakeEntryHeader(name, content) + content;
     }
-    const size_t start = archive.size();
-    return archive + directory + "PK\5\6" + number(0, 4) + number(entries.size(), 2) +
-           number(entries.size(), 2) + number(directory.size(), 4) + number(start, 4) + number(0, 2);
+    return AddDirectory(archive, positions);
+}
+
+/// Compresses up to 65535 bytes with deflate. The result contains them unchanged, after a header of 5 bytes.
+std::string Deflate(const std::string& content)
+{
+    return '\1' + ToBytes(content.size(), 2) + ToBytes(~content.size(), 2) + content;
 }
 
 class AssetPackage : public ManagerFixture {
@@ -133,7 +163,8 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     // (in seconds since 1970), which the package must contain as a date.
     const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
                                                      {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
-                                                     {"lib/wood.zmf/w\u00f6od.png", 0}};
+                                                     {"lib/wood.zmf/w\u00f6od.png", 0},
+                                                     {"lib/wood.zmf/z.png", 5'000'000'000}};
     for (const auto& [name, time] : files) {
         folder.Write(name, std::string(1000, 'w'));
         platform::SetFileTime(folder / name, time);
@@ -157,10 +188,10 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
-        // Only the library is compressed. Zip archives can't store dates before 1980.
+        // Only the library is compressed. Zip archives can only store dates from 1980 to 2107.
         EXPECT_EQ(ListPackage(package),
                   Lines({"wood.zem compressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
-                         "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
+                         "wood.zmf/w\u00f6od.png stored 1980-01-01", "wood.zmf/z.png stored 2107-12-31"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
         EXPECT_EQ(log.Take(), warnings);
     }
@@ -180,6 +211,11 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
     // The package would replace its own source.
     EXPECT_EQ(pack(package), KZemAssetWriter::ePackageNotCreated);
 
+    {
+        // The package is so small that all of it is still in a buffer when the file is closed.
+        const DiskLimit limit(1);
+        EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    }
     // The disk has enough space for the library, but not for this file.
     folder.Write("wood.zmf/large", std::string(100'000, 'l'));
     {
@@ -573,6 +609,45 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
     // id for this.
     folder.Write("plain.zem", "text");
     EXPECT_EQ(read(MakePackage({"plain.zem", "plain.zmf/tex/b"})), KZemAssetReader::eNoError);
+}
+
+TEST_F(AssetPackage, PackageWithWrongSizesCannotFillDisk)
+{
+    WriteLibrary("plain.zem");
+    const std::string library = folder.Read("plain.zem");
+    const std::string start = MakeEntryHeader("plain.zem", library) + library;
+    const std::string content(60'000, 'c');
+    const auto read = [&](const std::string& package) {
+        EXPECT_FALSE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
+        return reader.GetLastErrorID();
+    };
+
+    // The data of the first image contain the second image. With thousands of such images, a small package
+    // could fill the disk. The reader has to notice this even if the package states that the data have only
+    // one byte.
+    for (const bool isSizeWrong : {false, true}) {
+        const auto pack = [&](const std::string& name, const std::string& image) {
+            const std::string data = Deflate(image);
+            return MakeEntryHeader(name, image, isSizeWrong ? 1 : int(data.size())) + data;
+        };
+        const std::string second = pack("plain.zmf/b", content);
+        const std::string archive = start + pack("plain.zmf/a", second);
+        const std::string package = AddDirectory(archive, {{"plain.zem", 0},
+                                                           {"plain.zmf/a", start.size()},
+                                                           {"plain.zmf/b", archive.size() - second.size()}});
+        EXPECT_EQ(read(folder.Write("made.zpk", package)), KZemAssetReader::ePackageNotRead);
+    }
+
+    // The image is larger than the package states. If the reader wrote all of it, it would exceed the limit
+    // and report `eFileNotWritten`.
+    const std::string data = Deflate(content);
+    std::string header = MakeEntryHeader("plain.zmf/a", content, int(data.size()));
+    constexpr size_t kSizePosition = 22;
+    header.replace(kSizePosition, 4, ToBytes(10, 4));
+    const std::string package = folder.Write(
+        "made.zpk", AddDirectory(start + header + data, {{"plain.zem", 0}, {"plain.zmf/a", start.size()}}));
+    const DiskLimit limit(20'000);
+    EXPECT_EQ(read(package), KZemAssetReader::ePackageNotRead);
 }
 
 }  // namespace
