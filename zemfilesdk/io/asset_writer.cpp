@@ -340,7 +340,8 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
         error = WriteEntries(archive.get(), stream.get(), files);
         // Writes are buffered, so a full disk may cause an error only now.
         const bool isComplete = zipClose(archive.release(), nullptr) == ZIP_OK;
-        const bool isWritten = platform::CloseFile(stream.release());
+        // minizip-ng doesn't report all failed writes, so also check the stream.
+        const bool isWritten = std::ferror(stream.get()) == 0 && platform::CloseFile(stream.release());
         if (error == KZemAssetWriter::eNoError && !(isComplete && isWritten))
             error = KZemAssetWriter::eContentNotAdded;
         return error == KZemAssetWriter::eNoError;
