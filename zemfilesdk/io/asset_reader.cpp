@@ -66,7 +66,7 @@ private:
         void operator()(void* handle) const { unzClose(handle); }
     };
     // The stream is declared first, so it is closed last: `unzClose` can still use it.
-    KZemOpenFile mStream;
+    std::unique_ptr<FILE, platform::FileCloser> mStream;
     std::unique_ptr<void, KCloser> mHandle;
 };
 
@@ -291,7 +291,7 @@ KZemAssetReader::EError ExtractEntry(const KZipArchive& archive, const KEntry& e
         // `unzOpenCurrentFile` has read the local header or a part of it, but no data yet.
         if (!readData.Add(archive.GetPosition(), entry)) return KZemAssetReader::ePackageNotRead;
         const std::string name = path.Buffer() + folder.size();
-        KZemOpenFile file(platform::OpenFileInside(folder, name, "wb"));
+        std::unique_ptr<FILE, platform::FileCloser> file(platform::OpenFileInside(folder, name, "wb"));
         if (!file) {
             return platform::IsFolder(ExtractDirectory(path).Buffer()) ? KZemAssetReader::eFileNotCreated
                                                                        : KZemAssetReader::eFolderNotCreated;

@@ -316,7 +316,7 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
         if (platform::TellFile(stream) >= gZemSizeLimits.packageSize)
             return KZemAssetWriter::ePackageTooLarge;
         if (!OpenEntry(archive, file, level)) return KZemAssetWriter::eEntryNotCreated;
-        const KZemOpenFile source(OpenSource(files, file));
+        const std::unique_ptr<FILE, platform::FileCloser> source(OpenSource(files, file));
         const bool isWritten = WriteContent(archive, source.get(), block);
         if (zipCloseFileInZip(archive) != ZIP_OK || !isWritten) return KZemAssetWriter::eContentNotAdded;
         level = Z_NO_COMPRESSION;
@@ -331,7 +331,7 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
         struct KZipCloser {
             void operator()(void* archive) const { zipClose(archive, nullptr); }
         };
-        KZemOpenFile stream(platform::OpenFile(name, "wb"));
+        std::unique_ptr<FILE, platform::FileCloser> stream(platform::OpenFile(name, "wb"));
         if (!stream) return false;
         zlib_filefunc64_def functions = KZemGetZipFunctions(stream.get());
         std::unique_ptr<void, KZipCloser> archive(

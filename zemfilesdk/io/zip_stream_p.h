@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdio>
-#include <memory>
 
 // Include zlib before minizip. This library needs zlib's types and constants for minizip's functions, but
 // minizip-ng doesn't always include zlib itself.
@@ -13,12 +12,6 @@
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
-
-struct KZemFileCloser {
-    void operator()(FILE* file) const { std::fclose(file); }
-};
-/// An open file, which the destructor closes.
-using KZemOpenFile = std::unique_ptr<FILE, KZemFileCloser>;
 
 /// Returns the functions with which minizip uses `stream`, the open file of an archive. minizip doesn't close
 /// the stream. Close it after the archive. If you have written to it, check the result, because the last data
