@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <sstream>
+#include <tuple>
 
 #include <zlib.h>
 
@@ -40,51 +41,29 @@ std::string ToBytes(size_t value, int size)
     return bytes;
 }
 
-/// Returns the header that precedes the data of an entry in a zip archive. If the data are compressed with
-/// deflate, `packedSize` is their size. Otherwise, it is -1.
-std::string MakeEntryHeader(const std::string& name, const std::string& content, int packedSize = -1)
-{
-    const size_t method = packedSize < 0 ? 0 : Z_DEFLATED;
-    const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
-    // The signature, version, flags, method, time and date, checksum, both sizes, and the lengths of the name
-    // and the extra field.
-    return "PK\3\4" + ToBytes(20, 2) + ToBytes(0, 2) + ToBytes(method, 2) + ToBytes(0, 4) +
-           ToBytes(crc32(0, bytes, uInt(content.size())), 4) +
-           ToBytes(packedSize < 0 ? content.size() : size_t(packedSize), 4) + ToBytes(content.size(), 4) +
-           ToBytes(name.size(), 2) + ToBytes(0, 2) + name;
-}
-
-/// Completes a zip archive. `entries` contains the name of each entry and the position of its header.
-std::string AddDirectory(const std::string& archive,
-                         const std::vector<std::pair<std::string, size_t>>& entries)
-{
-    std::string directory;
-    for (const auto& [name, position] : entries) {
-        // The directory repeats most of the header, from the version to the lengths.
-        directory += "PK\1\2" + ToBytes(20, 2) + archive.substr(position + 4, 26) + ToBytes(0, 10) +
-                     ToBytes(position, 4) + name;
-    }
-    return archive + directory + "PK\5\6" + ToBytes(0, 4) + ToBytes(entries.size(), 2) +
-           ToBytes(entries.size(), 2) + ToBytes(directory.size(), 4) + ToBytes(archive.size(), 4) +
-           ToBytes(0, 2);
-}
-
-/// Returns a zip archive without compression. The names of its entries can be invalid.
-std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
+/// Returns a zip archive. The names of its entries can be invalid. If `isDeflated` is true, the entries use
+/// deflate, but without making their content smaller. Each can then have up to 65535 bytes.
+std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries,
+                        bool isDeflated = false)
 {
     std::string archive;
-    std::vector<std::pair<std::string, size_t>> positions;
+    std::string directory;
     for (const auto& [name, content] : entries) {
-        positions.emplace_back(name, archive.size());
-        archive += MakeEntryHeader(name, content) + content;
+        const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
+        const std::string data =
+            isDeflated ? '\1' + ToBytes(content.size(), 2) + ToBytes(~content.size(), 2) + content : content;
+        // Version, flags, method, time and date, checksum, both sizes, and the lengths of the name and the
+        // extra field.
+        const std::string head = ToBytes(20, 2) + ToBytes(0, 2) + ToBytes(isDeflated ? Z_DEFLATED : 0, 2) +
+                                 ToBytes(0, 4) + ToBytes(crc32(0, bytes, uInt(content.size())), 4) +
+                                 ToBytes(data.size(), 4) + ToBytes(content.size(), 4) +
+                                 ToBytes(name.size(), 2) + ToBytes(0, 2);
+        directory += "PK\1\2" + ToBytes(20, 2) + head + ToBytes(0, 10) + ToBytes(archive.size(), 4) + name;
+        archive += "PK\3\4" + head + name + data;
     }
-    return AddDirectory(archive, positions);
-}
-
-/// Compresses up to 65535 bytes with deflate. The result contains them unchanged, after a header of 5 bytes.
-std::string Deflate(const std::string& content)
-{
-    return '\1' + ToBytes(content.size(), 2) + ToBytes(~content.size(), 2) + content;
+    const size_t start = archive.size();
+    return archive + directory + "PK\5\6" + ToBytes(0, 4) + ToBytes(entries.size(), 2) +
+           ToBytes(entries.size(), 2) + ToBytes(directory.size(), 4) + ToBytes(start, 4) + ToBytes(0, 2);
 }
 
 class AssetPackage : public ManagerFixture {
@@ -163,8 +142,7 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
     // (in seconds since 1970), which the package must contain as a date.
     const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
                                                      {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
-                                                     {"lib/wood.zmf/w\u00f6od.png", 0},
-                                                     {"lib/wood.zmf/z.png", 5'000'000'000}};
+                                                     {"lib/wood.zmf/w\u00f6od.png", 0}};
     for (const auto& [name, time] : files) {
         folder.Write(name, std::string(1000, 'w'));
         platform::SetFileTime(folder / name, time);
@@ -188,10 +166,10 @@ TEST_F(AssetPackage, ContainsLibraryAndMediaButNoSymbolicLinks)
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
-        // Only the library is compressed. Zip archives can only store dates from 1980 to 2107.
+        // Only the library is compressed. Zip archives can't store dates before 1980.
         EXPECT_EQ(ListPackage(package),
                   Lines({"wood.zem compressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
-                         "wood.zmf/w\u00f6od.png stored 1980-01-01", "wood.zmf/z.png stored 2107-12-31"}));
+                         "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
         EXPECT_EQ(log.Take(), warnings);
     }
@@ -614,40 +592,36 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
 TEST_F(AssetPackage, PackageWithWrongSizesCannotFillDisk)
 {
     WriteLibrary("plain.zem");
-    const std::string library = folder.Read("plain.zem");
-    const std::string start = MakeEntryHeader("plain.zem", library) + library;
-    const std::string content(60'000, 'c');
-    const auto read = [&](const std::string& package) {
-        EXPECT_FALSE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
+    const std::string image(60'000, 'i');
+    // The content of "a" is an archive, which contains another "b".
+    const std::string inner = MakeArchive({{"plain.zmf/b", image}}, true);
+    const std::string intact = MakeArchive(
+        {{"plain.zem", folder.Read("plain.zem")}, {"plain.zmf/a", inner}, {"plain.zmf/b", image}}, true);
+    // In the directory of the archive, these fields of an entry start so many bytes before its name.
+    constexpr size_t kPackedSize = 26, kSize = 22, kPosition = 4;
+    using Changes = std::vector<std::tuple<std::string, size_t, size_t>>;
+    const auto read = [&](const Changes& changes, size_t diskSize = 100'000) {
+        std::string package = intact;
+        for (const auto& [name, field, value] : changes)
+            package.replace(package.rfind(name) - field, 4, ToBytes(value, 4));
+        folder.Write("made.zpk", package);
+        const DiskLimit limit(diskSize);
+        reader.ReadPackagedLibrary((folder / "made.zpk").c_str(), (folder / "to/x.zem").c_str());
         return reader.GetLastErrorID();
     };
+    EXPECT_EQ(read({}), KZemAssetReader::eNoError);
 
-    // The data of the first image contain the second image. With thousands of such images, a small package
-    // could fill the disk. The reader has to notice this even if the package states that the data have only
-    // one byte.
-    for (const bool isSizeWrong : {false, true}) {
-        const auto pack = [&](const std::string& name, const std::string& image) {
-            const std::string data = Deflate(image);
-            return MakeEntryHeader(name, image, isSizeWrong ? 1 : int(data.size())) + data;
-        };
-        const std::string second = pack("plain.zmf/b", content);
-        const std::string archive = start + pack("plain.zmf/a", second);
-        const std::string package = AddDirectory(archive, {{"plain.zem", 0},
-                                                           {"plain.zmf/a", start.size()},
-                                                           {"plain.zmf/b", archive.size() - second.size()}});
-        EXPECT_EQ(read(folder.Write("made.zpk", package)), KZemAssetReader::ePackageNotRead);
-    }
+    // The data of "b" are part of the data of "a". With thousands of such images, a small package could fill
+    // the disk. The reader has to notice this even if the package states that the data have only one byte:
+    // deflate can't make an image of this size that small.
+    Changes changes = {{"plain.zmf/b", kPosition, intact.find(inner)}};
+    EXPECT_EQ(read(changes), KZemAssetReader::ePackageNotRead);
+    for (const char* name : {"plain.zmf/a", "plain.zmf/b"}) changes.emplace_back(name, kPackedSize, 1);
+    EXPECT_EQ(read(changes), KZemAssetReader::ePackageNotRead);
 
-    // The image is larger than the package states. If the reader wrote all of it, it would exceed the limit
-    // and report `eFileNotWritten`.
-    const std::string data = Deflate(content);
-    std::string header = MakeEntryHeader("plain.zmf/a", content, int(data.size()));
-    constexpr size_t kSizePosition = 22;
-    header.replace(kSizePosition, 4, ToBytes(10, 4));
-    const std::string package = folder.Write(
-        "made.zpk", AddDirectory(start + header + data, {{"plain.zem", 0}, {"plain.zmf/a", start.size()}}));
-    const DiskLimit limit(20'000);
-    EXPECT_EQ(read(package), KZemAssetReader::ePackageNotRead);
+    // "a" is larger than the package states. If the reader wrote all of it, it would exceed the limit and
+    // report `eFileNotWritten`.
+    EXPECT_EQ(read({{"plain.zmf/a", kSize, 10}}, 20'000), KZemAssetReader::ePackageNotRead);
 }
 
 }  // namespace

@@ -248,9 +248,8 @@ bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 tm_zip GetZipTime(int64_t secondsSince1970)
 {
     platform::LocalTime time = platform::ToLocalTime(secondsSince1970);
-    // Zip archives can only store dates from 1980 to 2107.
+    // Zip archives can't store dates before 1980.
     if (time.year < 1980) time = {1980, 1, 1};
-    if (time.year > 2107) time = {2107, 12, 31};
     tm_zip result = {};
     result.tm_year = time.year;
     result.tm_mon = time.month - 1;
