@@ -51,6 +51,12 @@ ZEMSDK_API bool FlushFile(FILE* file);
 /// reports this in `fclose`.
 ZEMSDK_API bool CloseFile(FILE* file);
 
+/// Closes the stream of a `std::unique_ptr<FILE, FileCloser>`. If you have written to the stream, call
+/// `CloseFile` instead, to find out whether all data could be written.
+struct FileCloser {
+    void operator()(FILE* file) const { std::fclose(file); }
+};
+
 /// Call this function before you write to a stream from which you have just read, and before you read from a
 /// stream to which you have just written. Some C libraries lose data otherwise.
 ZEMSDK_API void ChangeDirection(FILE* file);
