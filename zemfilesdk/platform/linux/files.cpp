@@ -1,11 +1,10 @@
 #include "zemfilesdk/platform/files.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <random>
+#include <utility>
 
 #include <dirent.h>
 #include <fcntl.h>

@@ -23,7 +23,6 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
-#include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"

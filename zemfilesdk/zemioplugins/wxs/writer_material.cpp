@@ -11,7 +11,6 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"

@@ -26,7 +26,6 @@
 #include "zemfilesdk/zemioplugins/fill_array_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
 namespace zemsdk_vq_infra {
 

@@ -18,7 +18,6 @@
 #include "zemfilesdk/zemioplugins/written_animation_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
 namespace zemsdk_vq_infra {
 
