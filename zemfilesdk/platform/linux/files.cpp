@@ -110,18 +110,15 @@ bool EnterLevel(int folder, Level& level)
     if (fstat(folder, &status) != 0) return false;
     level.device = status.st_dev;
     level.inode = status.st_ino;
-    const int listed = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (listed < 0) return false;
-    DIR* list = fdopendir(listed);
-    if (list == nullptr) {
-        close(listed);
-        return false;
-    }
+    Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    std::unique_ptr<DIR, ListCloser> list(opened.IsOpen() ? fdopendir(opened.Get()) : nullptr);
+    if (list == nullptr) return false;
+    opened.Release();  // `list` now owns the descriptor
     std::vector<std::string> names;
-    while (const dirent* entry = readdir(list)) {
+    while (const dirent* entry = readdir(list.get())) {
         if (!IsSelfOrParent(entry->d_name)) names.emplace_back(entry->d_name);
     }
-    closedir(list);
+    list.reset();
     for (std::string& name : names) {
         if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         if (S_ISDIR(status.st_mode)) {
