@@ -1,8 +1,10 @@
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
 #include <new>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -40,8 +42,8 @@ TEST(OpenFiles, AreClosedWhenMemoryRunsOut)
         // Let a different memory allocation fail each time, until the call needs fewer allocations.
         bool hasFailed = true;
         for (int64_t index = 1; hasFailed; ++index) {
-            std::filesystem::create_directory(full);
-            std::ofstream(full + "/a file whose name needs memory");
+            std::filesystem::create_directories(full + "/subfolder");
+            std::ofstream(full + "/subfolder/file");
             FailingAllocation::count = 0;
             FailingAllocation::index = index;
             try {

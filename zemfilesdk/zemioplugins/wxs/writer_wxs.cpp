@@ -5,7 +5,6 @@
 #include <new>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
