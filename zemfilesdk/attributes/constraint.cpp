@@ -12,7 +12,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
-#include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
 

@@ -38,9 +38,9 @@ public:
     };
 
     /// Starts a thread that calls `routine` with `argument`. If `suspended` is true, the thread first waits
-    /// for a call of `resume`. `affinity` has a bit for each processor on which the thread can run. 0 means
-    /// all processors that the process can use.
-    KMpThread(Routine routine, void* argument, KMpPriority priority, uint64_t affinity, bool suspended);
+    /// for a call of `resume`. `mask` has a bit for each processor on which the thread can run. 0 means all
+    /// processors that the process can use.
+    KMpThread(Routine routine, void* argument, KMpPriority priority, uint64_t mask, bool suspended);
     KMpThread(Routine routine, void* argument, bool suspended);
 
     /// Creates an object for the calling thread. Deleting the object doesn't end the thread.

@@ -1,4 +1,3 @@
-#include <array>
 #include <utility>
 
 #include "zemfilesdk/base/compiler_p.h"

@@ -11,7 +11,7 @@
 
 #include <libxml/SAX2.h>
 #include <libxml/entities.h>
-#include <libxml/parserInternals.h>
+#include <libxml/parser.h>
 #include <libxml/uri.h>
 
 #include "zemfilesdk/platform/files.h"

@@ -1,6 +1,5 @@
 #include "zemfilesdk/core/membership_hold.h"
 
-#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {

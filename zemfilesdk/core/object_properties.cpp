@@ -1,7 +1,6 @@
 // The properties and connections of an object. Most functions forward to the root property.
 
 #include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {

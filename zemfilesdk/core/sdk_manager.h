@@ -100,8 +100,8 @@ public:
     // Objects. The first argument of `GetSrcObject` and `GetSrcObjectCount` is null and only selects the
     // class, as in `GetSrcObjectCount((KZemNode*)nullptr)`.
 
-    void RegisterObject(KZemPlug* object);
-    void UnregisterObject(KZemPlug* object);
+    void RegisterObject(KZemPlug* plug);
+    void UnregisterObject(KZemPlug* plug);
     int GetSrcObjectCount(const KZemImageConverter*) const;
     int GetSrcObjectCount(const KZemNode*) const;
     int GetSrcObjectCount(const KZemTexture*) const;

@@ -1,7 +1,7 @@
 // Materials and textures that layer element arrays share with nodes.
 
-#include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 #include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"

@@ -1,6 +1,5 @@
 #include "zemfilesdk/geometry/layer_element_template.h"
 
-#include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 
 namespace zemsdk_vq_infra {

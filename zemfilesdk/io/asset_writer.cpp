@@ -20,7 +20,6 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/message_emitter.h"

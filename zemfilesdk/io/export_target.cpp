@@ -2,7 +2,6 @@
 
 #include <cerrno>
 
-#include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/platform/files.h"

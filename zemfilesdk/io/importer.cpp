@@ -1,6 +1,5 @@
 #include "zemfilesdk/io/importer_p.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "zemfilesdk/base/chained_file.h"

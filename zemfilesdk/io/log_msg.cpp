@@ -1,6 +1,5 @@
 #include "zemfilesdk/io/log_msg.h"
 
-#include <algorithm>
 #include <map>
 #include <string>
 

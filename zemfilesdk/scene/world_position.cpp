@@ -1,7 +1,6 @@
 #include "zemfilesdk/scene/world_position_p.h"
 
 #include "zemfilesdk/core/notification_batch_p.h"
-#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"

@@ -8,7 +8,6 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
-#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"

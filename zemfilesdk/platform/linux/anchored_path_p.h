@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Owns a file descriptor, and closes it in the destructor.
+/// Owns a file descriptor. The destructor closes it, and doesn't change `errno`.
 class Descriptor {
 public:
     explicit Descriptor(int value = -1) : mValue(value) {}

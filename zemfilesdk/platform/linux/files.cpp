@@ -1,11 +1,10 @@
 #include "zemfilesdk/platform/files.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <random>
+#include <utility>
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -111,18 +110,15 @@ bool EnterLevel(int folder, Level& level)
     if (fstat(folder, &status) != 0) return false;
     level.device = status.st_dev;
     level.inode = status.st_ino;
-    const int listed = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (listed < 0) return false;
-    DIR* list = fdopendir(listed);
-    if (list == nullptr) {
-        close(listed);
-        return false;
-    }
+    Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    std::unique_ptr<DIR, ListCloser> list(opened.IsOpen() ? fdopendir(opened.Get()) : nullptr);
+    if (list == nullptr) return false;
+    opened.Release();  // `list` now owns the descriptor
     std::vector<std::string> names;
-    while (const dirent* entry = readdir(list)) {
+    while (const dirent* entry = readdir(list.get())) {
         if (!IsSelfOrParent(entry->d_name)) names.emplace_back(entry->d_name);
     }
-    closedir(list);
+    list.reset();
     for (std::string& name : names) {
         if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         if (S_ISDIR(status.st_mode)) {
@@ -148,15 +144,15 @@ void EmptyFolder(int folder, bool recursive)
             Level inner;
             inner.name = std::move(level.folders.back());
             level.folders.pop_back();
-            const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
+            Descriptor opened(openat(current.Get(), inner.name.c_str(), kOpenFolder));
             // Don't enter a folder that can't be read: opening ".." to return to its parent could fail too.
             // The folder can still be deleted if it is empty.
-            if (opened < 0 || !EnterLevel(opened, inner)) {
-                if (opened >= 0) close(opened);
+            if (!opened.IsOpen() || !EnterLevel(opened.Get(), inner)) {
+                opened.Reset(-1);
                 unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
                 continue;
             }
-            current.Reset(opened);
+            current.Reset(opened.Release());
             levels.push_back(std::move(inner));
             continue;
         }

@@ -13,6 +13,7 @@
 
 #include "zemfilesdk/platform/deadline_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/linux/anchored_path_p.h"
 #include "zemfilesdk/platform/pipe_p.h"
 
 namespace zemsdk_vq_infra::platform {
@@ -98,13 +99,9 @@ int OpenSocket(const std::string& folder, const std::string& entry,
                int (*attach)(int, const sockaddr*, socklen_t))
 {
     if (folder.size() + entry.size() <= kMaxPath) return OpenSocketAt(folder + entry, attach);
-    const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (place < 0) return -1;
-    const int opened = OpenSocketAt("/proc/self/fd/" + std::to_string(place) + '/' + entry, attach);
-    const int reason = errno;
-    close(place);
-    errno = reason;
-    return opened;
+    const Descriptor openFolder(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!openFolder.IsOpen()) return -1;
+    return OpenSocketAt("/proc/self/fd/" + std::to_string(openFolder.Get()) + '/' + entry, attach);
 }
 
 /// Creates a socket with a new name in `folder`, and listens for clients. Sets `path` to the path of the

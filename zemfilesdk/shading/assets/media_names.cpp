@@ -1,7 +1,6 @@
 #include "zemfilesdk/shading/assets/media_names_p.h"
 
 #include <algorithm>
-#include <string>
 #include <vector>
 
 #include "zemfilesdk/attributes/camera.h"

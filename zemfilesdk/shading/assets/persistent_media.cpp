@@ -20,7 +20,6 @@
 #include "zemfilesdk/platform/paths.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/property/typed_property.h"
-#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "zemfilesdk/base/directory.h"
-#include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/base/zem_path.h"

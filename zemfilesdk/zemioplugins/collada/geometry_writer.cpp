@@ -15,7 +15,6 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
-#include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"

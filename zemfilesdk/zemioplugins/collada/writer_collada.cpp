@@ -24,7 +24,6 @@
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/property_page.h"
-#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
-#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/constraint.h"

@@ -33,10 +33,10 @@ KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene);
 KString GetListedName(const KZemNode& camera, const KString& listed);
 
 using KReadCuts = std::vector<std::pair<KZemWeakPointer<KZemCameraSwitcher>, KCameraCuts>>;
-/// Stores the nodes of the cameras in their switchers, according to the camera indices in `cuts`. Call this
-/// function while the nodes still have their names from the file, because it ignores an index if the camera
-/// with this index has another name.
-void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
+/// Stores the nodes of the cameras in their switchers, according to the camera indices in `readCuts`. Call
+/// this function while the nodes still have their names from the file, because it ignores an index if the
+/// camera with this index has another name.
+void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts);
 
 /// Updates the camera lists of the switchers after reading. In a file, the camera indices of a switcher refer
 /// to its own list. If the scene has only its main switcher, the function replaces this list with all cameras

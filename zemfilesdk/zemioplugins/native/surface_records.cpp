@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/boundary.h"
-#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/core/new_objects.h"

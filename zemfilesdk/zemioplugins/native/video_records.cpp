@@ -9,7 +9,6 @@
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/replacement.h"

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
-#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/key_reducer.h"
 #include "zemfilesdk/animation/unroll.h"
 #include "zemfilesdk/attributes/camera.h"

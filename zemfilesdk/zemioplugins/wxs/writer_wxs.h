@@ -57,8 +57,8 @@ public:
     // Steps of `Write`.
 
     bool InitWrite();
-    /// Exports the node and all its descendants.
-    void ExportZemNode(KZemNode* node);
+    /// Exports the node `top` and all its descendants.
+    void ExportZemNode(KZemNode* top);
     bool CleanupWrite();
 
     // Conversion to records. Functions that return a record create a new one, which the caller has to

@@ -1,7 +1,6 @@
 // Writes and reads the section "Media", which lists the files of textures and camera backgrounds. Also reads
 // videos.
 
-#include <algorithm>
 #include <cstring>
 #include <string>
 #include <unordered_map>

@@ -16,7 +16,6 @@
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/attributes/skin.h"
-#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"

@@ -10,7 +10,6 @@
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
-#include "zemfilesdk/base/name.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"

@@ -17,7 +17,6 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
-#include "zemfilesdk/geometry/layer_element_template.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/nurb.h"

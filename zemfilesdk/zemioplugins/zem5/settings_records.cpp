@@ -11,7 +11,6 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
-#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"

@@ -4,7 +4,6 @@
 
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"

@@ -8,10 +8,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/lod_group.h"
-#include "zemfilesdk/attributes/null.h"
-#include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/patch.h"
@@ -21,7 +18,6 @@
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/property_block_p.h"
-#include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"

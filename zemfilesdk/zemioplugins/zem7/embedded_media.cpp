@@ -7,7 +7,6 @@
 #include <set>
 #include <vector>
 
-#include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"

@@ -1,11 +1,8 @@
 // Writes the section "Objects", class by class. Originals come before their clones.
 
-#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/materials/surface_material.h"
-#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"

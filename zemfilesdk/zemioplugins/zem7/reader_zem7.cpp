@@ -8,7 +8,6 @@
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/stream_options_zem.h"
-#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/asset_reference_context.h"

@@ -5,7 +5,6 @@
 #include <initializer_list>
 #include <string>
 #include <tuple>
-#include <type_traits>
 
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
