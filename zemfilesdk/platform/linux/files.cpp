@@ -148,15 +148,15 @@ void EmptyFolder(int folder, bool recursive)
             Level inner;
             inner.name = std::move(level.folders.back());
             level.folders.pop_back();
-            const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
+            Descriptor opened(openat(current.Get(), inner.name.c_str(), kOpenFolder));
             // Don't enter a folder that can't be read: opening ".." to return to its parent could fail too.
             // The folder can still be deleted if it is empty.
-            if (opened < 0 || !EnterLevel(opened, inner)) {
-                if (opened >= 0) close(opened);
+            if (!opened.IsOpen() || !EnterLevel(opened.Get(), inner)) {
+                opened.Reset(-1);
                 unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
                 continue;
             }
-            current.Reset(opened);
+            current.Reset(opened.Release());
             levels.push_back(std::move(inner));
             continue;
         }
