@@ -107,16 +107,26 @@ std::string FormatText(const char* format, va_list arguments)
 }
 
 struct KFile::Private {
-    /// Returns the stream for an operation that writes or, if `writes` is false, that reads.
-    FILE* GetStream(bool writes)
+    enum EDirection { eUnused, eReading, eWriting };
+
+    /// Prepares the stream for reading or writing, and returns it.
+    FILE* Turn(EDirection direction)
     {
-        if (mHasWritten != writes) platform::ChangeDirection(mStream);
-        mHasWritten = writes;
+        // C requires a seek between reading and writing. Without it, some C libraries lose data. Don't seek
+        // before the first operation, because this would fail for pipes.
+        if (mDirection != eUnused && mDirection != direction) platform::SeekFile(mStream, 0, SEEK_CUR);
+        mDirection = direction;
         return mStream;
     }
 
+    void Seek(int64_t offset, int origin)
+    {
+        if (mOpened && platform::SeekFile(mStream, offset, origin)) mDirection = eUnused;
+    }
+
     FILE* mStream = nullptr;
-    bool mHasWritten = false;
+    /// The last operation since the file was opened or `Seek` was called.
+    EDirection mDirection = eUnused;
     bool mOpened = false;
     bool mText = false;
 };
@@ -132,6 +142,7 @@ bool KFile::Open(const char* name, const char* mode)
 {
     KFile::Close();
     mPrivate->mOpened = WideCharFileOpen(&mPrivate->mStream, name, mode);
+    mPrivate->mDirection = Private::eUnused;
     mPrivate->mText = mode && !std::strchr(mode, 'b');
     mFullFileName = name;
     mFileMode = ParseFileMode(mode ? mode : "");
@@ -157,12 +168,13 @@ bool KFile::Close()
 
 uint64_t KFile::Read(void* buffer, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->GetStream(false)) : 0;
+    return mPrivate->mOpened ? std::fread(buffer, 1, count, mPrivate->Turn(Private::eReading)) : 0;
 }
 
 char* KFile::ReadString(char* buffer, int size)
 {
-    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->GetStream(false), mPrivate->mText) : nullptr;
+    return mPrivate->mOpened ? ReadLine(buffer, size, mPrivate->Turn(Private::eReading), mPrivate->mText)
+                             : nullptr;
 }
 
 int32_t KFile::ReadInt32(int32_t* out, bool swap)
@@ -197,14 +209,14 @@ unsigned char KFile::ReadUChar(unsigned char* out)
 
 uint64_t KFile::Write(const void* data, uint64_t count)
 {
-    return mPrivate->mOpened ? std::fwrite(data, 1, count, mPrivate->GetStream(true)) : 0;
+    if (!mPrivate->mOpened || !count) return 0;
+    return std::fwrite(data, 1, count, mPrivate->Turn(Private::eWriting));
 }
 
 void KFile::Seek(kSeekPos origin, int64_t offset)
 {
-    if (!mPrivate->mOpened) return;
     const int from = origin == kSeekCurrent ? SEEK_CUR : origin == kSeekEnd ? SEEK_END : SEEK_SET;
-    platform::SeekFile(mPrivate->mStream, offset, from);
+    mPrivate->Seek(offset, from);
 }
 
 int64_t KFile::GetPosition() const
@@ -214,7 +226,7 @@ int64_t KFile::GetPosition() const
 
 void KFile::SetPosition(int64_t offset)
 {
-    if (mPrivate->mOpened) platform::SeekFile(mPrivate->mStream, offset, SEEK_SET);
+    mPrivate->Seek(offset, SEEK_SET);
 }
 
 bool KFile::IsOpened() const
