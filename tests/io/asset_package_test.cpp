@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <sstream>
+#include <tuple>
 
 #include <zlib.h>
 
@@ -32,29 +33,37 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Returns a zip archive without compression. The names of its entries can be invalid.
-std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
+/// Returns the lowest `size` bytes of an integer, starting with the lowest one.
+std::string ToBytes(size_t value, int size)
 {
-    const auto number = [](size_t value, int size) {
-        std::string bytes;
-        for (; size > 0; --size, value >>= 8) bytes += char(value);
-        return bytes;
-    };
+    std::string bytes;
+    for (; size > 0; --size, value >>= 8) bytes += char(value);
+    return bytes;
+}
+
+/// Returns a zip archive. The names of its entries can be invalid. If `isDeflated` is true, the entries use
+/// deflate, but without making their content smaller. Each can then have up to 65535 bytes.
+std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries,
+                        bool isDeflated = false)
+{
     std::string archive;
     std::string directory;
     for (const auto& [name, content] : entries) {
         const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
-        // Version, flags, method, time, date, checksum, both sizes, and the lengths of the name and the extra
-        // field.
-        const std::string head =
-            number(20, 2) + number(0, 8) + number(crc32(0, bytes, uInt(content.size())), 4) +
-            number(content.size(), 4) + number(content.size(), 4) + number(name.size(), 2) + number(0, 2);
-        directory += "PK\1\2" + number(20, 2) + head + number(0, 10) + number(archive.size(), 4) + name;
-        archive += "PK\3\4" + head + name + content;
+        const std::string data =
+            isDeflated ? '\1' + ToBytes(content.size(), 2) + ToBytes(~content.size(), 2) + content : content;
+        // Version, flags, method, time and date, checksum, both sizes, and the lengths of the name and the
+        // extra field.
+        const std::string head = ToBytes(20, 2) + ToBytes(0, 2) + ToBytes(isDeflated ? Z_DEFLATED : 0, 2) +
+                                 ToBytes(0, 4) + ToBytes(crc32(0, bytes, uInt(content.size())), 4) +
+                                 ToBytes(data.size(), 4) + ToBytes(content.size(), 4) +
+                                 ToBytes(name.size(), 2) + ToBytes(0, 2);
+        directory += "PK\1\2" + ToBytes(20, 2) + head + ToBytes(0, 10) + ToBytes(archive.size(), 4) + name;
+        archive += "PK\3\4" + head + name + data;
     }
     const size_t start = archive.size();
-    return archive + directory + "PK\5\6" + number(0, 4) + number(entries.size(), 2) +
-           number(entries.size(), 2) + number(directory.size(), 4) + number(start, 4) + number(0, 2);
+    return archive + directory + "PK\5\6" + ToBytes(0, 4) + ToBytes(entries.size(), 2) +
+           ToBytes(entries.size(), 2) + ToBytes(directory.size(), 4) + ToBytes(start, 4) + ToBytes(0, 2);
 }
 
 class AssetPackage : public ManagerFixture {
@@ -180,6 +189,11 @@ TEST_F(AssetPackage, OldPackageIsKeptIfWritingFails)
     // The package would replace its own source.
     EXPECT_EQ(pack(package), KZemAssetWriter::ePackageNotCreated);
 
+    {
+        // The package is so small that all of it is still in a buffer when the file is closed.
+        const DiskLimit limit(1);
+        EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    }
     // The disk has enough space for the library, but not for this file.
     folder.Write("wood.zmf/large", std::string(100'000, 'l'));
     {
@@ -573,6 +587,41 @@ TEST_F(AssetPackage, OldLibraryIsKeptIfPackageCannotBeRead)
     // id for this.
     folder.Write("plain.zem", "text");
     EXPECT_EQ(read(MakePackage({"plain.zem", "plain.zmf/tex/b"})), KZemAssetReader::eNoError);
+}
+
+TEST_F(AssetPackage, PackageWithWrongSizesCannotFillDisk)
+{
+    WriteLibrary("plain.zem");
+    const std::string image(60'000, 'i');
+    // The content of "a" is an archive, which contains another "b".
+    const std::string inner = MakeArchive({{"plain.zmf/b", image}}, true);
+    const std::string intact = MakeArchive(
+        {{"plain.zem", folder.Read("plain.zem")}, {"plain.zmf/a", inner}, {"plain.zmf/b", image}}, true);
+    // In the directory of the archive, these fields of an entry start so many bytes before its name.
+    constexpr size_t kPackedSize = 26, kSize = 22, kPosition = 4;
+    using Changes = std::vector<std::tuple<std::string, size_t, size_t>>;
+    const auto read = [&](const Changes& changes, size_t diskSize = 100'000) {
+        std::string package = intact;
+        for (const auto& [name, field, value] : changes)
+            package.replace(package.rfind(name) - field, 4, ToBytes(value, 4));
+        folder.Write("made.zpk", package);
+        const DiskLimit limit(diskSize);
+        reader.ReadPackagedLibrary((folder / "made.zpk").c_str(), (folder / "to/x.zem").c_str());
+        return reader.GetLastErrorID();
+    };
+    EXPECT_EQ(read({}), KZemAssetReader::eNoError);
+
+    // The data of "b" are part of the data of "a". With thousands of such images, a small package could fill
+    // the disk. The reader has to notice this even if the package states that the data have only one byte:
+    // deflate can't make an image of this size that small.
+    Changes changes = {{"plain.zmf/b", kPosition, intact.find(inner)}};
+    EXPECT_EQ(read(changes), KZemAssetReader::ePackageNotRead);
+    for (const char* name : {"plain.zmf/a", "plain.zmf/b"}) changes.emplace_back(name, kPackedSize, 1);
+    EXPECT_EQ(read(changes), KZemAssetReader::ePackageNotRead);
+
+    // "a" is larger than the package states. If the reader wrote all of it, it would exceed the limit and
+    // report `eFileNotWritten`.
+    EXPECT_EQ(read({{"plain.zmf/a", kSize, 10}}, 20'000), KZemAssetReader::ePackageNotRead);
 }
 
 }  // namespace

@@ -1,11 +1,17 @@
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <climits>
+#include <csignal>
+#include <cstdio>
 #include <filesystem>
+#include <random>
+#include <string>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/system/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/io/asset_reader.h"
 #include "zemfilesdk/io/asset_writer.h"
@@ -68,4 +74,28 @@ TEST_F(LinuxAssetPackage, OldFilesAreKeptIfTheyCannotBeRenamedBack)
         test(false, renames);
         test(true, renames);
     }
+}
+
+TEST_F(LinuxAssetPackage, OldPackageIsKeptIfDiskIsFullOnlyForOneWrite)
+{
+    // Random bytes, because compression can't make them smaller.
+    std::mt19937 random(1);
+    std::string library(40'000, ' ');
+    for (char& byte : library) byte = char(random());
+    const TemporaryFolder folder;
+    folder.Write("a.zem", library);
+    folder.Write("a.zpk", "old");
+
+    const DiskLimit limit(36'000);
+    // The system calls this function when a write fails because of the limit. All later writes succeed.
+    std::signal(SIGXFSZ, [](int) {
+        rlimit fileSize;
+        getrlimit(RLIMIT_FSIZE, &fileSize);
+        fileSize.rlim_cur = fileSize.rlim_max;
+        setrlimit(RLIMIT_FSIZE, &fileSize);
+    });
+    KZemAssetWriter writer(*manager);
+    EXPECT_FALSE(writer.PackageReferenceLibrary((folder / "a.zem").c_str(), (folder / "a.zpk").c_str()));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eContentNotAdded);
+    EXPECT_TRUE(folder.Read("a.zpk") == "old");
 }

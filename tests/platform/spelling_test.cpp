@@ -60,7 +60,8 @@ TEST(SpellingSearch, FindsFileWithDifferentlySpelledNameIfOnlyOneMatches)
 TEST(SpellingSearch, FindByStartFindsOnlyWantedFileWithDifferentlySpelledStart)
 {
     const TemporaryFolder folder;
-    for (const char* file : {"caf\xC3\xA9.png", "caf\xC3\xA9.txt", "wood1.png", "wood2.png", "oak.png/x"})
+    for (const char* file :
+         {"caf\xC3\xA9.png", "caf\xC3\xA9.txt", "wood1.png", "wood2.png", "oak.png/x", "textures/ash.png"})
         folder.Write(file);
     const struct {
         const char* start;
@@ -70,6 +71,8 @@ TEST(SpellingSearch, FindByStartFindsOnlyWantedFileWithDifferentlySpelledStart)
         {"wood", ""},                         // Two files begin with this name.
         {"Wood2", "wood2.png"},
         {"oak", ""},  // Matches only a folder.
+        {"Textures\\As", "textures/ash.png"},
+        {"ash", ""},
         {"zebra", ""},
     };
     const auto isWanted = [](const std::string& name) { return name.find(".png") != name.npos; };

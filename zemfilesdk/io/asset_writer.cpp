@@ -7,7 +7,6 @@
 #include <vector>
 
 #include <libxml/xmlstring.h>
-#include <minizip/zip.h>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/size_limits_p.h"
@@ -248,13 +247,13 @@ bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 
 tm_zip GetZipTime(int64_t secondsSince1970)
 {
-    tm_zip result = {};
-    const platform::LocalTime time = platform::ToLocalTime(secondsSince1970);
+    platform::LocalTime time = platform::ToLocalTime(secondsSince1970);
     // Zip archives can't store dates before 1980.
-    const bool isEarly = time.year < 1980;
-    result.tm_year = isEarly ? 80 : time.year - 1900;
-    result.tm_mon = isEarly ? 0 : time.month - 1;
-    result.tm_mday = isEarly ? 1 : time.day;
+    if (time.year < 1980) time = {1980, 1, 1};
+    tm_zip result = {};
+    result.tm_year = time.year;
+    result.tm_mon = time.month - 1;
+    result.tm_mday = time.day;
     result.tm_hour = time.hour;
     result.tm_min = time.minute;
     result.tm_sec = time.second;
@@ -267,13 +266,14 @@ bool OpenEntry(zipFile archive, const KPackedFile& file, int level)
     // From this size on, a file gets 64-bit size fields in the archive. The limit is below 4 GiB, because
     // deflate can enlarge data that it can't compress.
     constexpr uint64_t kLargeSize = 0xF0000000;
+    constexpr int kMemoryLevel = 8;  // zlib's default
     zip_fileinfo info = {};
     info.tmz_date = GetZipTime(file.mStatus.modified);
     const bool isAscii = std::all_of(file.mName.begin(), file.mName.end(),
                                      [](char letter) { return static_cast<signed char>(letter) >= 0; });
     const bool isUtf8 = !isAscii && xmlCheckUTF8(reinterpret_cast<const xmlChar*>(file.mName.c_str())) != 0;
     return zipOpenNewFileInZip4_64(archive, file.mName.c_str(), &info, nullptr, 0, nullptr, 0, nullptr,
-                                   Z_DEFLATED, level, 0, -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY,
+                                   Z_DEFLATED, level, 0, -MAX_WBITS, kMemoryLevel, Z_DEFAULT_STRATEGY,
                                    nullptr, 0, 0, isUtf8 ? kNameIsUtf8 : 0,
                                    file.mStatus.size >= kLargeSize) == ZIP_OK;
 }
@@ -307,9 +307,6 @@ bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
 KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPackedFiles& files)
 {
     if (files.mFiles.size() > gZemSizeLimits.packageEntries) return KZemAssetWriter::ePackageTooLarge;
-    struct KCloser {
-        void operator()(FILE* source) const { std::fclose(source); }
-    };
     constexpr size_t kBlockSize = 32768;
     std::vector<char> block(kBlockSize);
     // Only the first file, the library, is compressed. Most images are compressed already.
@@ -318,7 +315,7 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
         if (platform::TellFile(stream) >= gZemSizeLimits.packageSize)
             return KZemAssetWriter::ePackageTooLarge;
         if (!OpenEntry(archive, file, level)) return KZemAssetWriter::eEntryNotCreated;
-        const std::unique_ptr<FILE, KCloser> source(OpenSource(files, file));
+        const std::unique_ptr<FILE, platform::FileCloser> source(OpenSource(files, file));
         const bool isWritten = WriteContent(archive, source.get(), block);
         if (zipCloseFileInZip(archive) != ZIP_OK || !isWritten) return KZemAssetWriter::eContentNotAdded;
         level = Z_NO_COMPRESSION;
@@ -330,14 +327,21 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
 {
     KZemAssetWriter::EError error = KZemAssetWriter::ePackageNotCreated;
     const bool isReplaced = platform::ReplaceFileBy(package.Buffer(), [&](const std::string& name) {
-        FILE* stream = platform::OpenFile(name, "wb");
+        struct KZipCloser {
+            void operator()(void* archive) const { zipClose(archive, nullptr); }
+        };
+        std::unique_ptr<FILE, platform::FileCloser> stream(platform::OpenFile(name, "wb"));
         if (!stream) return false;
-        zlib_filefunc64_def functions = KZemGetZipFunctions(stream);
-        const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
+        zlib_filefunc64_def functions = KZemGetZipFunctions(stream.get());
+        std::unique_ptr<void, KZipCloser> archive(
+            zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions));
         if (!archive) return false;
-        error = WriteEntries(archive, stream, files);
+        error = WriteEntries(archive.get(), stream.get(), files);
         // Writes are buffered, so a full disk may cause an error only now.
-        if (zipClose(archive, nullptr) != ZIP_OK && error == KZemAssetWriter::eNoError)
+        const bool isComplete = zipClose(archive.release(), nullptr) == ZIP_OK;
+        // minizip-ng doesn't report all failed writes, so also check the stream.
+        const bool isWritten = std::ferror(stream.get()) == 0 && platform::CloseFile(stream.release());
+        if (error == KZemAssetWriter::eNoError && !(isComplete && isWritten))
             error = KZemAssetWriter::eContentNotAdded;
         return error == KZemAssetWriter::eNoError;
     });

@@ -2,14 +2,20 @@
 
 #include <cstdio>
 
-#include <minizip/ioapi.h>
+// Include zlib before minizip. This library needs zlib's types and constants for minizip's functions, but
+// minizip-ng doesn't always include zlib itself.
+#include <zlib.h>
+
+#include <minizip/unzip.h>
+#include <minizip/zip.h>
 
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
 
-/// Returns the functions with which minizip uses `stream`, the open file of an archive. minizip also closes
-/// the stream, even if it can't open the archive.
+/// Returns the functions with which minizip uses `stream`, the open file of an archive. minizip doesn't close
+/// the stream. Close it after the archive. If you have written to it, check the result, because the last data
+/// can still be in its buffer.
 ///
 /// Open the file with `platform::OpenFile` before you call minizip, because an exception must not pass
 /// through C functions. minizip's own functions are unsuitable: `fopen` could follow a symbolic link that
@@ -34,9 +40,7 @@ inline zlib_filefunc64_def KZemGetZipFunctions(FILE* stream)
     functions.zseek64_file = [](voidpf, voidpf file, ZPOS64_T offset, int origin) {
         return platform::SeekFile(static_cast<FILE*>(file), int64_t(offset), origin) ? 0L : -1L;
     };
-    functions.zclose_file = [](voidpf, voidpf file) {
-        return platform::CloseFile(static_cast<FILE*>(file)) ? 0 : EOF;
-    };
+    functions.zclose_file = [](voidpf, voidpf) { return 0; };
     functions.zerror_file = [](voidpf, voidpf file) { return std::ferror(static_cast<FILE*>(file)); };
     return functions;
 }

@@ -16,10 +16,6 @@ namespace {
 
 constexpr int kAttempts = 100;
 
-struct FileCloser {
-    void operator()(FILE* file) const { std::fclose(file); }
-};
-
 /// Reads the rest of the file in blocks, and calls `take` with each block. Stops and returns false if `take`
 /// returns false.
 template <class Take>

@@ -51,6 +51,12 @@ ZEMSDK_API bool FlushFile(FILE* file);
 /// reports this in `fclose`.
 ZEMSDK_API bool CloseFile(FILE* file);
 
+/// Closes the stream of a `std::unique_ptr<FILE, FileCloser>`. If you have written to the stream, call
+/// `CloseFile` instead, to find out whether all data could be written.
+struct FileCloser {
+    void operator()(FILE* file) const { std::fclose(file); }
+};
+
 /// Flushes the stream, then truncates or extends the file to `size` bytes.
 ZEMSDK_API bool ResizeFile(FILE* file, uint64_t size);
 

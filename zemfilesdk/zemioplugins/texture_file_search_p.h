@@ -20,7 +20,7 @@ public:
     KZemTextureFileSearch() = default;
     /// Use this constructor for a format in which many programs cut long names of images. `cutNameLength` is
     /// the length of a cut name in bytes. If the name of a missing file has this length, `FindMissing` and
-    /// `SetTextureFile` also search for an image whose name begins with it.
+    /// `SetTextureFile` also search for the image with the complete name.
     explicit KZemTextureFileSearch(size_t cutNameLength) : mCutNameLength(cutNameLength) {}
 
     /// Searches for a missing file. `name` is its path, which can be wrong, for example because the scene
@@ -33,12 +33,14 @@ public:
     KString Find(const KString& folder, const char* name);
 
     /// Like `Find`, but returns an empty string if the file isn't missing, or if the reference manager
-    /// (`KZemXRefManager`) finds it. Looks for a file with the same name directly in `folder` even if `name`
-    /// is relative.
+    /// (`KZemXRefManager`) finds it.
     ///
-    /// If no file is called `name`, but `name` may have been cut, returns the only image in `folder` whose
-    /// name begins with `name`. If there are several, returns the only one with a dot after `name`, or an
-    /// empty string.
+    /// Also looks for a file with the same name in `folder` itself, and then in `textures`, `../textures`,
+    /// `../images` and `../materials/textures`, relative to `folder`. Many projects keep their images there.
+    ///
+    /// If there is no such file, searches the same folders for an image that was converted, for example from
+    /// `wood.tga` to `wood.png`. If `name` may have been cut, also searches for the complete name. Ignores a
+    /// folder in which several images match.
     KString FindMissing(KZemSdkManager& manager, const KString& folder, const char* name);
 
     /// Sets the file of a texture to `name`, as `KZemSetTextureFile` does. If the file is missing, but

@@ -423,7 +423,8 @@ TEST_F(ColladaScenes, ImporterMessageListsUnsupportedElementsAndReasonForFailure
 {
     // Imports a file with these nodes. Returns whether this succeeds, and the message of the importer.
     const auto read = [&](const std::string& nodes) {
-        const std::string text = "<COLLADA version='1.4.1'><asset/><library_force_fields/>"
+        const std::string text = "<COLLADA version='1.4.1'><asset/>"
+                                 "<library_force_fields><force_field/></library_force_fields>"
                                  "<library_visual_scenes><visual_scene id='s'>" +
                                  nodes +
                                  "</visual_scene></library_visual_scenes><scene>"
@@ -442,6 +443,80 @@ TEST_F(ColladaScenes, ImporterMessageListsUnsupportedElementsAndReasonForFailure
     const auto [isRead, message] = read("<node id='n'><instance_geometry url='#gone'/></node>");
     EXPECT_FALSE(isRead);
     EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
+}
+
+TEST_F(ColladaScenes, HarmlessElementsAreInNotificationButNotInImporterMessage)
+{
+    const auto effect = [](const std::string& parameters) {
+        return "<library_effects><effect id='e'><profile_COMMON><technique><lambert>" + parameters +
+               "</lambert></technique></profile_COMMON></effect></library_effects><library_materials/>";
+    };
+    const std::string black = "<reflective><color>0 0 0 1</color></reflective>";
+    const std::string blue = "<reflective><color>0 0 0.1 1</color></reflective>";
+    const std::string none = "<reflectivity><float>0</float></reflectivity>";
+    const std::string half = "<reflectivity><float>0.5</float></reflectivity>";
+    const auto light = [](const std::string& parameter) {
+        return "<library_lights><light id='l'><technique_common><point>" + parameter +
+               "</point></technique_common></light></library_lights>";
+    };
+    const auto geometry = [](const std::string& child) {
+        std::string text = "<library_geometries>" + Geometry("g") + "</library_geometries>";
+        return text.insert(text.find("</geometry>"), child);
+    };
+    const auto controller = [](const std::string& child) {
+        std::string text = "<library_controllers>" + Skin("k", "g", "a b c") + "</library_controllers>";
+        return text.insert(text.find("</controller>"), child);
+    };
+    const struct {
+        std::string libraries, nodes, warning;
+        bool isInMessage;
+    } cases[] = {
+        {effect("<index_of_refraction><float>1.5</float></index_of_refraction>"), "", "refraction", false},
+        {effect(black + half), "", "reflective", false},
+        {effect(blue + none), "", "reflective", false},
+        {effect(blue + half), "", "reflective", true},
+        {effect(blue), "", "reflective", true},
+        {effect("<reflective><texture texture='i'/></reflective>"), "", "reflective", true},
+        {effect(none), "", "reflectivity", false},
+        {effect(half), "", "reflectivity", true},
+        {light("<constant_attenuation>1</constant_attenuation>"), "", "<constant_attenuation>", false},
+        {light("<quadratic_attenuation>0</quadratic_attenuation>"), "", "<quadratic_attenuation>", false},
+        {light("<quadratic_attenuation>1</quadratic_attenuation>"), "", "<quadratic_attenuation>", true},
+        {"<library_images/>", "", "library_images", false},
+        {"<library_images><image id='i'/></library_images>", "", "library_images", true},
+        {"<library_force_fields/>", "", "library_force_fields", false},
+        {"<extra/>", "", "main structure: <extra>", false},
+        {"<other/>", "", "main structure: <other>", true},
+        {geometry("<extra/>"), "", "geometry element: extra", false},
+        {geometry("<spline/>"), "", "geometry element: spline", true},
+        {controller("<extra/>"), "", "controller: <extra>", false},
+        {controller("<other/>"), "", "controller: <other>", true},
+        {"", "<extra/>", "Extra node", false},
+        {"", "<node><extra/></node>", "Extra node", false},
+        {"", "<boundingbox/>", "Bounding boxes", false},
+        {"", "<node><boundingbox/></node>", "Bounding boxes", false},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(Import(c.nodes, c.libraries));
+        EXPECT_THAT(TakeMessages(), Contains(HasSubstr(c.warning)));
+        if (c.isInMessage) {
+            EXPECT_THAT(message.Buffer(), HasSubstr(c.warning));
+        } else {
+            EXPECT_STREQ(message, "") << c.warning;
+        }
+    }
+}
+
+TEST_F(ColladaScenes, ImporterMessageContainsLossAfterHarmlessElementWithSameName)
+{
+    const auto effect = [](const std::string& id, const std::string& color) {
+        return "<effect id='" + id + "'><profile_COMMON><technique><blinn><reflective><color>" + color +
+               "</color></reflective></blinn></technique></profile_COMMON></effect>";
+    };
+    ASSERT_TRUE(Import("", "<library_effects>" + effect("black", "0 0 0 1") + effect("mirror", "1 1 1 1") +
+                               effect("mirror2", "1 1 1 1") + "</library_effects><library_materials/>"));
+    EXPECT_STREQ(message, "Material parameter not supported: reflective\n");
+    EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Material parameter not supported: reflective"));
 }
 
 TEST_F(ColladaScenes, GeometryInstancesUseBoundMaterialsAndNewOnesForOtherSymbols)

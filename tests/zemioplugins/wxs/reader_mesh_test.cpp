@@ -132,8 +132,8 @@ NAMED_OBJECT "Box"
 
 TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
 {
-    // Files contain global positions. If the file also has a node for the mesh, the import converts them to
-    // the local space of this node, with the inverse of MESH_MATRIX.
+    // Files contain global positions. If the file also contains transforms for the nodes of its meshes, the
+    // import converts the positions to the local space of the node, with the inverse of MESH_MATRIX.
     //
     // `small` scales, rotates and moves the mesh. `flat` scales Z by 0 and so has no inverse. The import then
     // ignores the matrix.
@@ -147,12 +147,17 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
   ROT_TRACK_TAG 0 0 0 1 0 0 -1.5707963 0 0 1
   SCL_TRACK_TAG 0 0 0 1 0 0 0.005 0.005 0.005
 )";
+    // Some programs write only the hierarchy of the nodes. The last value is the index of the parent.
+    const std::string child = "OBJECT_NODE_TAG\n  NODE_HDR \"Box\" 0 0 1\n";
+    const std::string parent = "OBJECT_NODE_TAG\n  NODE_HDR \"Top\" 0 0 -1\n";
     const struct {
         const char* name;
         std::string matrix, nodes;
     } cases[] = {
         {"the node scales and rotates the mesh", small, zemsdk_vq_infra::Node(tracks)},
         {"the file has no node for the mesh", small, ""},
+        {"neither the node nor its parent has a transform", small, child + parent},
+        {"only the parent has a transform", small, child + parent + tracks},
         {"MESH_MATRIX has no inverse", flat, zemsdk_vq_infra::Node("")},
     };
     for (const auto& c : cases) {
@@ -165,10 +170,10 @@ TEST_F(WxsMeshes, ImportKeepsGlobalPositionsOfVertices)
     }
 }
 
-TEST_F(WxsMeshes, MirroredMeshWithoutNodeGetsReversedWindingOrder)
+TEST_F(WxsMeshes, MirroredMeshWithoutTransformGetsReversedWindingOrder)
 {
-    // Without a node, the mesh keeps its global positions from the file. If MESH_MATRIX mirrors the mesh,
-    // these positions are mirrored, but the winding order of the faces in the file isn't.
+    // If the file has no transform for the mesh, the mesh keeps its global positions. If MESH_MATRIX mirrors
+    // the mesh, these positions are mirrored, but the winding order of the faces in the file isn't.
     const std::string mirror = "    MESH_MATRIX -1 0 0 0 1 0 0 0 1 0 0 0\n";
     const std::string rotation = "    MESH_MATRIX -1 0 0 0 -1 0 0 0 1 0 0 0\n";
     const struct {
@@ -177,6 +182,8 @@ TEST_F(WxsMeshes, MirroredMeshWithoutNodeGetsReversedWindingOrder)
     } cases[] = {
         {mirror, "", {0, 2, 1}},
         {rotation, "", {0, 1, 2}},
+        {mirror, "OBJECT_NODE_TAG\n  NODE_HDR \"Box\" 0 0 -1\n", {0, 2, 1}},
+        // This node has a pivot, so the mesh is converted to local space.
         {mirror, zemsdk_vq_infra::Node(""), {0, 1, 2}},
     };
     for (const auto& c : cases) {

@@ -521,6 +521,38 @@ TEST_F(WxsReader, FailedImportsDontAffectOtherImports)
     waiting->Destroy();
 }
 
+TEST_F(WxsReader, DamageIsReportedAndImportFailsIfNoFaceIsLeft)
+{
+    // The only face is in the first object. The last object ends with the name of an image.
+    WriteScene(kObjects);
+    const std::string good = folder.Read("scene.wxs");
+    const size_t end = good.find("gobo.tif") + sizeof "gobo.tif";
+    const auto replace = [&](size_t position, size_t size, const std::string& bytes) {
+        return std::string(good).replace(position, size, bytes);
+    };
+    const struct {
+        const char* name;
+        std::string bytes;
+        bool isDamaged, isRead;
+    } cases[] = {
+        {"a byte was added after the objects", replace(end, 0, "\r"), true, true},
+        {"a byte of the last object was lost", replace(end - 1, 1, ""), true, true},
+        {"a transfer in text mode has added bytes", std::regex_replace(good, std::regex("\n"), "\r\n"), true,
+         false},
+        // Some programs write wrong sizes, or data after the last chunk. These files aren't damaged.
+        {"the top chunk is too small", replace(2, 1, std::string(1, char(good[2] - 6))), false, true},
+        {"data follows the last chunk", good + std::string(99, '\x1A'), false, true},
+    };
+    const std::string report =
+        "The file is damaged, so parts of it can't be read. Copy it again, or export it again\n";
+    for (const auto& c : cases) {
+        scene = KZemScene::Create(manager, "");
+        EXPECT_EQ(Import(folder.Write("damaged.wxs", c.bytes)), c.isRead) << c.name;
+        EXPECT_EQ(message, c.isDamaged ? report : "") << c.name;
+        EXPECT_EQ(error, c.isDamaged ? KZemIO::eUnidentifiedError : KZemIO::eNoError) << c.name;
+    }
+}
+
 TEST_F(WxsReader, DamagedFilesDontCrashReaderOrAffectLaterImports)
 {
     const std::string path = WriteScene(kObjects, kNodes);

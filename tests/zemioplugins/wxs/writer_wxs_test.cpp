@@ -141,6 +141,18 @@ TEST_F(WxsWriter, LargeUnitsIncreaseFarPlaneOfCameraButNotNearPlane)
     }
 }
 
+TEST_F(WxsWriter, LostSkinsAndMorphTargetsAreReportedOnce)
+{
+    KZemNode *body = AddNode("body", MakeQuads(1)), *head = AddNode("head", MakeQuads(1));
+    for (KZemNode* node : {body, head}) {
+        Bind(node, AddNode("bone"), {1, 1, 1, 1});
+        AddShape(node->GetGeometry(), "smile", {0, 0, 1}, 0);
+    }
+    Write();
+    EXPECT_EQ(message, "Object not supported : skin (the mesh will be undeformed)\n"
+                       "Object not supported : morph target (the mesh will be undeformed)\n");
+}
+
 TEST_F(WxsWriter, LightsCamerasBackgroundAndAmbientColorAreExported)
 {
     KZemNode* lamp = AddLight("lamp", KZemLight::ePointLight);

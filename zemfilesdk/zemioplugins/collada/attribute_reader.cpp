@@ -218,8 +218,8 @@ bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
 bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
-    const auto warnOfUnsupported = [this](const KString& name) {
-        WarnOnce(name, "light parameter not supported by ZEM: <" + name + ">");
+    const auto warnOfUnsupported = [this](const KString& name, bool isLoss = true) {
+        WarnOnce(name, "light parameter not supported by ZEM: <" + name + ">", isLoss);
     };
     KZemLight* light = nullptr;
     const auto createLight = [&](KZemLight::ELightType type) {
@@ -257,7 +257,9 @@ bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
                 if (light) light->ConeAngle.Set(ReadNumber(parameter));
             } else if (name == "constant_attenuation" || name == "linear_attenuation" ||
                        name == "quadratic_attenuation" || name == "falloff_exponent") {
-                warnOfUnsupported(name);
+                // Many programs write these parameters for all lights, with values that have no effect.
+                const double neutral = name == "constant_attenuation" ? 1 : 0;
+                warnOfUnsupported(name, ReadNumber(parameter) != neutral);
             } else {
                 mReader.AddNotificationWarning("Unknown light parameter <" + name + "> on light \"" + id +
                                                "\"");

@@ -271,8 +271,8 @@ bool KZemReaderColladaPrivate::ReadController(xmlNode* element)
             // Add an entry even if no node uses the morph. Otherwise its animation would cause an error.
             mShapeChannels[controller->morphWeightSource];
         } else {
-            mReader.AddNotificationWarning(KString("unknown structure in controller: <") + DaeGetName(child) +
-                                           ">");
+            Warn(KString("unknown structure in controller: <") + DaeGetName(child) + ">",
+                 !DaeIsNamed(child, "extra"));
         }
     }
     if (controller->source.IsEmpty()) return fail("Controller is missing a source");

@@ -485,7 +485,7 @@ bool KZemReaderColladaPrivate::ImportGeometry(xmlNode* geometry)
     KZemMesh* mesh = nullptr;
     for (xmlNode* child : DaeChildren(geometry)) {
         if (!DaeIsNamed(child, "mesh")) {
-            mReader.AddNotificationWarning(KString("Unrecognized geometry element: ") + DaeGetName(child));
+            Warn(KString("Unrecognized geometry element: ") + DaeGetName(child), !DaeIsNamed(child, "extra"));
             continue;
         }
         if (mesh) {

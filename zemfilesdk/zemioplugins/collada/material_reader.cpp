@@ -195,6 +195,17 @@ void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
     SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, strength);
 }
 
+/// Whether the material reflects its surroundings. Many programs also write the parameters of reflections for
+/// other materials, with a black color or a reflectivity of 0.
+bool IsReflecting(xmlNode* shading)
+{
+    xmlNode* color = DaeFindChild(DaeFindChild(shading, "reflective"), "color");
+    xmlNode* reflectivity = DaeFindChild(DaeFindChild(shading, "reflectivity"), "float");
+    // `DaeParseDouble3` returns white for a missing color, and 1 for a missing reflectivity.
+    const KZemVector4 rgb = DaeParseDouble3(DaeGetContent(color));
+    return rgb.x + rgb.y + rgb.z > 0 && DaeParseDouble3(DaeGetContent(reflectivity)).x > 0;
+}
+
 /// Returns the parameter with this `sid`, or null if there is none.
 xmlNode* FindParam(const KArrayTemplate<xmlNode*>& newParams, const KString& sid)
 {
@@ -324,7 +335,10 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
         if (DaeFindChild(element, "param"))
             WarnOnce("param", "Material parameters that refer to a <param> are not supported");
         if (parameter->uses[model] == eIsReported) {
-            WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name);
+            // Most programs write an index of refraction for every material, even if it is opaque.
+            const bool isLoss = !DaeIsNamed(element, "index_of_refraction") && IsReflecting(shading);
+            WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name,
+                     isLoss);
             continue;
         }
         if (parameter->channel == KZemLayerElement::eUndefined) {

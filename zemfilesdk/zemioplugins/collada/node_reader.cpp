@@ -168,10 +168,9 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
             isWhole = ImportNode(element, node, id, element != child) && isWhole;
             mBranches[root].end = mBranches.size();
         } else if (name == "extra") {
-            mReader.AddNotificationWarning(KString("Extra node is not supported in node ") +
-                                           DaeGetName(visualScene));
+            Warn(KString("Extra node is not supported in node ") + DaeGetName(visualScene), false);
         } else if (name == "boundingbox") {
-            WarnOnce(name, "Bounding boxes are not supported");
+            WarnOnce(name, "Bounding boxes are not supported", false);
         } else if (name != "asset" && name != "evaluate_scene") {
             mReader.AddNotificationError("structure " + name + " unknown");
             return false;
@@ -231,7 +230,8 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
 
         const size_t first = pending.size();
         for (xmlNode* child : DaeChildren(current.element)) {
-            if (DaeIsNamed(child, "boundingbox")) WarnOnce("boundingbox", "Bounding boxes are not supported");
+            if (DaeIsNamed(child, "boundingbox"))
+                WarnOnce("boundingbox", "Bounding boxes are not supported", false);
             if (!IsNode(child)) continue;
             xmlNode* found = nullptr;
             isWhole &= FindNodeElement(child, current.isInstance, found);

@@ -235,8 +235,15 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     static const KLibraryKind* FindLibraryKind(xmlNode* library);
     bool ImportLibrary(KZemScene* scene, xmlNode* library);
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
-    /// Reports a warning, unless this function has already been called with the same `key`.
-    void WarnOnce(const char* key, const KString& text);
+    /// Adds a warning to the user notification. If `isLoss` is true, also adds the warning to the message of
+    /// the reader.
+    ///
+    /// Pass false for elements that most files contain and hardly anyone misses, such as `extra`. Otherwise,
+    /// nearly every import would have a message, and people would stop reading them.
+    void Warn(const KString& text, bool isLoss);
+    /// Adds a warning as `Warn` does, unless there already is one with the same `key`. Checks the user
+    /// notification and the message separately, so that a harmless element can't hide a later loss.
+    void WarnOnce(const char* key, const KString& text, bool isLoss = true);
     /// Reports a warning, as `WarnOnce` does, and records an error, because the scene is incomplete. The
     /// import still succeeds.
     void ReportLeftOut(const char* key, const KString& text);
@@ -487,7 +494,11 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Times of all animation keys.
     std::set<KTime> mKeyTimes;
     KString mVersion;
+    /// Keys of the warnings that `WarnOnce` has added to the user notification, and texts of errors that are
+    /// reported only once.
     std::unordered_set<std::string> mWarnedElements;
+    /// Keys of the warnings that `WarnOnce` has added to the message of the reader.
+    std::unordered_set<std::string> mElementsInMessage;
     /// Unique ids of the objects that are named after the attribute `name` of their element. All other
     /// objects are named after the `id`.
     std::unordered_set<uint64_t> mNamedObjects;

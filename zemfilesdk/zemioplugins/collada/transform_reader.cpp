@@ -416,7 +416,7 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
             WarnOnce(name, "transform is not supported by ZEM: " + name);
         } else if (name == "extra") {
             if (!DaeGetTechniqueByProfile(child, kDaeOwnProfile))
-                WarnOnce(name, "Extra node is not supported in node");
+                WarnOnce(name, "Extra node is not supported in node", false);
         } else if (name != "lookat") {
             if (IsAnyOf(name, kOtherElements)) continue;
             mReader.AddNotificationError("structure " + name + " unknown\n");

@@ -84,6 +84,10 @@ bool KDrawingReader::Read(FILE* file)
     try {
         isRead = ReadDrawing(file);
         ReportPlacements();
+        if (isRead && !mHasPolygons && mHasUnsupportedEntities) {
+            Report("No polygons were imported. Only 3D faces and polyface meshes can be read, so convert "
+                   "surfaces and solids to polyface meshes");
+        }
         // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
         // them.
         KZemMatchHandedness(mScene, firstChild);
@@ -267,6 +271,7 @@ void KDrawingReader::Report(std::string line)
 
 void KDrawingReader::ReportUnsupported(std::string_view keyword)
 {
+    mHasUnsupportedEntities = true;
     Report("Object not supported : " + std::string(keyword));
 }
 

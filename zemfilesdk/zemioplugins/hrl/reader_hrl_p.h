@@ -221,6 +221,9 @@ private:
     bool mAreBlocksIndexed = false;
     std::unordered_map<std::string_view, KBlock> mBlocks;
     int mNestedInsertCount = 0;
+    /// Whether any of the created meshes has polygons.
+    bool mHasPolygons = false;
+    bool mHasUnsupportedEntities = false;
     /// Blocks that are repeated in rows and columns. Only their first copies were read.
     std::set<std::string_view> mRepeatedBlocks;
     /// Blocks that are mirrored or tilted. The reader ignores this, so their position and direction are

@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
 
+#include <algorithm>
 #include <climits>
 #include <new>
 #include <utility>
@@ -22,6 +23,22 @@ constexpr const char* kNotSupported = "Object not supported : ";
 /// The number of values in a vertex line with a color but without a weight ("v x y z r g b"). In other lines,
 /// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
+
+/// The first bytes of files that compilers write. These files are also called ".obj".
+constexpr std::string_view kCompilerMarks[] = {
+    "\x4C\x01",           // COFF for x86
+    "\x64\x86",           // COFF for x86-64
+    "\x64\xAA",           // COFF for ARM64
+    {"\0\0\xFF\xFF", 4},  // COFF with many sections, or with intermediate code
+    "\x7F\x45\x4C\x46",   // ELF
+    "\x80",               // OMF
+};
+
+bool IsFromCompiler(std::string_view text)
+{
+    return std::any_of(std::begin(kCompilerMarks), std::end(kCompilerMarks),
+                       [&](std::string_view mark) { return text.substr(0, mark.size()) == mark; });
+}
 
 std::string MakeGroupName(std::string_view rest)
 {
@@ -108,6 +125,11 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = false;
     }
     DestroyUnusedMaterials();
+    for (const std::string& name : mState->missingLibraries) {
+        // The message would end at a zero byte, so cut off the name there.
+        mState->message.append("To import all materials, put \"").append(name.c_str());
+        mState->message += "\" beside the model\n";
+    }
     GetMessage() += mState->message.c_str();
     mState->files.ReportMissing(GetMessage());
     mState.reset();
@@ -120,6 +142,10 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
 {
     using namespace std::string_view_literals;
     KState& state = *mState;
+    if (IsFromCompiler(state.lines.GetBuffer())) {
+        GetError().SetLastError(eFileCorrupted, "The file is the output of a compiler, not a 3D model");
+        return false;
+    }
     std::string_view keyword, rest;
     while (ReadLine(keyword, rest)) {
         KLineScanner line(rest);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <deque>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -133,6 +134,8 @@ struct KZemReaderObj::KState {
     KZemTextureFileSearch files;
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
+    /// The names of the material libraries that couldn't be opened, as spelled in the file.
+    std::set<std::string> missingLibraries;
     std::unordered_map<std::string, KDefinition> definitions;
     /// Maps the first word of a material name to the whole name. If several names start with this word, the
     /// first one in the libraries counts.

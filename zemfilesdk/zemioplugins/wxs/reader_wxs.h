@@ -40,8 +40,9 @@ public:
     /// Adds the content of the file to the scene, and closes the file. If reading fails, returns false. The
     /// scene can then contain a part of the content.
     ///
-    /// If a face of a mesh refers to a missing vertex, the mesh contains only the faces before that face. The
-    /// function then returns true, but records an error and adds a line to the message.
+    /// If the file is damaged, objects can be missing. If a face of a mesh refers to a missing vertex, the
+    /// mesh contains only the faces before that face. In both cases, the function returns true, but records
+    /// an error and adds a line to the message. It returns false if a damaged file contains no faces.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     // Steps of `Read`.

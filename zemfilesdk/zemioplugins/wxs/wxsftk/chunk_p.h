@@ -51,6 +51,13 @@ chunkwxs* FindSection(chunkwxs* top, ulongwxs tag);
 /// Returns the MDATA or KFDATA chunk of a file. If it is missing, adds it to the top chunk.
 chunkwxs* FindOrAddSection(chunkwxs* top, ulongwxs tag);
 
+/// Whether a chunk that was read from a file, or one of its descendants, ends after the end of the file. This
+/// shows that the file is damaged: if bytes were lost or added, random data is read as the size of a chunk.
+/// Such a size is nearly always so large that the rest of the file is skipped.
+///
+/// Doesn't compare the sizes of chunks with those of their parents, since some programs write wrong ones.
+bool EndsAfterFile(const chunkwxs& chunk);
+
 /// Returns a copy of the chunk and its descendants, or null after a failure. See `CopyChunkwxs`.
 ChunkPtr CopyOf(chunkwxs* chunk);
 /// Deletes the record and the children of the chunk, but keeps its tag.

@@ -104,6 +104,17 @@ uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
     return position;
 }
 
+/// Whether the chunk or one of its descendants ends after the end of the file. The recursion is safe, because
+/// `ReadChildren` limits the nesting.
+bool EndsAfter(const chunkwxs& chunk, uint64_t fileSize)
+{
+    if (EndOf(chunk) > fileSize) return true;
+    for (const chunkwxs* child : Children(&chunk)) {
+        if (EndsAfter(*child, fileSize)) return true;
+    }
+    return false;
+}
+
 void ReadTree(chunkwxs* chunk, bool extendedData)
 {
     if (!Require(chunk != nullptr) || !UseFileOf(*chunk)) return;
@@ -113,6 +124,13 @@ void ReadTree(chunkwxs* chunk, bool extendedData)
 }
 
 }  // namespace
+
+bool wxsftk::EndsAfterFile(const chunkwxs& chunk)
+{
+    if (!UseFileOf(chunk)) return false;
+    FileSeekwxs(0);
+    return EndsAfter(chunk, BytesLeftInFile());
+}
 
 void SkipChunkDatawxs(chunkwxs* chunk)
 {

@@ -6,9 +6,9 @@
 
 namespace zemsdk_vq_infra {
 
-// The hierarchy of animated nodes. In a file, each node contains the id of its parent. In memory, the
-// NODE_HDR of a node has a PARENT_NAME chunk with the name of the parent. This chunk is never written to a
-// file.
+// The hierarchy of animated nodes. In a file, each node contains the id of its parent. Old programs write no
+// ids, so the id of a node is then its index among all nodes. In memory, the NODE_HDR of a node has a
+// PARENT_NAME chunk with the name of the parent. This chunk is never written to a file.
 //
 // `MakeParentNameswxs` and `AssignNodeIdswxs` convert between ids and names. They use the same list of nodes
 // as `BuildHierarchywxs`, and leave this list empty.
