@@ -1,12 +1,10 @@
 #include "zemfilesdk/platform/linux/rename_p.h"
 
-#include <cstdio>
-
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// musl, the C library of Alpine Linux, has this function since version 1.2.6. With older versions, the
-// address of the weak function is null.
+// musl, the C library of Alpine Linux, lacks this function before version 1.2.6. The address of the function
+// is then null, because the declaration is weak.
 extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags)
     __attribute__((weak));
 
