@@ -219,6 +219,18 @@ TEST(File, ReadingAndWritingContinueAtSamePositionWithoutSeek)
     EXPECT_EQ(temporary.Content(), "aBCdef");
 }
 
+TEST(File, EmptyWriteKeepsEndOfFile)
+{
+    // Otherwise, a loop that reads and writes until the end of the file would never end.
+    const TemporaryFile temporary("a");
+    KFile file;
+    char text[2];
+    ASSERT_TRUE(file.Open(temporary.Name(), "r+b"));
+    EXPECT_EQ(file.Read(text, 2), 1u);
+    EXPECT_EQ(file.Write("", 0), 0u);
+    EXPECT_TRUE(file.EndOfFile());
+}
+
 TEST(File, FormatWritesStringsOfAnyLength)
 {
     const TemporaryFile temporary;

@@ -153,3 +153,15 @@ TEST_F(TextFile, PrintIndentsTextAndCloseReportsWriteErrors)
         EXPECT_FALSE(mText.Close());
     }
 }
+
+TEST_F(TextFile, ReadingAndPrintingContinueAtSamePosition)
+{
+    mFile.SetContent("a\nb\nc\nd\n");
+    ASSERT_TRUE(mText.Open(mFile.Name(), "r+"));  // Reads the first line.
+    EXPECT_EQ(mText.Print(0, "B\n"), 2);
+    EXPECT_TRUE(mText.NextLine());
+    EXPECT_STREQ(mText, "c");
+    EXPECT_EQ(mText.Print(0, "D\n"), 2);
+    EXPECT_TRUE(mText.Close());
+    EXPECT_EQ(mFile.Content(), "a\nB\nc\nD\n");
+}

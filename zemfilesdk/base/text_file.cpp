@@ -84,7 +84,9 @@ bool KTextFile::FirstLine()
 /// Reads the next line into `mBuffer`. The line can have any length. A CR LF at its end becomes LF.
 bool KTextFile::LoadLineInBuffer(size_t& length)
 {
-    if (!mStream || !std::fgets(mBuffer, mBufferSize, mStream)) return false;
+    if (!mStream) return false;
+    if (std::exchange(mHasWritten, false)) platform::SeekFile(mStream, 0, SEEK_CUR);
+    if (!std::fgets(mBuffer, mBufferSize, mStream)) return false;
     length = std::strlen(mBuffer);
     while (length + 1 == size_t(mBufferSize) && mBuffer[length - 1] != '\n') {
         if (mBufferSize > INT_MAX - kBufferGrowth) return false;
@@ -330,6 +332,7 @@ bool KTextFile::Error(const char* format, ...)
 int KTextFile::Print(int indent, const char* format, ...)
 {
     if (!mStream) return -1;
+    if (!std::exchange(mHasWritten, true)) platform::SeekFile(mStream, 0, SEEK_CUR);
     for (int i = 0; i < indent; ++i) {
         if (std::fputs("  ", mStream) < 0) return -1;
     }

@@ -132,6 +132,9 @@ private:
     const char* mTitle;
     bool mEof = true;
     bool mEmptyLineSkipped = false;
+    /// Whether the last operation was a write. C requires a seek between reading and writing. Without it,
+    /// some C libraries lose data.
+    bool mHasWritten = false;
     MessageCallback mDebug = nullptr;
     MessageCallback mWarning = nullptr;
     MessageCallback mError = nullptr;

@@ -57,10 +57,6 @@ struct FileCloser {
     void operator()(FILE* file) const { std::fclose(file); }
 };
 
-/// Call this function before you write to a stream from which you have just read, and before you read from a
-/// stream to which you have just written. Some C libraries lose data otherwise.
-ZEMSDK_API void ChangeDirection(FILE* file);
-
 /// Flushes the stream, then truncates or extends the file to `size` bytes.
 ZEMSDK_API bool ResizeFile(FILE* file, uint64_t size);
 

@@ -5,6 +5,7 @@
 
 #include <curl/curl.h>
 
+#include "tests/formats/failing_allocation.h"
 #include "zemfilesdk/platform/http.h"
 
 using namespace zemsdk_vq_infra::platform;
@@ -14,6 +15,8 @@ namespace {
 curl_write_callback gReceive = nullptr;
 void* gTarget = nullptr;
 char gTransfer = 0;
+/// Whether there is no memory for what the library receives.
+bool gIsMemoryFull = false;
 
 }  // namespace
 
@@ -45,9 +48,13 @@ ZEMSDK_API CURLcode curl_easy_setopt(CURL*, CURLoption option, ...)
 
 ZEMSDK_API CURLcode curl_easy_perform(CURL* transfer)
 {
-    char body[] = "from the host";
+    char body[] = "This page comes from the libcurl of the host.";
     const size_t size = sizeof body - 1;
-    return transfer == &gTransfer && gReceive(body, 1, size, gTarget) == size ? CURLE_OK : CURLE_WRITE_ERROR;
+    FailingAllocation::count = 0;
+    FailingAllocation::index = gIsMemoryFull ? 1 : 0;
+    const size_t received = gReceive(body, 1, size, gTarget);
+    FailingAllocation::index = 0;
+    return transfer == &gTransfer && received == size ? CURLE_OK : CURLE_WRITE_ERROR;
 }
 
 }  // extern "C"
@@ -56,5 +63,15 @@ TEST(Http, HttpGetUsesTheLibcurlOfTheHost)
 {
     std::string body;
     EXPECT_TRUE(HttpGet("http://127.0.0.1:1/", "agent", body));
-    EXPECT_EQ(body, "from the host");
+    EXPECT_EQ(body, "This page comes from the libcurl of the host.");
+}
+
+TEST(Http, HttpGetFailsIfThereIsNoMemoryForTheBody)
+{
+    std::string body;
+    gIsMemoryFull = true;
+    // An exception must not pass through libcurl.
+    EXPECT_FALSE(HttpGet("http://127.0.0.1:1/", "agent", body));
+    gIsMemoryFull = false;
+    EXPECT_EQ(body, "");
 }

@@ -7,6 +7,17 @@
 
 namespace zemsdk_vq_infra::platform {
 
+namespace {
+
+/// Returns the start of the library or program that contains `address`, or null if there is none.
+const void* FindLibraryStart(const void* address)
+{
+    Dl_info info{};
+    return dladdr(address, &info) != 0 ? info.dli_fbase : nullptr;
+}
+
+}  // namespace
+
 void* OpenLibrary(const std::string& name)
 {
     constexpr int kFlags = RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE;
@@ -26,12 +37,10 @@ void* FindSymbol(void* library, const std::string& name)
     void* address = dlsym(library, name.c_str());
     if (address == nullptr) return nullptr;
     // Check which library defines the symbol, since `dlsym` also searches the libraries that `library` needs.
-    link_map* wanted = nullptr;
-    link_map* found = nullptr;
-    Dl_info info{};
-    if (dlinfo(library, RTLD_DI_LINKMAP, &wanted) != 0) return nullptr;
-    if (dladdr1(address, &info, reinterpret_cast<void**>(&found), RTLD_DL_LINKMAP) == 0) return nullptr;
-    return found == wanted ? address : nullptr;
+    // `l_ld` is an address inside `library`.
+    link_map* map = nullptr;
+    if (dlinfo(library, RTLD_DI_LINKMAP, &map) != 0) return nullptr;
+    return FindLibraryStart(address) == FindLibraryStart(map->l_ld) ? address : nullptr;
 }
 
 bool CloseLibrary(void* library)

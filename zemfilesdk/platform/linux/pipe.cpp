@@ -115,14 +115,13 @@ int Listen(const std::string& folder, const std::string& stem, std::string& path
         // Clients delete sockets that don't listen. So create the socket under a name that no client looks
         // for, and rename it as soon as it listens.
         const std::string draft = folder + '%' + numbers;
-        const int listener = OpenSocket(folder, '%' + numbers, bind);
-        if (listener < 0 && errno == EADDRINUSE) continue;
-        if (listener < 0) return -1;
+        Descriptor listener(OpenSocket(folder, '%' + numbers, bind));
+        if (!listener.IsOpen() && errno == EADDRINUSE) continue;
+        if (!listener.IsOpen()) return -1;
         // A backlog of 0 leaves room for a single client. The next client then tries another server.
-        if (listen(listener, 0) == 0 && RenameFile(draft, path)) return listener;
+        if (listen(listener.Get(), 0) == 0 && RenameFile(draft, path)) return listener.Release();
         const bool isTaken = errno == EEXIST;
         unlink(draft.c_str());
-        close(listener);
         if (!isTaken) return -1;
     }
 }

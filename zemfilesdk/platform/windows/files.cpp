@@ -355,11 +355,6 @@ bool CloseFile(FILE* file)
     return std::fclose(file) == 0 && isFlushed;
 }
 
-void ChangeDirection(FILE* file)
-{
-    _fseeki64(file, 0, SEEK_CUR);
-}
-
 void DropUnwritten(FILE* file)
 {
     // The C library can't discard a buffer. So let it write the buffer to a device that ignores the data.
