@@ -90,7 +90,7 @@ protected:
     /// Returns the line of the message about a missing material library.
     static std::string Advice(const std::string& library)
     {
-        return "To import all materials, put \"" + library + "\" beside the model\n";
+        return "To import all materials, add the missing file \"" + library + "\"\n";
     }
 
     KZemNode& Node(const char* name = "default") const

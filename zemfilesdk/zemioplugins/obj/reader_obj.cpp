@@ -127,8 +127,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     DestroyUnusedMaterials();
     for (const std::string& name : mState->missingLibraries) {
         // The message would end at a zero byte, so cut off the name there.
-        mState->message.append("To import all materials, put \"").append(name.c_str());
-        mState->message += "\" beside the model\n";
+        mState->message.append("To import all materials, add the missing file \"").append(name.c_str());
+        mState->message += "\"\n";
     }
     GetMessage() += mState->message.c_str();
     mState->files.ReportMissing(GetMessage());
