@@ -221,7 +221,8 @@ TEST(File, ReadingAndWritingContinueAtSamePositionWithoutSeek)
 
 TEST(File, EmptyWriteKeepsEndOfFile)
 {
-    // Otherwise, a loop that reads and writes until the end of the file would never end.
+    // If an empty write reset `EndOfFile`, a loop that reads and writes until the end of the file would never
+    // end.
     const TemporaryFile temporary("a");
     KFile file;
     char text[2];

@@ -16,7 +16,7 @@ TEST(NoMemoryOnLinux, RegistryIsUnlockedAfterWriteWithoutMemory)
     RegistryKey key;
     ASSERT_EQ(key.Create(RegistryRoot::kCurrentUser, "Shared", "", kRegistryAllAccess), kRegistrySuccess);
     const Descriptor lock(open((registry.Folder() / OwnRegistry::kUserFile + ".lock").c_str(), O_RDWR));
-    // Let a different memory allocation fail each time, until the write needs fewer allocations.
+    // Let the first memory allocation fail, then the second and so on, until none fails.
     bool hasFailed = true;
     for (int64_t index = 1; hasFailed; ++index) {
         FailingAllocation::count = 0;

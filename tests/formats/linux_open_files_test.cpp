@@ -39,7 +39,7 @@ TEST(OpenFiles, AreClosedWhenMemoryRunsOut)
     };
     for (const auto& c : cases) {
         const auto before = countOpenFiles();
-        // Let a different memory allocation fail each time, until the call needs fewer allocations.
+        // Let the first memory allocation fail, then the second and so on, until none fails.
         bool hasFailed = true;
         for (int64_t index = 1; hasFailed; ++index) {
             std::filesystem::create_directories(full + "/subfolder");

@@ -23,7 +23,7 @@ TEST_F(LinuxPackageMemory, WriterClosesPackageIfMemoryRunsOut)
         const std::filesystem::directory_iterator files("/proc/self/fd");
         return std::distance(begin(files), end(files));
     };
-    // In each run, another memory allocation fails. The last run needs fewer allocations, so it succeeds.
+    // Let the first memory allocation fail, then the second and so on, until none fails.
     bool isWritten = false;
     for (int64_t failing = 1; !isWritten; ++failing) {
         const auto before = countOpenFiles();

@@ -597,7 +597,8 @@ TEST_F(AssetPackage, PackageWithWrongSizesCannotFillDisk)
     const std::string inner = MakeArchive({{"plain.zmf/b", image}}, true);
     const std::string intact = MakeArchive(
         {{"plain.zem", folder.Read("plain.zem")}, {"plain.zmf/a", inner}, {"plain.zmf/b", image}}, true);
-    // In the directory of the archive, these fields of an entry start so many bytes before its name.
+    // The distance in bytes from the start of each of these fields to the name of the entry, in the directory
+    // of the archive.
     constexpr size_t kPackedSize = 26, kSize = 22, kPosition = 4;
     using Changes = std::vector<std::tuple<std::string, size_t, size_t>>;
     const auto read = [&](const Changes& changes, size_t diskSize = 100'000) {
@@ -611,9 +612,9 @@ TEST_F(AssetPackage, PackageWithWrongSizesCannotFillDisk)
     };
     EXPECT_EQ(read({}), KZemAssetReader::eNoError);
 
-    // The data of "b" are part of the data of "a". With thousands of such images, a small package could fill
-    // the disk. The reader has to notice this even if the package states that the data have only one byte:
-    // deflate can't make an image of this size that small.
+    // Let the entry "b" refer to the image inside "a". With thousands of such entries, a small package could
+    // fill the disk. The reader has to notice this even if the package states that the data of both entries
+    // have only one byte: deflate can't make an image of this size that small.
     Changes changes = {{"plain.zmf/b", kPosition, intact.find(inner)}};
     EXPECT_EQ(read(changes), KZemAssetReader::ePackageNotRead);
     for (const char* name : {"plain.zmf/a", "plain.zmf/b"}) changes.emplace_back(name, kPackedSize, 1);

@@ -2,8 +2,8 @@
 
 #include <cstdio>
 
-// Include zlib before minizip. This library needs zlib's types and constants for minizip's functions, but
-// minizip-ng doesn't always include zlib itself.
+// Include zlib before minizip. Calls of minizip's functions need zlib's types and constants, but the headers
+// of minizip-ng don't always include zlib.
 #include <zlib.h>
 
 #include <minizip/unzip.h>
@@ -13,9 +13,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the functions with which minizip uses `stream`, the open file of an archive. minizip doesn't close
-/// the stream. Close it after the archive. If you have written to it, check the result, because the last data
-/// can still be in its buffer.
+/// Returns the functions with which minizip uses `stream`, the open file of an archive.
+///
+/// minizip doesn't close the stream. Close the stream yourself, after the archive. If minizip has written to
+/// the stream, check the result of `platform::CloseFile`: the last data can still be in the buffer.
 ///
 /// Open the file with `platform::OpenFile` before you call minizip, because an exception must not pass
 /// through C functions. minizip's own functions are unsuitable: `fopen` could follow a symbolic link that

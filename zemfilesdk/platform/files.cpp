@@ -21,7 +21,8 @@ constexpr int kAttempts = 100;
 template <class Take>
 bool ReadBlocks(FILE* file, Take take)
 {
-    // With musl, the C library of Alpine Linux, the stack of a thread has only 128 KB by default.
+    // Keep this buffer small. With musl, the C library of Alpine Linux, the stack of a thread has only 128 KB
+    // by default.
     char block[16384];
     uint64_t left = 0;
     if (!CountBytesToRead(file, left)) return false;

@@ -266,7 +266,7 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
     return places;
 }
 
-/// Returns the files and folders to which `name` leads from `folder`.
+/// Returns the files and folders to which `name` leads from `folder`, in any spelling.
 std::vector<SpellingSearch::KFolder> SpellingSearch::Follow(const std::string& folder,
                                                             const std::string& name)
 {

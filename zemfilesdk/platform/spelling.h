@@ -25,10 +25,10 @@ public:
     /// files match, or if `folder` isn't an absolute path.
     std::string Find(const std::string& folder, const std::string& name);
 
-    /// Returns the path of the file whose name begins with `start`. Like the name for `Find`, `start` can
-    /// contain subfolders, and the spelling can differ. Ignores files for whose names `isWanted` returns
-    /// false. Returns an empty string if no file matches, if several files match, or if `folder` isn't an
-    /// absolute path.
+    /// Like `Find`, but `start` needs to contain only the beginning of the file's name. For example,
+    /// "textures/wo" finds the file "wood.png" in the subfolder "textures". Ignores files for whose names
+    /// `isWanted` returns false. Returns an empty string if no file matches, if several files match, or if
+    /// `folder` isn't an absolute path.
     std::string FindByStart(const std::string& folder, const std::string& start,
                             const std::function<bool(const std::string& name)>& isWanted);
 

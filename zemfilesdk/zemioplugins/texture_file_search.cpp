@@ -28,8 +28,9 @@ bool IsConverted(const std::string& image, const std::string& stem)
            countDots(image) == countDots(stem) + 1;
 }
 
-/// Whether `image` could be the complete name of an image that another program has cut, for example
+/// Whether `image` could be the complete name of an image whose name another program has cut, for example
 /// "wallpaper.jpeg" for "wallpape.jpe". `image` begins with `stem`, the cut name without its extension.
+/// `extension` is the extension of the cut name.
 bool IsCompleteName(const std::string& image, const std::string& stem, const KString& extension)
 {
     // "concrete.png" could also be a complete name, so don't use "concrete_normal.png" instead.
@@ -90,7 +91,7 @@ KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KStrin
     const bool canBeCut = original.empty() && file.size() == mCutNameLength;
     if (!converted.IsEmpty() || !canBeCut) return converted;
 
-    // Some programs cut "woodenplanks_old.png" to "woodenplanks", and others keep an extension.
+    // Some programs cut "woodenplanks_old.png" to "woodenplanks", and others to "woodenpl.png".
     const KString complete = findByStart(file, KZemHasMediaExtension);
     const KString extension = ExtractFileExtension(name);
     if (!complete.IsEmpty() || extension.IsEmpty()) return complete;

@@ -39,8 +39,8 @@ public:
     /// `../images` and `../materials/textures`, relative to `folder`. Many projects keep their images there.
     ///
     /// If there is no such file, searches the same folders for an image that was converted, for example from
-    /// `wood.tga` to `wood.png`. If `name` may have been cut, also searches for the complete name. Ignores a
-    /// folder in which several images match.
+    /// `wood.tga` to `wood.png`. If `name` has the length of a cut name, also searches for an image with the
+    /// complete name. Ignores a folder in which several images match.
     KString FindMissing(KZemSdkManager& manager, const KString& folder, const char* name);
 
     /// Sets the file of a texture to `name`, as `KZemSetTextureFile` does. If the file is missing, but

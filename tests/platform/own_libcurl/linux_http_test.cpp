@@ -15,7 +15,7 @@ namespace {
 curl_write_callback gReceive = nullptr;
 void* gTarget = nullptr;
 char gTransfer = 0;
-/// Whether there is no memory for what the library receives.
+/// Whether the first memory allocation fails when the library receives the body.
 bool gIsMemoryFull = false;
 
 }  // namespace

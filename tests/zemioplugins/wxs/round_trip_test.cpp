@@ -259,7 +259,7 @@ TEST_F(WxsRoundTrip, ChildThatIgnoresScalingOfParentWithoutSizeKeepsPositionAndS
     EXPECT_EQ(matrix.GetS(), KZemVector4(1, 1, 1));
 }
 
-TEST_F(WxsRoundTrip, UnevenAndDamagedMeshesHaveGlobalPositions)
+TEST_F(WxsRoundTrip, MeshesWithUnevenOrInvalidPointsAreWrittenWithGlobalPositions)
 {
     constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
     const struct {

@@ -119,9 +119,9 @@ bool AnchoredPath::MoveToNew(const AnchoredPath& target) const
     if (from < 0 || to < 0) return false;
     if (RenameAt(from, GetEntry(), to, target.GetEntry(), IfNameExists::kFail)) return true;
     if (errno == EEXIST) return false;
-    // Some file systems don't support `kFail`. Create a hard link instead, which also fails if the
-    // new name exists. If the file system doesn't support hard links either, reserve the new name by creating
-    // an empty file, which `MoveTo` then replaces.
+    // Some file systems don't support `IfNameExists::kFail`. Create a hard link instead, which also fails if
+    // the new name exists. If the file system doesn't support hard links either, reserve the new name by
+    // creating an empty file, which `MoveTo` then replaces.
     if (linkat(from, GetEntry(), to, target.GetEntry(), 0) == 0) return Remove();
     if (errno == EEXIST) return false;
     if (!Descriptor(target.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR)).IsOpen()) return false;

@@ -444,8 +444,8 @@ bool RenameFile(const std::string& oldName, const std::string& newName)
     if (from == to) return true;
     if (RenameAt(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), IfNameExists::kFail)) return true;
     if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems don't support `kFail`. Creating a hard link doesn't replace existing files
-    // either, but isn't possible for folders.
+    // Some file systems don't support `IfNameExists::kFail`. Creating a hard link doesn't replace existing
+    // files either, but isn't possible for folders.
     if (!S_ISDIR(status.st_mode) && link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0;
     if (lstat(to.c_str(), &status) == 0) return Fail(EEXIST);
     return std::rename(from.c_str(), to.c_str()) == 0;

@@ -139,8 +139,8 @@ size_t FindNameEnd(const std::string& line, size_t start)
 
 }  // namespace
 
-/// Opens the material libraries that a "mtllib" line names. Returns true if all of them could be opened.
-/// Adds the others to `KState::missingLibraries`.
+/// Opens the material libraries that a "mtllib" line names. Adds the names of missing libraries to
+/// `KState::missingLibraries`. Returns true if all libraries could be opened.
 ///
 /// The line can contain several file names, and file names can contain spaces. So the function first tries
 /// the whole line as a file name, then each part that ends with ".mtl", and finally each word.

@@ -24,7 +24,7 @@ constexpr const char* kNotSupported = "Object not supported : ";
 /// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
 
-/// The first bytes of files that compilers write. These files are also called ".obj".
+/// The first bytes of the object files that compilers write. These files can also have the extension ".obj".
 constexpr std::string_view kCompilerMarks[] = {
     "\x4C\x01",           // COFF for x86
     "\x64\x86",           // COFF for x86-64

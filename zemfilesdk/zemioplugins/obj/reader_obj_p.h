@@ -134,7 +134,8 @@ struct KZemReaderObj::KState {
     KZemTextureFileSearch files;
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
-    /// The names of the material libraries that couldn't be opened, as spelled in the file.
+    /// The names of the material libraries that couldn't be opened, as spelled in the file. An entry can
+    /// contain several names, because names can contain spaces.
     std::set<std::string> missingLibraries;
     std::unordered_map<std::string, KDefinition> definitions;
     /// Maps the first word of a material name to the whole name. If several names start with this word, the

@@ -41,8 +41,8 @@ public:
     /// scene can then contain a part of the content.
     ///
     /// If the file is damaged, objects can be missing. If a face of a mesh refers to a missing vertex, the
-    /// mesh contains only the faces before that face. In both cases, the function returns true, but records
-    /// an error and adds a line to the message. It returns false if a damaged file contains no faces.
+    /// mesh contains only the faces before that face. In both cases, the function records an error and adds a
+    /// line to the message, but returns true. If no face of a damaged file can be read, it returns false.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     // Steps of `Read`.
