@@ -9,12 +9,32 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// Returns the start of the library or program that contains `address`, or null if there is none.
-const void* FindLibraryStart(const void* address)
+#ifdef __GLIBC__
+/// Whether `library` itself contains `address`.
+///
+/// Compares only pointers to glibc's entries for the libraries. If this function read the entries, the thread
+/// sanitizer would report a data race, because it doesn't know about glibc's lock.
+bool Contains(void* library, const void* address)
 {
+    link_map* wanted = nullptr;
+    link_map* found = nullptr;
     Dl_info info{};
-    return dladdr(address, &info) != 0 ? info.dli_fbase : nullptr;
+    return dlinfo(library, RTLD_DI_LINKMAP, &wanted) == 0 &&
+           dladdr1(address, &info, reinterpret_cast<void**>(&found), RTLD_DL_LINKMAP) != 0 && found == wanted;
 }
+#else
+/// Whether `library` itself contains `address`. For musl, the C library of Alpine Linux, which has no
+/// `dladdr1`.
+bool Contains(void* library, const void* address)
+{
+    link_map* map = nullptr;
+    Dl_info wanted{};
+    Dl_info found{};
+    // `l_ld` is an address inside `library`.
+    return dlinfo(library, RTLD_DI_LINKMAP, &map) == 0 && dladdr(map->l_ld, &wanted) != 0 &&
+           dladdr(address, &found) != 0 && found.dli_fbase == wanted.dli_fbase;
+}
+#endif
 
 }  // namespace
 
@@ -35,12 +55,8 @@ void* FindSymbol(void* library, const std::string& name)
 {
     if (library == nullptr || name.empty()) return nullptr;
     void* address = dlsym(library, name.c_str());
-    if (address == nullptr) return nullptr;
-    // Check which library defines the symbol, since `dlsym` also searches the libraries that `library` needs.
-    // `l_ld` is an address inside `library`.
-    link_map* map = nullptr;
-    if (dlinfo(library, RTLD_DI_LINKMAP, &map) != 0) return nullptr;
-    return FindLibraryStart(address) == FindLibraryStart(map->l_ld) ? address : nullptr;
+    // `dlsym` also searches the libraries that `library` needs.
+    return address != nullptr && Contains(library, address) ? address : nullptr;
 }
 
 bool CloseLibrary(void* library)
