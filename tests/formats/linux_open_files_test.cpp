@@ -6,24 +6,31 @@
 #include <new>
 #include <string>
 
-#include <gtest/gtest.h>
-
+#include "tests/attributes/manager_fixture.h"
 #include "tests/formats/failing_allocation.h"
 #include "tests/system/environment.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/io/asset_writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/pipe.h"
 
+using namespace zemsdk_vq_infra;
 using namespace zemsdk_vq_infra::platform;
 
-TEST(OpenFiles, AreClosedWhenMemoryRunsOut)
+using OpenFiles = ManagerFixture;
+
+TEST_F(OpenFiles, AreClosedWhenMemoryRunsOut)
 {
     const TemporaryFolder folder;
     const std::string full = folder / "full";
     // The path of this file is too long for the address of a socket, so `Connect` opens its folder.
     const EnvironmentVariable runtime("XDG_RUNTIME_DIR", folder.Path());
     std::ofstream(GetPrivateFolder(folder.Path()) + "pipe." + std::string(150, '1') + ".0");
+
+    const std::string library = folder.Write("a.zem", "library");
+    const std::string package = folder / "a.zpk";
+    KZemAssetWriter writer(*manager);
 
     const struct {
         const char* name;
@@ -32,6 +39,11 @@ TEST(OpenFiles, AreClosedWhenMemoryRunsOut)
         {"DeleteFolder", [&] { DeleteFolder(full, true); }},
         {"GetFreeMemory", [] { GetFreeMemory(); }},
         {"Pipe::Connect", [] { Pipe().Connect("pipe"); }},
+        {"PackageReferenceLibrary",
+         [&] {
+             const ToleratedLeaks leaks;
+             writer.PackageReferenceLibrary(library.c_str(), package.c_str());
+         }},
     };
     const auto countOpenFiles = [] {
         const std::filesystem::directory_iterator files("/proc/self/fd");
