@@ -600,7 +600,8 @@ TEST_F(ObjReader, TexturesThatWereConvertedToAnotherFormatAreFound)
     for (const char* file :
          {"models/wood.png", "models/wood.psd", "models/wood.txt", "models/wood.normal.png",
           "models/maps/wood.bmp", "models/brass.png", "models/brass.tga", "models/iron.png",
-          "textures/iron.jpg", "textures/cafe\xCC\x81.png", "scans/oak.png", "models/ash.normal.png"})
+          "textures/iron.jpg", "textures/cafe\xCC\x81.png", "scans/oak.png", "models/ash.normal.png",
+          "models/steel.png", "models/smoke.mp4", "models/.png"})
         folder.Write(file);
     // `name` is the name in the material library. `image` is the file that is found, or an empty string.
     const struct {
@@ -616,6 +617,9 @@ TEST_F(ObjReader, TexturesThatWereConvertedToAnotherFormatAreFound)
         {"CAF\xC3\x89.jpg", "textures/cafe\xCC\x81.png"},  // Here, the accent is a separate character.
         {"brass.jpg", ""},                                 // Two images match.
         {"ash.png", ""},                                   // Only the normal map exists.
+        {"smoke.jpg", ""},                                 // Only a film exists.
+        {"steel.001", ""},                                 // "001" isn't an extension.
+        {"maps/", ""},
     };
     for (const auto& c : cases) {
         folder.Write("models/chair.mtl", "newmtl a\nmap_Kd " + c.name);
